@@ -1,0 +1,48 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
+import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
+import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
+import type { SignatureSettings } from '../../shared/compose/signature.ts';
+import type { ExternalImagePreferences } from '../../shared/mail/external-images.ts';
+import type { FolderAppearances } from '../../shared/mail/folder.ts';
+import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
+import type { SavedSearch } from '../../shared/search/saved-search.ts';
+
+/**
+ * The one document of a profile. It comes from a file that an older or newer version may have written: every
+ * reader normalises its own part, and keys that nobody here knows are kept as they are.
+ */
+export type ProfileDocument = {
+  accounts: MailAccount[];
+  accountGroups?: AccountGroup[];
+  railFavoriteAccounts?: string[];
+  appearance?: AppearancePreferences;
+  folderAppearances?: FolderAppearances;
+  externalImagePreferences?: Record<string, ExternalImagePreferences>;
+  savedSearches?: SavedSearch[];
+  notificationPreferences?: NotificationPreferences;
+  mailRules?: MailRule[];
+  composePreferences?: ComposePreferences[];
+  configuredComposeAccounts?: string[];
+  mailSignatures?: SignatureSettings;
+  scheduledMail?: ScheduledMailItem[];
+  mailArchivePaused?: boolean;
+  offlineReading?: boolean;
+  [key: string]: unknown;
+};
+
+/** How every service reads and changes the profile. */
+export type ProfileStore = {
+  /** The committed document. Nobody changes it in place. */
+  load(): Promise<ProfileDocument>;
+  /**
+   * Queued behind every earlier write. `change` edits a copy; when it is stored it becomes the document. A change
+   * never calls `mutate` itself and waits for no network: refresh a token before entering the queue.
+   */
+  mutate<Result>(
+    change: (profile: ProfileDocument) => Result | Promise<Result>,
+    onFailure?: () => void | Promise<void>,
+  ): Promise<Result>;
+};

@@ -1,0 +1,28 @@
+import { accessSync, constants } from 'node:fs';
+import { delimiter, join } from 'node:path';
+import { UserError } from '../../../shared/user-error.ts';
+
+const NAMES = ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'];
+
+/** The installed browser that shows the window: the one named by VELMORA_CHROMIUM, else the first on PATH. */
+export function findChromium(env: NodeJS.ProcessEnv = process.env): string {
+  if (env.VELMORA_CHROMIUM) return env.VELMORA_CHROMIUM;
+  for (const name of NAMES) {
+    for (const directory of (env.PATH ?? '').split(delimiter)) {
+      const path = join(directory, name);
+      if (isExecutable(path)) return path;
+    }
+  }
+  throw new UserError(
+    'Не найден браузер Chromium. Установите его или укажите путь в переменной VELMORA_CHROMIUM.',
+  );
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}

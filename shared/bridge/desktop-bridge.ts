@@ -1,0 +1,27 @@
+import type { PublicMailAccount } from '../accounts/account.ts';
+import type { MessageRef, MessageSummary } from '../mail/message.ts';
+import type { BridgeOperations } from './operations.ts';
+
+export type ReminderNotice = { syncOwner: string; id: string };
+export type DueReminder = ReminderNotice & { message?: MessageRef };
+type Unsubscribe = () => void;
+
+/** Reached through the three sign-in wrappers instead of their own names. */
+type WrappedOperation = 'connectMailOAuth' | 'reconnectMailOAuth' | 'cancelMailOAuth';
+
+/** The page's global `velmora`. An operation that this build does not serve is absent. */
+export type DesktopBridge = Partial<Omit<BridgeOperations, WrappedOperation>> & {
+  accountConnectMailOAuth?: (provider: 'gmail' | 'yandex') => Promise<PublicMailAccount>;
+  accountReconnectMailOAuth?: (accountId: string) => Promise<PublicMailAccount>;
+  accountCancelMailOAuth?: () => Promise<void>;
+  /** A whole percentage from 80 to 125; anything else is ignored. */
+  setInterfaceScale(percent: number): void;
+  onOpenNotification(listener: (message: MessageSummary) => void): Unsubscribe;
+  onOpenMailReminderNotification(listener: (reminder: ReminderNotice) => void): Unsubscribe;
+  onMailReminderDue(listener: (reminder: DueReminder) => void): Unsubscribe;
+  onAccountsChanged(listener: () => void): Unsubscribe;
+  onMailArchiveChanged(listener: () => void): Unsubscribe;
+};
+
+/** A failure that the page must react to by its code, as the bridge throws it. */
+export type VelmoraDraftError = { name: 'VelmoraDraftError'; code: string; message: string };

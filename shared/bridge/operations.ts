@@ -1,0 +1,21 @@
+import { accountOperations } from '../accounts/operations.ts';
+import { archiveOperations } from '../archive/operations.ts';
+import { composeOperations } from '../compose/operations.ts';
+import { mailOperations } from '../mail/operations.ts';
+import { operation, type Served } from './operation.ts';
+import type { StateSnapshot } from './state-snapshot.ts';
+
+/** Every operation of the bridge, by name. Both sides take their types from here. */
+export const bridgeOperations = {
+  getState: operation<void, StateSnapshot>(),
+  ...accountOperations,
+  ...mailOperations,
+  ...composeOperations,
+  ...archiveOperations,
+};
+
+export type BridgeOperations = Served<typeof bridgeOperations>;
+export type OperationName = keyof BridgeOperations;
+
+/** What a build of the main process serves. A feature whose operations are missing is not offered by the page. */
+export type OperationTable = Partial<BridgeOperations>;

@@ -1,0 +1,42 @@
+import type { PublicMailAccount } from '../accounts/account.ts';
+import type { AccountGroup } from '../accounts/account-group.ts';
+import type { AppearancePreferences } from '../appearance/appearance.ts';
+import type { PublicDraft } from '../compose/draft.ts';
+import type { ScheduledMailView } from '../compose/scheduled-mail.ts';
+import type { CloudMailCapabilities } from '../connected/capabilities.ts';
+import type { ExternalImagePreferences } from '../mail/external-images.ts';
+import type { FolderAppearances } from '../mail/folder.ts';
+import type { SavedSearch } from '../search/saved-search.ts';
+import type { SyncPublicState } from '../sync/public-state.ts';
+
+/** A mailbox's name and mark as the user's other devices show it. */
+export type MailboxAppearance = { name?: string; emoji?: string; color?: string };
+
+/** Queued changes that have not reached their server, and the last one that was refused. */
+export type MailMutationStatus = { pending: number; failed: number; accountId?: string; error?: string };
+
+/** The page's whole picture of accounts and settings. Maps are keyed by account id. */
+export type StateSnapshot = {
+  accounts: PublicMailAccount[];
+  drafts: PublicDraft[];
+  sync: SyncPublicState;
+  version: string;
+  sharedDraftError?: string;
+  workspaceSyncError?: string;
+  workspaceConflict?: true;
+  mailMutations: MailMutationStatus;
+  stagingSyncOrigin?: string;
+  mailConnections: CloudMailCapabilities;
+  /** Present when reminders kept on this computer are offered. */
+  localMailReminders?: true;
+  appearance?: AppearancePreferences;
+  mailboxAppearance: Record<string, MailboxAppearance>;
+  senderDisplayNames: Record<string, string>;
+  offlineReading: boolean;
+  scheduledMail: ScheduledMailView[];
+  savedSearches: SavedSearch[];
+  accountGroups: AccountGroup[];
+  railFavoriteAccounts?: string[];
+  externalImagePreferences: Record<string, ExternalImagePreferences>;
+  folderAppearances: FolderAppearances;
+};

@@ -1,0 +1,72 @@
+import type { MessageRef } from '../mail/message.ts';
+import type { ComposeDocument } from './compose-document.ts';
+import type { MessageSignature } from './signature.ts';
+
+/** What the user wrote. Recipients stay as typed until the message is sent. */
+export type DraftContent = {
+  to: string;
+  cc: string;
+  bcc: string;
+  subject: string;
+  text: string;
+  bodyDocument?: ComposeDocument;
+  mailSignature?: MessageSignature;
+  inReplyTo?: string;
+  references?: string[];
+};
+
+export type DraftAttachmentRef = { id: string; filename: string; size: number };
+
+/** A draft as the page sees it. */
+export type PublicDraft = DraftContent & {
+  id: string;
+  accountId: string;
+  updatedAt: string;
+  attachments: DraftAttachmentRef[];
+  /** The rest only for a draft that is kept on the sync service. */
+  shared?: true;
+  revision?: number;
+  sharedScheduled?: true;
+  sharedSending?: true;
+  deliveryUnknown?: true;
+  sendOperationId?: string;
+};
+
+export type DraftInput = Omit<DraftContent, 'text' | 'cc' | 'bcc'> & {
+  id?: string;
+  accountId: string;
+  cc?: string;
+  bcc?: string;
+  text?: string;
+  /** Absent: keep the stored attachments. */
+  attachmentIds?: string[];
+  forward?: { source: MessageRef; indices: number[] };
+  shared?: boolean;
+  revision?: number;
+  copyFrom?: { id: string; revision: number };
+};
+
+export type SendMessageInput = Omit<DraftInput, 'id' | 'forward' | 'shared' | 'copyFrom'> & {
+  draftId?: string;
+};
+
+export type DeliveryResult = {
+  messageId: string;
+  accepted: string[];
+  rejected: string[];
+  sentCopySaved: boolean;
+  /** Something besides the delivery went wrong. The message is sent all the same. */
+  warning?: string;
+};
+
+/** What a mail provider is given to send. */
+export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
+  Partial<DraftContent> & { attachments?: { filename: string; contentBase64: string }[] };
+
+export type DraftRecoveryEntry = {
+  id: string;
+  accountId: string;
+  subject: string;
+  updatedAt: string;
+  attachmentCount: number;
+};

@@ -1,0 +1,23 @@
+export type ScheduledMailStatus = 'pending' | 'sending' | 'sent' | 'attention';
+
+export type ScheduledMailItem = {
+  draftId: string;
+  accountId: string;
+  subject: string;
+  sendAt: string;
+  status: ScheduledMailStatus;
+  note?: string;
+  scheduleRevision?: number;
+  senderDisplayName?: string;
+  /** Set while the send moves to the sync service, which may already hold it. */
+  cloudTransfer?: { ownerId: string; connectionId: string; operationId: string };
+};
+
+export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'cloudTransfer'> & {
+  scheduleRevision: number;
+  hasDraft: boolean;
+  transferPending?: true;
+  shared?: true;
+  operationId?: string;
+  revision?: number;
+};

@@ -1,0 +1,10 @@
+/** What the sync service offers for connecting mailboxes on all devices. */
+export type CloudMailCapabilities = {
+  providers: string[];
+  discovery?: 'pending' | 'unavailable';
+  imapDomains?: string[];
+  personalImap?: boolean;
+  mailReminders?: boolean;
+  mailTranslation?: { languages: string[] };
+  outlookWorkEnabled?: boolean;
+};

@@ -1,0 +1,73 @@
+import type { MessageRef, MessageSummary, MutationSummary, ObservedMessage } from './message.ts';
+
+/** Where one listed scope continues. Made by the providers, sent back by the page unchanged. */
+export type ListPosition = {
+  beforeUid: number;
+  uidValidity: string;
+  beforeDate?: string;
+  pageToken?: string;
+};
+
+/** Scope key to position; null marks a finished scope. The key is the account id, or in a listing of all
+ * folders the JSON text of [account id, folder path]. */
+export type ListCursor = Record<string, ListPosition | null>;
+
+export type SearchFilters = { from?: string; since?: string; until?: string; attachmentsOnly?: boolean };
+
+export type MailListQuery = {
+  accountId?: string;
+  groupId?: string;
+  folder?: string;
+  cursor?: ListCursor;
+  /** Only without a cursor. */
+  offset?: number;
+  query?: string;
+  allFolders?: boolean;
+  groupByFolder?: boolean;
+  exactFolder?: boolean;
+  starredOnly?: boolean;
+  unreadOnly?: boolean;
+  cacheOnly?: boolean;
+  preferLive?: boolean;
+  headersOnly?: boolean;
+  inboxStatus?: boolean;
+  filters?: SearchFilters;
+  exactSender?: string;
+  verifyMessages?: MessageRef[];
+  gmailHistory?: Record<string, string>;
+};
+
+export type ListingError = { accountId: string; message: string };
+
+/** One merged page over every selected account, newest first. */
+export type CursorListing = {
+  messages: MessageSummary[];
+  errors: ListingError[];
+  hasMore: boolean;
+  nextCursor: ListCursor;
+  inboxUnread: Record<string, number | null>;
+  restartedScopes: string[];
+  checkedScopes: string[];
+  cachedScopes: string[];
+  offlineAccounts: string[];
+  availableScopes?: string[];
+  checkedAccounts?: string[];
+  gmailHistory?: Record<string, string>;
+  deltaScopes?: string[];
+  observed?: ObservedMessage[];
+};
+/** The answer to a listing by offset, which carries no cursor. */
+export type OffsetListing = Pick<CursorListing, 'messages' | 'errors' | 'hasMore'> & {
+  nextCursor?: undefined;
+};
+
+export type MailActionKind = 'read' | 'unread' | 'star' | 'unstar' | 'archive' | 'trash' | 'spam' | 'move';
+/** One entry of a bulk request. */
+export type MailAction = MessageRef & {
+  action: MailActionKind;
+  destination?: string;
+  summary?: MutationSummary;
+};
+export type MailActionResult =
+  | { moved: boolean; undo?: MailAction; error?: undefined; missing?: undefined }
+  | { error: string; missing?: true; moved?: undefined; undo?: undefined };

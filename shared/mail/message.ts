@@ -1,0 +1,63 @@
+export type MailAddress = { name: string; address: string };
+
+/** Points at one message. A UID is only valid with its UIDVALIDITY, so both travel together. */
+export type MessageRef = {
+  accountId: string;
+  folder: string;
+  uid: number;
+  /** Decimal text; "0" while a move is queued and the real position is not yet known. */
+  uidValidity?: string;
+  methodEpoch?: number;
+};
+
+/** One listed message. */
+export type MessageSummary = MessageRef & {
+  id: string;
+  from: MailAddress;
+  to: MailAddress[];
+  cc: MailAddress[];
+  subject: string;
+  /** ISO 8601 in UTC. */
+  date: string;
+  messageId: string;
+  preview: string;
+  read: boolean;
+  starred: boolean;
+  hasAttachments: boolean;
+  size: number;
+  emailId?: string;
+  folderRole?: string;
+  folderName?: string;
+  references?: string[];
+  inReplyTo?: string;
+  searchSnippet?: string;
+  arrivalAt?: number;
+  /** The scope this message was listed under, when that is not its own folder. */
+  scopePath?: string;
+  threadCount?: number;
+  threadCountPartial?: boolean;
+};
+
+/** The part of a summary that a queued change keeps, so that lists can show the message where it will be. */
+export type MutationSummary = Pick<
+  MessageSummary,
+  'subject' | 'from' | 'to' | 'date' | 'preview' | 'read' | 'starred' | 'hasAttachments'
+> &
+  Partial<Pick<MessageSummary, 'emailId' | 'messageId'>>;
+
+export type AttachmentInfo = { index: number; filename: string; contentType: string; size: number };
+export type EncodedAttachment = {
+  filename: string;
+  contentType: string;
+  size: number;
+  contentBase64: string;
+};
+
+/** What a listing learnt about a message that was listed earlier. */
+export type ObservedMessage = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>> &
+  (
+    | { read: boolean; starred: boolean; missing?: undefined }
+    | { missing: true; read?: undefined; starred?: undefined }
+  );
+
+export type ThreadListing = { messages: MessageSummary[]; partial: boolean };

@@ -1,0 +1,57 @@
+import type { Badge } from '../accounts/badge.ts';
+import { operation } from '../bridge/operation.ts';
+import type { FormattedMessage } from './document.ts';
+import type { ExternalImagePreferences } from './external-images.ts';
+import type { MailFolder } from './folder.ts';
+import type { CursorListing, MailAction, MailActionResult, MailListQuery, OffsetListing } from './listing.ts';
+import type { MessageRef, MutationSummary, ThreadListing } from './message.ts';
+
+export type AttachmentRef = MessageRef & { index: number };
+export type AttachmentPreview = { data: string; contentType: string };
+export type MoveMessageInput = MessageRef & {
+  action?: 'archive' | 'trash' | 'spam';
+  destination?: string;
+  exactDestination?: boolean;
+  summary?: MutationSummary;
+};
+export type ExternalImageInput = {
+  accountId: string;
+  sender: string;
+  url: string;
+  /** Set when the user allowed the pictures of this one message. */
+  allowForMessage?: MessageRef;
+};
+
+export const mailOperations = {
+  listMessages: operation<MailListQuery, CursorListing | OffsetListing>(),
+  batchMessages: operation<MailAction[], MailActionResult[]>(),
+  readMessage: operation<MessageRef & { listedRead?: boolean }, FormattedMessage>(),
+  listThread: operation<MessageRef, ThreadListing>(),
+  updateMessage: operation<
+    MessageRef & { read?: boolean; starred?: boolean; summary?: MutationSummary },
+    void
+  >(),
+  moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),
+  dismissMailMutationError: operation<void, void>(),
+
+  listFolders: operation<string, MailFolder[]>(),
+  getInboxUnreadCounts: operation<string[], Record<string, number | null>>(),
+  createMailFolder: operation<{ accountId: string; parentPath?: string; name: string }, { path: string }>(),
+  renameMailFolder: operation<{ accountId: string; path: string; name: string }, { path: string }>(),
+  moveMailFolder: operation<{ accountId: string; path: string; parentPath?: string }, { path: string }>(),
+  deleteMailFolder: operation<{ accountId: string; path: string }, void>(),
+  setMailFolderAppearance: operation<Badge & { accountId: string; path: string }, void>(),
+
+  saveAttachment: operation<AttachmentRef, boolean>(),
+  saveAttachmentsZip: operation<MessageRef & { indices: number[] }, boolean>(),
+  getAttachmentPreview: operation<AttachmentRef, AttachmentPreview>(),
+
+  getExternalImagePreferences: operation<string, ExternalImagePreferences>(),
+  setExternalImagePreferences: operation<
+    ExternalImagePreferences & { accountId: string },
+    ExternalImagePreferences
+  >(),
+  loadExternalMailImage: operation<ExternalImageInput, string | null>(),
+
+  openExternal: operation<string, void>(),
+};
