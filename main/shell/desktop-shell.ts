@@ -1,4 +1,131 @@
 /** Everything that only a desktop can do. Every call is asynchronous; an adapter keeps no policy of its own. */
+export type DesktopShell = {
+  readonly platform: 'linux' | 'windows' | 'macos';
+  /** Where this user's programs keep their data, each in a directory of its own. */
+  dataRoot(): Promise<string>;
+  /**
+   * False when another running start holds the directory: that one has then been told to call `onSecondStart`.
+   * A program that was killed holds nothing.
+   */
+  lockInstance(directory: string, onSecondStart: () => void): Promise<boolean>;
+  openWindow(options: WindowOptions): Promise<DesktopWindow>;
+  /** Fails where the desktop has no place for an icon. */
+  createTray(options: TrayOptions): Promise<Tray>;
+  /** The menu bar that the platform expects of every program. Does nothing where it expects none. */
+  showStandardMenu(): Promise<void>;
+  /** Notices and taskbar entries of one identity are grouped by the platform, where it groups them. */
+  setIdentity(id: string): Promise<void>;
+  /** Works without a window, even when the start has failed. */
+  showError(title: string, text: string): Promise<void>;
+  /** Calls back until the returned function is called. */
+  on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): () => void;
+  /** Gives back everything the adapter holds. The program ends by itself afterwards. */
+  close(): Promise<void>;
+
+  readonly notices: Notices;
+  readonly dialogs: FileDialogs;
+  readonly clipboard: Clipboard;
+  readonly secrets: SecretStore;
+  readonly openAddress: OpenAddress;
+};
+
+export type ShellEvents = {
+  /** The user or the system asks the whole program to quit. */
+  quit: () => void;
+  /** The user's session ends; what is not saved within seconds is lost. */
+  sessionEnd: () => void;
+  /** The running program was asked for again, for example by a click in the Dock. */
+  activate: () => void;
+  /** The computer woke up from sleep. */
+  resume: () => void;
+};
+
+/** Opens a web or mail address in the user's own program for it. */
+export type OpenAddress = (address: string) => Promise<void>;
+
+export type Clipboard = { writeText(text: string): Promise<void> };
+
+export type Notices = {
+  supported(): Promise<boolean>;
+  /** Shows a notice. `ended` is called once, when it is clicked, closed or could not be shown. */
+  show(notice: {
+    title: string;
+    body: string;
+    ended: (how: 'clicked' | 'closed' | 'failed') => void;
+  }): Promise<void>;
+};
+
+export type Tray = { remove(): Promise<void> };
+export type TrayOptions = {
+  icon: string;
+  tooltip: string;
+  onClick: () => void;
+  menu: ({ label: string; onClick: () => void } | 'separator')[];
+};
+
+export type WindowOptions = {
+  title: string;
+  icon: string;
+  size: { width: number; height: number };
+  minimumSize: { width: number; height: number };
+  /** Colour of the empty window before the page paints. */
+  background: string;
+  /** The platform's window buttons lie over the page, where it can do that. */
+  overlayButtons?: { height: number; background: string; symbols: string };
+  /** Keeps what the page stores for itself, such as the widths of its panes. */
+  storageDirectory: string;
+  /** Answers every request of the page. The page has no other network. */
+  pageFiles: (request: PageRequest) => Promise<PageFile>;
+  /** A development server that the page may be loaded from, beside its files. */
+  developmentOrigin?: string | undefined;
+  /**
+   * Runs in the page before its own scripts. An expression that gives a function; the adapter calls it with a
+   * `PageTransport`.
+   */
+  pageScript: string;
+  /** Answers a call that the page made through its transport. */
+  onCall: (call: PageCall) => Promise<unknown>;
+  /** The window is gone for good. */
+  onClosed: () => void;
+};
+
+export type PageRequest = { method: string; host: string; path: string };
+export type PageFile = { status: number; headers: Record<string, string>; body: Buffer };
+
+/** What the page's script gets from the adapter to reach the main process. All of it exists in the page. */
+export type PageTransport = {
+  call(name: string, input: unknown): Promise<unknown>;
+  listen(channel: string, listener: (payload: unknown) => void): () => void;
+  /** 1 is the natural size. */
+  setZoom(factor: number): void;
+};
+
+/** A call with the identity of its caller, as the adapter knows it, not as the page tells it. */
+export type PageCall = { caller: PageFrame; name: string; input: unknown };
+export type PageFrame = {
+  /** Names the page that the frame belongs to. */
+  page: string;
+  isTopFrame: boolean;
+  /** The address that the frame shows now; undefined when the frame is gone. */
+  address: string | undefined;
+};
+
+export type DesktopWindow = {
+  /** The page's top frame as it is now; undefined after the window closed. */
+  page(): PageFrame | undefined;
+  /** Loads the page at a path of its files or at the development server. Settles when it is loaded. */
+  load(target: { path: string } | { developmentAddress: string }): Promise<void>;
+  /** Restores, shows and focuses the window. */
+  reveal(): Promise<void>;
+  hide(): Promise<void>;
+  /** What happens when the user closes the window. A page that refuses to be left always stays. */
+  setCloseAction(action: 'close' | 'hide'): Promise<void>;
+  /** Closes the window unless its page refuses to be left; false when it refuses. */
+  close(): Promise<boolean>;
+  /** Closes the window without asking its page. */
+  destroy(): Promise<void>;
+  send(channel: string, payload?: unknown): Promise<void>;
+};
 
 export type SecretStore = {
   /** Encrypts a text with a key that only this user's session can open. Fails when no such key can be had. */
