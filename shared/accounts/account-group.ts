@@ -1,4 +1,6 @@
-import type { Badge } from './badge.ts';
+import { isRecord } from '../records.ts';
+import { UserError } from '../user-error.ts';
+import { type Badge, normalizeBadge } from './badge.ts';
 
 /** A named group of accounts; groups nest through `parentId`. */
 export type AccountGroup = Badge & {
@@ -7,3 +9,85 @@ export type AccountGroup = Badge & {
   parentId: string | null;
   accountIds: string[];
 };
+
+/** What reading groups needs of the profile. */
+type GroupedProfile<Account extends { id: string }> = {
+  accounts: readonly Account[];
+  accountGroups?: unknown;
+};
+
+const NAME_MAX_LENGTH = 80;
+const LOWER_CASE_UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+export function accountGroupId(value: unknown): string {
+  if (typeof value !== 'string' || !LOWER_CASE_UUID.test(value)) {
+    throw new UserError('Некорректный идентификатор группы аккаунтов.');
+  }
+  return value;
+}
+
+/** Everything of a group but its id and its mark. */
+export function accountGroupFields(input: unknown): Pick<AccountGroup, 'name' | 'parentId' | 'accountIds'> {
+  if (!isRecord(input)) throw new UserError('Некорректная группа аккаунтов.');
+  const { name, parentId, accountIds } = input;
+  if (
+    typeof name !== 'string' ||
+    name.length > NAME_MAX_LENGTH ||
+    /[\0\r\n]/.test(name) ||
+    name.trim() === ''
+  ) {
+    throw new UserError('Введите название группы длиной от 1 до 80 символов.');
+  }
+  const parent = parentId === null ? null : accountGroupId(parentId);
+  if (!Array.isArray(accountIds) || !accountIds.every((id) => typeof id === 'string')) {
+    throw new UserError('Некорректный список аккаунтов группы.');
+  }
+  return { name: name.trim(), parentId: parent, accountIds: [...new Set(accountIds)] };
+}
+
+/** Every group below `rootId`, or below the top level for null, breadth first. */
+export function groupDescendants(groups: readonly AccountGroup[], rootId: string | null): AccountGroup[] {
+  const children = Map.groupBy(groups, (group) => group.parentId);
+  const found = [...(children.get(rootId) ?? [])];
+  for (const group of found) found.push(...(children.get(group.id) ?? []));
+  return found;
+}
+
+/**
+ * The usable groups of a stored profile. A damaged group, or one that no top-level group leads to, is left out, so
+ * that it never keeps the profile from opening.
+ */
+export function publicAccountGroups(profile: GroupedProfile<{ id: string }>): AccountGroup[] {
+  if (!Array.isArray(profile.accountGroups)) return [];
+  const accountIds = new Set(profile.accounts.map((account) => account.id));
+  const groups = new Map<string, AccountGroup>();
+  for (const stored of profile.accountGroups) {
+    const group = readAccountGroup(stored);
+    if (!group || groups.has(group.id)) continue;
+    groups.set(group.id, { ...group, accountIds: group.accountIds.filter((id) => accountIds.has(id)) });
+  }
+  const reachable = new Set(groupDescendants([...groups.values()], null));
+  return [...groups.values()].filter((group) => reachable.has(group));
+}
+
+/** The accounts of a group and of all its subgroups, in the profile's order. */
+export function accountsInGroup<Account extends { id: string }>(
+  profile: GroupedProfile<Account>,
+  groupId: unknown,
+): Account[] {
+  const id = accountGroupId(groupId);
+  const groups = publicAccountGroups(profile);
+  const group = groups.find((candidate) => candidate.id === id);
+  if (!group) throw new UserError('Группа аккаунтов не найдена.');
+  const accountIds = new Set([group, ...groupDescendants(groups, id)].flatMap((member) => member.accountIds));
+  return profile.accounts.filter((account) => accountIds.has(account.id));
+}
+
+function readAccountGroup(stored: unknown): AccountGroup | undefined {
+  try {
+    if (!isRecord(stored)) return undefined;
+    return { id: accountGroupId(stored.id), ...accountGroupFields(stored), ...normalizeBadge(stored) };
+  } catch {
+    return undefined;
+  }
+}

@@ -1,0 +1,61 @@
+import type { MailAddress } from '../../../shared/mail/message.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { errorCode } from '../../../shared/user-error.ts';
+import { fail } from './mail-input.ts';
+
+/** The open mailbox of an IMAP connection. */
+type WithMailbox = { mailbox: false | { uidValidity?: bigint | number | undefined } };
+
+const REJECTED_SIGN_IN = ['EAUTH', 'AUTHENTICATIONFAILED', 'AUTHORIZATIONFAILED'];
+
+/** UIDVALIDITY of the open mailbox as decimal text; empty when the server gave none. */
+export function mailboxEpoch({ mailbox }: WithMailbox): string {
+  return mailbox ? String(mailbox.uidValidity ?? '') : '';
+}
+
+/** Stops before a UID is used that now names another message. */
+export function assertMailboxEpoch(client: WithMailbox, expected: string | undefined): void {
+  if (expected && expected !== mailboxEpoch(client)) {
+    fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
+  }
+}
+
+export function isSelectableFolder({ flags }: { flags?: ReadonlySet<string> | undefined }): boolean {
+  return !flags?.has('\\Noselect') && !flags?.has('\\NonExistent');
+}
+
+/** Null when the server does not tell: a missing counter never hides mail that is there. */
+export async function countInboxUnread(client: {
+  status(path: string, query: { unseen: true }): Promise<{ unseen?: number } | false>;
+}): Promise<number | null> {
+  try {
+    const status = await client.status('INBOX', { unseen: true });
+    return status && isCount(status.unseen) ? status.unseen : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Only the counts that are known. */
+export function folderCounts(total: unknown, unread: unknown): { total?: number; unread?: number } {
+  return { ...(isCount(total) && { total }), ...(isCount(unread) && { unread }) };
+}
+
+/** A parsed address list, whatever the message made of it. */
+export function addresses(value: unknown): MailAddress[] {
+  if (!Array.isArray(value)) return [];
+  return value.map((entry: unknown) => {
+    const { name, address } = isRecord(entry) ? entry : {};
+    return { name: String(name ?? '').slice(0, 300), address: String(address ?? '').slice(0, 320) };
+  });
+}
+
+/** The server refused the user name, the password or the token. */
+export function authRejected(error: unknown): boolean {
+  const flagged = isRecord(error) && error.authenticationFailed === true;
+  return flagged || REJECTED_SIGN_IN.includes(errorCode(error) ?? '');
+}
+
+function isCount(value: unknown): value is number {
+  return typeof value === 'number' && Number.isInteger(value) && value >= 0;
+}

@@ -1,0 +1,40 @@
+import { UserError } from '../../../shared/user-error.ts';
+
+const MAX_UID = 4_294_967_295;
+const MAX_FOLDER_PATH_LENGTH = 512;
+
+export function fail(message: string, code = 'VALIDATION'): never {
+  throw new UserError(message, { code });
+}
+
+/** One line of text, trimmed. The limit counts the text as it was given. */
+export function cleanString(value: unknown, name: string, max = 512, required = true): string {
+  if (typeof value !== 'string' || value.length > max || /[\0\r\n]/.test(value)) {
+    return fail(`Некорректное поле: ${name}`);
+  }
+  const text = value.trim();
+  if (required && text === '') return fail(`Некорректное поле: ${name}`);
+  return text;
+}
+
+export function email(value: unknown): string {
+  const address = cleanString(value, 'email', 320);
+  return /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/.test(address) ? address : fail('Укажите корректный email');
+}
+
+/** A folder path as the server spells it; no folder means the inbox. */
+export function folderName(value: unknown): string {
+  if (value === undefined) return 'INBOX';
+  const acceptable =
+    typeof value === 'string' &&
+    value !== '' &&
+    value.length <= MAX_FOLDER_PATH_LENGTH &&
+    !/[\0\r\n]/.test(value);
+  return acceptable ? value : fail('Некорректная почтовая папка');
+}
+
+export function messageUid(value: unknown): number {
+  const uid = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  const acceptable = typeof uid === 'number' && Number.isInteger(uid) && uid >= 1 && uid <= MAX_UID;
+  return acceptable ? uid : fail('Некорректный UID письма');
+}

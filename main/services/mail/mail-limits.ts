@@ -1,0 +1,31 @@
+const KIB = 1024;
+const MIB = 1024 * KIB;
+
+/** One message: built, fetched, or the largest literal taken from an IMAP server. */
+export const MAX_MESSAGE_BYTES = 30 * MIB;
+/** The attachments of one outgoing message or of one read request together. */
+export const MAX_ATTACHMENT_BYTES = 20 * MIB;
+
+export const MAX_ARCHIVE_UIDS = 512;
+/** UIDs per metadata fetch when the archive's fetch is split. */
+export const ARCHIVE_FETCH_UIDS = 64;
+/** Inline pictures kept when a stored raw message is formatted. */
+export const MAX_ARCHIVE_INLINE_BYTES = 2 * MIB;
+
+export const PREVIEW_BYTES = 2 * KIB;
+/** Fetched for a search snippet when the preview holds no match. */
+export const SEARCH_SNIPPET_BYTES = 32 * KIB;
+export const MAX_SEARCH_SNIPPET_EXPANSIONS = 16;
+/** Messages listed earlier whose presence one listing confirms. */
+export const MAX_LIST_VERIFY_UIDS = 512;
+
+export const MAIL_LIST_TIMEOUT_MS = 25_000;
+export const ALL_FOLDERS_LIST_TIMEOUT_MS = 45_000;
+
+/** How every received message is parsed: text is made from HTML, HTML never from text, and cid links stay. */
+export const MIME_OPTIONS = {
+  skipHtmlToText: false,
+  skipTextToHtml: true,
+  skipImageLinks: true,
+  maxHtmlLengthToParse: 2_000_000,
+} as const;
