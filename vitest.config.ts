@@ -10,7 +10,8 @@ export default defineConfig({
         test: {
           name: 'main',
           environment: 'node',
-          include: ['{main,shared,server,tools}/**/*.test.ts'],
+          include: ['{main,shared,server,tools,tests}/**/*.test.ts'],
+          exclude: ['tests/e2e/**'],
         },
       },
       {

@@ -1,0 +1,137 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtempSync, rmSync } from 'node:fs';
+import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { connect } from 'node:tls';
+import { type Certificate, trustedCertificate } from './certificate.ts';
+import { type Capability, dovecotConfig, type SpecialFolders } from './dovecot-config.ts';
+import { freePort } from './free-port.ts';
+import { addToMaildir, createMaildir, renewUidValidity, type StoredMessage } from './maildir.ts';
+
+export type MailUser = { email: string; password: string };
+
+const SPECIAL_FOLDERS: SpecialFolders = {
+  '\\Sent': 'Отправленные',
+  '\\Drafts': 'Черновики',
+  '\\Trash': 'Корзина',
+  '\\Junk': 'Спам',
+  '\\Archive': 'Архив',
+};
+
+/**
+ * A real IMAP server of its own for a test: `const imap = await startDovecot({ users: [...] })`, then connect to
+ * `imap.host` and `imap.port` with TLS and a user's e-mail and password. It ends with `imap.close()`, at the latest
+ * with the test process. Folder paths are written with "/" here, whatever separator the server shows.
+ */
+export async function startDovecot(options: {
+  users: readonly MailUser[];
+  /** Extensions this server shall not have, such as MOVE, UIDPLUS or SPECIAL-USE. */
+  without?: readonly Capability[];
+  specialFolders?: SpecialFolders;
+  separator?: string;
+  /** By default one that this process trusts. */
+  certificate?: Certificate;
+}) {
+  const { without = [], specialFolders = SPECIAL_FOLDERS, separator = '/' } = options;
+  const certificate = options.certificate ?? (await trustedCertificate());
+  const passwords = new Map(options.users.map(({ email, password }) => [email, password]));
+  const folder = mkdtempSync(join(tmpdir(), 'velmora-dovecot-'));
+  const port = await freePort();
+  const mailRoot = (email: string) => join(folder, 'home', email, 'mail');
+  const log = () => readFile(join(folder, 'log'), 'utf8').catch(() => '');
+  let server: ChildProcess | undefined;
+
+  const abandon = () => {
+    server?.kill('SIGKILL');
+    rmSync(folder, { recursive: true, force: true });
+  };
+  process.once('exit', abandon);
+
+  await chmod(folder, 0o755);
+  await mkdir(join(folder, 'home'));
+  await writeUsers();
+  for (const { email } of options.users) await createFolder(email, 'INBOX');
+  const settings = { folder, port, certificate, specialFolders, separator, without };
+  await writeFile(join(folder, 'dovecot.conf'), dovecotConfig(settings));
+
+  async function writeUsers() {
+    const lines = [...passwords].map(([email, password]) => `${email}:{PLAIN}${password}\n`);
+    await writeFile(join(folder, 'users'), lines.join(''), { mode: 0o644 });
+  }
+  async function createFolder(email: string, path: string) {
+    return createMaildir(mailRoot(email), path);
+  }
+
+  /** Starts the server again, on the port it had. */
+  async function start() {
+    // The kernel ends the server with the test process, however that dies.
+    const command = ['--pdeathsig', 'TERM', 'dovecot', '-F', '-c', join(folder, 'dovecot.conf')];
+    const started = spawn('setpriv', command, { stdio: ['ignore', 'ignore', 'pipe'] });
+    server = started;
+    let output = '';
+    started.stderr.on('data', (text) => {
+      output += text;
+    });
+    const failed = once(started, 'exit').then(async () => {
+      throw new Error(`Dovecot did not start: ${output}${await log()}`);
+    });
+    failed.catch(() => {});
+    await Promise.race([failed, greeting(port, certificate.cert)]);
+  }
+
+  /** Ends the server and every connection to it; the mail stays. */
+  async function stop() {
+    if (!server || server.exitCode !== null || server.signalCode !== null) return;
+    const ended = once(server, 'exit');
+    server.kill('SIGTERM');
+    await ended;
+  }
+
+  async function close() {
+    await stop();
+    process.off('exit', abandon);
+    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+  }
+
+  await start();
+  return {
+    host: 'localhost',
+    port,
+    certificate,
+    start,
+    stop,
+    close,
+    [Symbol.asyncDispose]: close,
+    /** What the server wrote down, to see why it refused something. */
+    log,
+    createFolder,
+    async addMessages(email: string, path: string, messages: readonly StoredMessage[]) {
+      await addToMaildir(await createFolder(email, path), messages);
+    },
+    async renewUidValidity(email: string, path: string) {
+      await renewUidValidity(await createFolder(email, path));
+    },
+    async setPassword(email: string, password: string) {
+      passwords.set(email, password);
+      await writeUsers();
+    },
+  };
+}
+export type Dovecot = Awaited<ReturnType<typeof startDovecot>>;
+
+async function greeting(port: number, ca: string): Promise<void> {
+  for (;;) {
+    const socket = connect({ port, host: 'localhost', ca });
+    try {
+      await once(socket, 'data', { signal: AbortSignal.timeout(5000) });
+      return;
+    } catch {
+      await pause(20);
+    } finally {
+      socket.destroy();
+    }
+  }
+}

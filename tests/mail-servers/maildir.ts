@@ -1,0 +1,67 @@
+import { randomUUID } from 'node:crypto';
+import { chown, mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { mailOwner } from './dovecot-config.ts';
+
+export type StoredMessage = {
+  source: string | Uint8Array;
+  /** When the server says it arrived; now by default. */
+  receivedAt?: Date;
+  read?: boolean;
+  starred?: boolean;
+  answered?: boolean;
+};
+
+/** Makes the folder and those above it; the ones above can't hold mail unless they are made themselves. */
+export async function createMaildir(root: string, path: string): Promise<string> {
+  let folder = root;
+  await makeOwned(root);
+  for (const part of path === 'INBOX' ? [] : path.split('/')) {
+    folder = join(folder, part);
+    await makeOwned(folder);
+  }
+  for (const part of ['cur', 'new', 'tmp']) await makeOwned(join(folder, part));
+  return folder;
+}
+
+async function makeOwned(folder: string): Promise<void> {
+  await mkdir(folder, { recursive: true });
+  await chown(folder, mailOwner, mailOwner);
+}
+
+let delivered = 0;
+
+/** Far faster than IMAP APPEND: a folder of 20,000 messages takes seconds. The server sees them at its next look. */
+export async function addToMaildir(folder: string, messages: readonly StoredMessage[]): Promise<void> {
+  const batch = 50;
+  for (let start = 0; start < messages.length; start += batch) {
+    await Promise.all(messages.slice(start, start + batch).map((message) => addMessage(folder, message)));
+  }
+}
+
+async function addMessage(folder: string, message: StoredMessage): Promise<void> {
+  const { source, receivedAt = new Date(), read, starred, answered } = message;
+  // Dovecot numbers new messages in the order of these names.
+  delivered += 1;
+  const order = `${Math.floor(Date.now() / 1000)}.M${String(delivered).padStart(9, '0')}`;
+  const flags = `${starred ? 'F' : ''}${answered ? 'R' : ''}${read ? 'S' : ''}`;
+  const name = `${order}P${process.pid}.localhost:2,${flags}`;
+  const temporary = join(folder, 'tmp', name);
+  await writeFile(temporary, source);
+  await chown(temporary, mailOwner, mailOwner);
+  await utimes(temporary, receivedAt, receivedAt);
+  await rename(temporary, join(folder, 'cur', name));
+}
+
+/** What a restored or recreated mailbox looks like to a client: the same mail under a new UIDVALIDITY. */
+export async function renewUidValidity(folder: string): Promise<void> {
+  const list = join(folder, 'dovecot-uidlist');
+  const header = await readFile(list, 'utf8').catch(() => '');
+  const previous = Number(/ V(\d+)/.exec(header)?.[1] ?? Math.floor(Date.now() / 1000));
+  for (const name of await readdir(folder)) {
+    if (name.startsWith('dovecot')) await rm(join(folder, name), { recursive: true });
+  }
+  const id = randomUUID().replaceAll('-', '');
+  await writeFile(list, `3 V${previous + 1} N1 G${id}\n`);
+  await chown(list, mailOwner, mailOwner);
+}

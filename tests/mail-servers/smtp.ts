@@ -1,0 +1,93 @@
+import { once } from 'node:events';
+import type { AddressInfo, Socket } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import { SMTPServer, type SMTPServerSession } from 'smtp-server';
+import { type Certificate, trustedCertificate } from './certificate.ts';
+import type { Dovecot, MailUser } from './dovecot.ts';
+
+export type SentMail = { from: string; to: string[]; source: Buffer };
+
+/**
+ * A real SMTP server of its own for a test. Mail to a mailbox of `deliverTo` arrives there; everything it accepted
+ * stands in `received`. How it answers can be changed at any time: `smtp.onMessage = 'hang'`.
+ */
+export async function startSmtp(options: {
+  users: readonly MailUser[];
+  /** False: plain at first, then STARTTLS, which it insists on before a password. */
+  secure?: boolean;
+  deliverTo?: Dovecot;
+  certificate?: Certificate;
+}) {
+  const { secure = true, deliverTo, users } = options;
+  const certificate = options.certificate ?? (await trustedCertificate());
+  const sockets = new Set<Socket>();
+  const behaviour = {
+    /**
+     * What happens once a message is there whole. "drop" takes it and closes the connection without an answer;
+     * "hang" takes it and never answers.
+     */
+    onMessage: 'accept' as 'accept' | 'refuse' | 'drop' | 'hang',
+    refusedRecipients: new Set<string>(),
+    received: [] as SentMail[],
+  };
+
+  const server = new SMTPServer({
+    secure,
+    cert: certificate.cert,
+    key: certificate.key,
+    authMethods: ['PLAIN', 'LOGIN'],
+    disableReverseLookup: true,
+    closeTimeout: 1,
+    onAuth({ username, password }, _session, callback) {
+      const known = users.some((user) => user.email === username && user.password === password);
+      if (known && username) callback(null, { user: username });
+      else callback(refusal(535, 'Authentication credentials invalid'));
+    },
+    onRcptTo({ address }, _session, callback) {
+      const refused = behaviour.refusedRecipients.has(address);
+      callback(refused ? refusal(550, 'No such mailbox') : null);
+    },
+    onData(stream, session, callback) {
+      buffer(stream)
+        .then((source) => takeMessage(source, session, callback))
+        .catch(callback);
+    },
+  });
+
+  async function takeMessage(source: Buffer, session: SMTPServerSession, answer: (error?: Error) => void) {
+    if (behaviour.onMessage === 'refuse') return answer(refusal(554, 'Message refused'));
+    const { mailFrom, rcptTo } = session.envelope;
+    const to = rcptTo.map(({ address }) => address);
+    behaviour.received.push({ from: mailFrom ? mailFrom.address : '', to, source });
+    for (const address of to) {
+      if (users.some(({ email }) => email === address)) {
+        await deliverTo?.addMessages(address, 'INBOX', [{ source }]);
+      }
+    }
+    if (behaviour.onMessage === 'accept') answer();
+    if (behaviour.onMessage === 'drop') {
+      for (const socket of sockets) if (socket.remotePort === session.remotePort) socket.destroy();
+    }
+  }
+
+  async function close() {
+    const closed = new Promise<void>((resolve) => server.close(resolve));
+    for (const socket of sockets) socket.destroy();
+    await closed;
+  }
+
+  // Clients that go away in the middle are part of the tests.
+  server.on('error', () => {});
+  server.server.on('connection', (socket: Socket) => {
+    sockets.add(socket);
+    socket.once('close', () => sockets.delete(socket));
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.server.address() as AddressInfo;
+  return Object.assign(behaviour, { host: 'localhost', port, secure, close, [Symbol.asyncDispose]: close });
+}
+export type Smtp = Awaited<ReturnType<typeof startSmtp>>;
+
+function refusal(responseCode: number, message: string): Error {
+  return Object.assign(new Error(message), { responseCode });
+}
