@@ -9,6 +9,7 @@ import type { FolderAppearances } from '../../shared/mail/folder.ts';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
+import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
 
 /**
  * The one document of a profile. It comes from a file that an older or newer version may have written: every
@@ -24,6 +25,14 @@ export type ProfileDocument = {
   savedSearches?: SavedSearch[];
   notificationPreferences?: NotificationPreferences;
   mailRules?: MailRule[];
+  /** Account id to a mark that changes with the account's rules. */
+  mailRuleRevisions?: Record<string, string>;
+  /** Queued changes, oldest first. */
+  mailMutations?: MailMutationJob[];
+  mailMutationFailure?: MailMutationFailure;
+  /** The last provisional UID that was handed out. */
+  mailMutationUid?: number;
+  mailFolderCatalogs?: Record<string, MailFolderCatalog>;
   composePreferences?: ComposePreferences[];
   configuredComposeAccounts?: string[];
   mailSignatures?: SignatureSettings;

@@ -1,4 +1,5 @@
 import type { Badge } from '../accounts/badge.ts';
+import { UserError } from '../user-error.ts';
 
 export type MailFolder = {
   path: string;
@@ -16,13 +17,37 @@ export type MailFolder = {
   unread?: number;
 };
 
-/** What a rename or a move did to a folder and everything below it, the folder itself first. */
+/** What a rename or a move did to a folder and everything below it. */
 export type FolderPathChange = {
   path: string;
   previousPath: string;
-  renamedPaths: { path: string; previousPath: string }[];
-  delimiter: string;
+  /** Old path and new path, the folder itself first; empty when nothing moved. */
+  renamedPaths: [previousPath: string, path: string][];
+  delimiter?: string;
 };
 
 /** Folder path to its mark, per account id. */
 export type FolderAppearances = Record<string, Record<string, Badge>>;
+
+const MAX_PATH_LENGTH = 512;
+
+/** The one check of folder paths that come from the page, a file or another device. */
+export function validPath(path: unknown): string {
+  const valid =
+    typeof path === 'string' &&
+    path.trim() !== '' &&
+    path.length <= MAX_PATH_LENGTH &&
+    !/[\u0000-\u001f\u007f]/.test(path) &&
+    path.isWellFormed();
+  if (!valid) throw new UserError('Некорректный путь почтовой папки.', { code: 'VALIDATION' });
+  return path;
+}
+
+/** Whether two paths name one folder. Only the inbox may be written in any letter case. */
+export function samePath(first: string, second: string): boolean {
+  return first === second || (isInbox(first) && isInbox(second));
+}
+
+export function isInbox(path: string): boolean {
+  return path.toUpperCase() === 'INBOX';
+}

@@ -14,6 +14,8 @@ export type MoveMessageInput = MessageRef & {
   exactDestination?: boolean;
   summary?: MutationSummary;
 };
+/** `base` is the mark the page last saw: only what differs from it is changed. */
+export type FolderAppearanceInput = Badge & { accountId: string; path: string; base?: Badge };
 export type ExternalImageInput = {
   accountId: string;
   sender: string;
@@ -40,7 +42,7 @@ export const mailOperations = {
   renameMailFolder: operation<{ accountId: string; path: string; name: string }, { path: string }>(),
   moveMailFolder: operation<{ accountId: string; path: string; parentPath?: string }, { path: string }>(),
   deleteMailFolder: operation<{ accountId: string; path: string }, void>(),
-  setMailFolderAppearance: operation<Badge & { accountId: string; path: string }, void>(),
+  setMailFolderAppearance: operation<FolderAppearanceInput, Badge>(),
 
   saveAttachment: operation<AttachmentRef, boolean>(),
   saveAttachmentsZip: operation<MessageRef & { indices: number[] }, boolean>(),

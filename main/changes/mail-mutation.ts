@@ -1,0 +1,158 @@
+import type { MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
+import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import type { MessageRef, MutationSummary } from '../../shared/mail/message.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { BatchInput, UndoMove } from '../services/mail/mail-provider.ts';
+
+/** The mailbox behind an account. A job whose binding no longer fits any account is dead. */
+export type MailboxBinding = {
+  accountId: string;
+  provider: MailProviderKey;
+  /** Lower case. */
+  email: string;
+  connectionId?: string;
+  ownerId?: string;
+  methodEpoch: number;
+  imapHost?: string;
+  imapPort?: number;
+  imapSecure?: boolean;
+  username?: string;
+};
+
+export type FlagChanges = { read?: boolean; starred?: boolean };
+export type FlagInput = Omit<MessageRef, 'accountId'> & FlagChanges;
+export type FolderInputs = {
+  createMailFolder: { parentPath?: string; name: string };
+  renameMailFolder: { path: string; name: string };
+  moveMailFolder: { path: string; parentPath?: string };
+  deleteMailFolder: { path: string };
+};
+export type FolderOperation = keyof FolderInputs;
+export type MessageInputs = { batchMessages: BatchInput; updateFlags: FlagInput };
+export type MessageOperation = keyof MessageInputs;
+
+/** The copy of a listed message that a job keeps. Members that would be empty or false are absent. */
+export type QueuedSummary = Pick<MutationSummary, 'date'> & Partial<Omit<MutationSummary, 'date'>>;
+
+export type MessagePlace = { folder: string; uidValidity: string; uid: number };
+export type QueuedMessage = {
+  /** Where the message was when the job was queued; uidValidity "0" marks the place of an earlier queued move. */
+  source: MessageRef;
+  /** Moves only: where the message is shown from now on. */
+  target?: MessageRef;
+  summary?: QueuedSummary;
+  /** The read state of a message whose summary had no room. */
+  read?: boolean;
+  /** The new place that the server reported. */
+  real?: MessagePlace;
+  /** The folder the server chose, when it is not the planned one. */
+  displayFolder?: string;
+};
+
+/** One folder change as it was planned against the folders the user saw. */
+export type FolderChangePlan = {
+  /** Absent for a creation. */
+  previousPath?: string;
+  /** Absent for a deletion. */
+  path?: string;
+  entry?: MailFolder;
+  delimiter: string;
+  /** Old path and new path (null for a deletion), the folder itself first. */
+  renamedPaths: [previousPath: string, path: string | null][];
+  /** The planned path, once the server confirmed another one. */
+  provisionalPath?: string;
+};
+
+type JobState = {
+  /** Also the mutation id on the sync service, which recognises a repeated job by it. */
+  id: string;
+  attempts?: number;
+  /** Unix time in milliseconds, like `appliedAt`. */
+  retryAt?: number;
+  appliedAt?: number;
+};
+export type MessageJob = JobState &
+  MailboxBinding &
+  {
+    [Operation in MessageOperation]: {
+      operation: Operation;
+      input: MessageInputs[Operation];
+      /** Absent for moves. */
+      changes?: FlagChanges;
+      messages: QueuedMessage[];
+      folderChange?: undefined;
+    };
+  }[MessageOperation];
+export type FolderJob = JobState &
+  MailboxBinding &
+  {
+    [Operation in FolderOperation]: {
+      operation: Operation;
+      input: FolderInputs[Operation];
+      folderChange: FolderChangePlan;
+      changes?: undefined;
+      messages?: undefined;
+    };
+  }[FolderOperation];
+/** One queued change of a mailbox, kept in the profile until its server has it. */
+export type MailMutationJob = MessageJob | FolderJob;
+
+export type MailMutationFailure = { accountId: string; count: number; error: string };
+/** An account's folders as last confirmed, without queued changes. Counts only while `key` is its binding. */
+export type MailFolderCatalog = { key: string; folders: MailFolder[] };
+
+/** What the queue reads of an operation's answer. */
+export type MutationResult = {
+  ok?: true;
+  applied?: number[];
+  moved?: boolean;
+  destination?: string;
+  undo?: UndoMove[];
+  path?: string;
+  renamedPaths?: [previousPath: string, path: string][];
+};
+
+/**
+ * Carries out one job; its input already names the messages where they are now. A failure whose code is final ends
+ * the job, any other is tried again, after `retryAfterMs` when the failure carries it.
+ */
+export type ExecuteMutation = (
+  account: MailAccount,
+  job: MailMutationJob,
+  signal: AbortSignal,
+) => Promise<MutationResult | void>;
+
+/** Every change of a mailbox goes through it: written first, shown at once, carried out in order. */
+export type MailMutationQueue = {
+  /** `summaries` go by UID; `target` is the folder of a move, `changes` are the flags of a flag change. */
+  queueMessages<Operation extends MessageOperation>(
+    account: MailAccount,
+    operation: Operation,
+    input: MessageInputs[Operation],
+    options: { summaries?: ReadonlyMap<number, MutationSummary>; target?: string; changes?: FlagChanges },
+  ): Promise<QueuedMessage[]>;
+  /** `validate` may refuse the planned change inside the write that would queue it. */
+  queueFolder<Operation extends FolderOperation>(
+    account: MailAccount,
+    operation: Operation,
+    input: FolderInputs[Operation],
+    validate?: (document: ProfileDocument, plan: FolderChangePlan) => void,
+  ): Promise<{ path?: string }>;
+  /** Where a message that a projected listing shows is on the server now. */
+  resolveReference(document: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef;
+  /** The account's jobs that still show in listings, oldest first. */
+  jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
+  /** The folders with every queued change applied; without a list, the last confirmed one. */
+  foldersFor(document: ProfileDocument, account: MailAccount, folders?: MailFolder[]): MailFolder[];
+  rememberFolders(account: MailAccount, folders: MailFolder[]): void;
+  hasCatalog(account: MailAccount): boolean;
+  /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
+  listingFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
+  /** The path that a folder of the server will have; null when it is about to go. */
+  projectedFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
+  wake(delay?: number): void;
+  status(document: ProfileDocument): MailMutationStatus;
+  /** Completes when the running work has ended. Nothing runs or is recorded afterwards. */
+  stop(): Promise<void>;
+};
