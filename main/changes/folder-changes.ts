@@ -1,0 +1,129 @@
+import { isInbox, type MailFolder, samePath, validPath } from '../../shared/mail/folder.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { FolderChangePlan, FolderInputs, FolderOperation } from './mail-mutation.ts';
+
+/** Whether `path` lies somewhere below `parent`. A flat hierarchy has nothing below anything. */
+export function isBelow(path: string, parent: string, delimiter: string): boolean {
+  return delimiter !== '' && path.startsWith(parent + delimiter);
+}
+
+/** Carries a path that is, or lies below, `from` over to `to`; any other value stays as it is. */
+export function rebasePath<Value>(value: Value, from: string, to: string, delimiter: string): Value | string {
+  if (typeof value !== 'string' || from === '') return value;
+  return value === from || isBelow(value, from, delimiter) ? to + value.slice(from.length) : value;
+}
+
+/** Plans one change against the folders that the user sees, or says why it cannot be made. */
+export function planFolderChange<Operation extends FolderOperation>(
+  folders: readonly MailFolder[],
+  operation: Operation,
+  input: FolderInputs[Operation],
+): FolderChangePlan {
+  const { path, parentPath, name } = input as { path?: string; parentPath?: string; name?: string };
+  const current = operation === 'createMailFolder' ? undefined : findFolder(folders, path);
+  if (current && isService(current)) refuse('Служебную папку нельзя изменить.');
+
+  const delimiter = current?.delimiter ?? folders.find((folder) => 'delimiter' in folder)?.delimiter ?? '/';
+  const subfolders = current ? folders.filter(({ path }) => isBelow(path, current.path, delimiter)) : [];
+  if (current && operation === 'deleteMailFolder') {
+    if (subfolders.length > 0) refuse('Сначала удалите или переместите вложенные папки.');
+    return { previousPath: current.path, delimiter, renamedPaths: [[current.path, null]] };
+  }
+  if (subfolders.some(isService)) refuse('В этой папке находятся служебные папки.');
+
+  const parent = parentPath === undefined ? undefined : findFolder(folders, parentPath);
+  if (parent && (!parent.delimiter || parent.canCreateChild === false || parent.delimiter !== delimiter)) {
+    refuse('В этой папке нельзя создавать вложенные папки.');
+  }
+  if (parent && current && (parent === current || isBelow(parent.path, current.path, delimiter))) {
+    refuse('Нельзя переместить папку в неё саму или в её вложенную папку.');
+  }
+
+  const leaf = current && operation === 'moveMailFolder' ? current.name : validPath(name).trim();
+  if (delimiter !== '' && leaf.includes(delimiter)) {
+    refuse(`Название папки не должно содержать разделитель «${delimiter}».`);
+  }
+  const renaming = current !== undefined && operation === 'renameMailFolder';
+  const prefix = renaming
+    ? current.path.slice(0, current.path.length - current.name.length)
+    : parent
+      ? parent.path + delimiter
+      : namespacePrefix(folders);
+  const newPath = validPath(prefix + leaf);
+  const moved = current?.path !== newPath;
+  if (moved && folders.some(({ path }) => samePath(path, newPath) || isBelow(path, newPath, delimiter))) {
+    refuse('Папка с таким названием уже существует.');
+  }
+
+  const entry: MailFolder = {
+    ...(current ?? { specialUse: null, canCreateChild: delimiter !== '' }),
+    name: leaf,
+    path: newPath,
+    delimiter,
+    selectable: true,
+    parentPath: (renaming ? current.parentPath : parent?.path) ?? '',
+  };
+  if (!current) return { path: newPath, entry, delimiter, renamedPaths: [] };
+  const renamedPaths = [current, ...subfolders].map(({ path }): [string, string] => [
+    path,
+    validPath(newPath + path.slice(current.path.length)),
+  ]);
+  return {
+    previousPath: current.path,
+    path: newPath,
+    entry,
+    delimiter,
+    renamedPaths: moved ? renamedPaths : [],
+  };
+}
+
+/** The folders that the plans lead to. Applying a plan that the list already shows changes nothing. */
+export function applyFolderChanges(
+  folders: readonly MailFolder[],
+  plans: Iterable<FolderChangePlan>,
+): MailFolder[] {
+  const listed = new Map(folders.map((folder) => [folder.path, folder]));
+  for (const plan of plans) {
+    if (plan.previousPath === undefined) {
+      if (plan.entry && !listed.has(plan.entry.path)) listed.set(plan.entry.path, plan.entry);
+      continue;
+    }
+    for (const [oldPath, newPath] of plan.renamedPaths) {
+      const folder = listed.get(oldPath);
+      listed.delete(oldPath);
+      if (!folder || newPath === null || listed.has(newPath)) continue;
+      listed.set(
+        newPath,
+        oldPath === plan.previousPath ? { ...folder, ...plan.entry } : movedBelow(folder, plan, newPath),
+      );
+    }
+  }
+  return [...listed.values()];
+}
+
+function movedBelow(folder: MailFolder, plan: FolderChangePlan, path: string): MailFolder {
+  const parentPath = rebasePath(folder.parentPath, plan.previousPath ?? '', plan.path ?? '', plan.delimiter);
+  return { ...folder, path, ...(parentPath === undefined ? {} : { parentPath }) };
+}
+
+function findFolder(folders: readonly MailFolder[], path: unknown): MailFolder {
+  const wanted = validPath(path);
+  const folder = folders.find((candidate) => samePath(candidate.path, wanted));
+  return folder ?? refuse('Папка отсутствует. Обновите список папок.');
+}
+
+function isService(folder: MailFolder): boolean {
+  return folder.protected === true || Boolean(folder.specialUse) || isInbox(folder.path);
+}
+
+/** What every top-level path of this server begins with, such as "INBOX.". */
+function namespacePrefix(folders: readonly MailFolder[]): string {
+  const example = folders.find(
+    ({ parentPath, path, name }) => parentPath === '' && path !== name && path.endsWith(name),
+  );
+  return example ? example.path.slice(0, example.path.length - example.name.length) : '';
+}
+
+function refuse(message: string): never {
+  throw new UserError(message, { code: 'VALIDATION' });
+}
