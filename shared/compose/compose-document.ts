@@ -1,3 +1,6 @@
+import { isRecord, type JsonRecord } from '../records.ts';
+import { UserError } from '../user-error.ts';
+
 export const COMPOSE_TEXT_TYPES = [
   'paragraph',
   'heading1',
@@ -40,3 +43,89 @@ export type ComposeDocument = { blocks: ComposeBlock[] };
 
 /** Longest text of one field, of a whole document and of the plain text made from it, in UTF-16 code units. */
 export const COMPOSE_TEXT_MAX = 500_000;
+export const COMPOSE_BLOCKS_MAX = 200;
+const URL_MAX = 4_096;
+const ITEMS_MAX = 200;
+
+const isTextType = (type: unknown): type is ComposeTextType =>
+  (COMPOSE_TEXT_TYPES as readonly unknown[]).includes(type);
+const isLinkType = (type: unknown): type is ComposeLinkType =>
+  (COMPOSE_LINK_TYPES as readonly unknown[]).includes(type);
+
+/** A checked copy that holds only what the format defines; absent stays absent. */
+export function normalizeComposeDocument(value: unknown): ComposeDocument | undefined {
+  if (value === undefined) return undefined;
+  const readText = createTextReader();
+  const { blocks } = readObject(value);
+  return { blocks: readList(blocks, 0, COMPOSE_BLOCKS_MAX).map((block) => readBlock(block, readText)) };
+}
+
+type TextReader = (value: unknown, max?: number) => string;
+
+/** Reads the texts of one document and refuses the one that takes them over the limit together. */
+function createTextReader(): TextReader {
+  let total = 0;
+  return (value, max = COMPOSE_TEXT_MAX) => {
+    if (typeof value !== 'string' || value.length > max || value.includes('\0')) throw malformed();
+    total += value.length;
+    if (total > COMPOSE_TEXT_MAX) throw new UserError(TOO_MUCH_TEXT);
+    return value;
+  };
+}
+
+function readBlock(value: unknown, readText: TextReader): ComposeBlock {
+  const block = readObject(value);
+  const { type } = block;
+  if (isTextType(type)) return { type, text: readText(block.text) };
+  if (isLinkType(type)) return { type, text: readText(block.text), url: readText(block.url, URL_MAX) };
+  switch (type) {
+    case 'divider':
+      return { type };
+    case 'bulleted-list':
+    case 'numbered-list':
+      return { type, items: readList(block.items, 1, ITEMS_MAX).map((item) => readText(item)) };
+    case 'columns':
+      return { type, items: readList(block.items, 2, 4).map((item) => readText(item)) };
+    case 'checklist':
+      return { type, items: readList(block.items, 1, ITEMS_MAX).map((item) => readTask(item, readText)) };
+    case 'table':
+      return { type, rows: readRows(block.rows, readText) };
+    case 'definition-list':
+      return {
+        type,
+        items: readList(block.items, 1, ITEMS_MAX).map((item) => {
+          const { term, definition } = readObject(item);
+          return { term: readText(term), definition: readText(definition) };
+        }),
+      };
+    case 'details':
+      return { type, title: readText(block.title), text: readText(block.text) };
+    default:
+      throw malformed();
+  }
+}
+
+function readTask(value: unknown, readText: TextReader): { text: string; checked: boolean } {
+  const { text, checked } = readObject(value);
+  if (typeof checked !== 'boolean') throw malformed();
+  return { text: readText(text), checked };
+}
+
+function readRows(value: unknown, readText: TextReader): string[][] {
+  const rows = readList(value, 1, 50).map((row) => readList(row, 1, 12).map((cell) => readText(cell)));
+  if (rows.some((row) => row.length !== rows[0]?.length)) throw malformed();
+  return rows;
+}
+
+function readList(value: unknown, min: number, max: number): unknown[] {
+  if (!Array.isArray(value) || value.length < min || value.length > max) throw malformed();
+  return value;
+}
+
+function readObject(value: unknown): JsonRecord {
+  if (!isRecord(value)) throw malformed();
+  return value;
+}
+
+const malformed = () => new UserError('Некорректные блоки письма.');
+export const TOO_MUCH_TEXT = 'Слишком много текста в блоках письма.';
