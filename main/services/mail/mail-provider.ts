@@ -8,6 +8,7 @@ import type {
   EncodedAttachment,
   MessageRef,
   MessageSummary,
+  MutationSummary,
   ObservedMessage,
   ThreadListing,
 } from '../../../shared/mail/message.ts';
@@ -105,6 +106,7 @@ export type UndoMove = {
   folder: string;
   uidValidity: string;
   destination: string;
+  summary?: MutationSummary;
 };
 export type BatchResult = {
   applied: number[];

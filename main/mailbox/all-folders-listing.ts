@@ -1,0 +1,119 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { CursorListing, ListPosition } from '../../shared/mail/listing.ts';
+import type { JsonRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { FolderPage, FolderPages } from '../services/mail/mail-provider.ts';
+import { accountPosition } from './listing-query.ts';
+import {
+  addInboxUnread,
+  addPage,
+  emptyListing,
+  type ListingMail,
+  type ListingRequest,
+} from './merged-listing.ts';
+
+type FolderPositions = Map<string, ListPosition | null>;
+
+/** Lists every folder of every account at once; each folder is a scope of its own in the cursor. */
+export async function listAllFolders(
+  mail: ListingMail,
+  accounts: readonly MailAccount[],
+  { options, cursor, verify, describeError }: ListingRequest,
+): Promise<CursorListing> {
+  const positions = folderPositions(cursor);
+  const answers = await Promise.allSettled(
+    accounts.map(async (account) => {
+      const folders = positions.get(account.id) ?? new Map();
+      const verifyMessages = verify.get(account.id);
+      return mail.listAcrossFolders(account, {
+        ...options,
+        emailId: true,
+        positionFor: (path) => folders.get(path),
+        ...(isServedByGateway(account) && { folderPositions: Object.fromEntries(folders) }),
+        ...(verifyMessages && { verifyMessages }),
+      });
+    }),
+  );
+
+  const listing: CursorListing = { ...emptyListing(), availableScopes: [], checkedAccounts: [] };
+  for (const [index, answer] of answers.entries()) {
+    const account = accounts[index];
+    if (!account) continue;
+    if (answer.status === 'rejected') {
+      listing.errors.push({ accountId: account.id, message: describeError(answer.reason) });
+      for (const [path, position] of positions.get(account.id) ?? []) {
+        listing.nextCursor[folderScope(account.id, path)] = position;
+      }
+    } else if (answer.value) {
+      addAccountFolders(listing, account.id, answer.value, describeError);
+      if (options.inboxStatus) addInboxUnread(listing, account.id, answer.value.inboxUnread);
+    }
+  }
+  return listing;
+}
+
+export function folderScope(accountId: string, path: string): string {
+  return JSON.stringify([accountId, path]);
+}
+
+/** The sync service lists these mailboxes itself: a function cannot travel to it, so it gets all positions. */
+function isServedByGateway(account: MailAccount): boolean {
+  return account.cloudConnection !== undefined && ['yandex', 'custom'].includes(account.provider);
+}
+
+/** The cursor's positions by account and folder. */
+function folderPositions(cursor: JsonRecord): Map<string, FolderPositions> {
+  const byAccount = new Map<string, FolderPositions>();
+  for (const key of Object.keys(cursor)) {
+    const position = accountPosition(cursor, key);
+    if (position === undefined) continue;
+    const [accountId, path] = parseFolderScope(key);
+    const folders = byAccount.get(accountId) ?? new Map();
+    byAccount.set(accountId, folders.set(path, position));
+  }
+  return byAccount;
+}
+
+function parseFolderScope(key: string): [accountId: string, path: string] {
+  try {
+    const [accountId, path, ...rest]: unknown[] = JSON.parse(key);
+    if (typeof accountId === 'string' && typeof path === 'string' && rest.length === 0) {
+      return [accountId, path];
+    }
+  } catch {
+    // Reported below like any other key that names no folder.
+  }
+  throw new UserError('Некорректная позиция в папке.');
+}
+
+function addAccountFolders(
+  listing: CursorListing,
+  accountId: string,
+  answer: FolderPages,
+  describeError: (error: unknown) => string,
+): void {
+  if (!answer.cached) listing.checkedAccounts?.push(accountId);
+  if (answer.offline) listing.offlineAccounts.push(accountId);
+  if (answer.error) listing.errors.push({ accountId, message: answer.error });
+  for (const folder of answer.pages) {
+    const scope = folderScope(accountId, folder.path);
+    listing.availableScopes?.push(scope);
+    if (folder.error) {
+      listing.errors.push({ accountId, message: `${folder.path}: ${describeError(folder.error)}` });
+    }
+    if (folder.error && !folder.page) {
+      if (folder.position !== undefined) listing.nextCursor[scope] = folder.position;
+    } else {
+      listing.nextCursor[scope] = folder.page?.next ?? null;
+      if (folder.page) addPage(listing, scope, markForeignFolders(folder.page, folder.path));
+    }
+  }
+}
+
+/** A page of all mail also brings messages of other folders: they are told which scope listed them. */
+function markForeignFolders(page: NonNullable<FolderPage['page']>, path: string) {
+  const messages = page.messages.map((message) =>
+    message.folder === path ? message : { ...message, scopePath: path },
+  );
+  return { ...page, messages };
+}

@@ -1,0 +1,143 @@
+import type { ListPosition, SearchFilters } from '../../shared/mail/listing.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { ListingFilters } from '../services/mail/mail-provider.ts';
+
+const DAY_MS = 86_400_000;
+const MAX_UID = 4_294_967_295;
+const MAX_VERIFIED = 1000;
+
+/** Where the scope `key` continues. Undefined: at its newest message. Null: nowhere, it is finished. */
+export function accountPosition(cursor: JsonRecord, key: string): ListPosition | null | undefined {
+  if (!Object.hasOwn(cursor, key)) return undefined;
+  const value = cursor[key];
+  if (value === null) return null;
+  if (!isListPosition(value)) throw new UserError('Некорректная позиция в почтовом ящике.');
+  const position: ListPosition = { beforeUid: value.beforeUid, uidValidity: value.uidValidity };
+  if (value.pageToken !== undefined) position.pageToken = value.pageToken;
+  if (value.beforeDate !== undefined) position.beforeDate = value.beforeDate;
+  return position;
+}
+
+function isListPosition(value: unknown): value is ListPosition {
+  if (!isRecord(value)) return false;
+  const { beforeUid, uidValidity, beforeDate, pageToken } = value;
+  return (
+    isUid(beforeUid) &&
+    matches(uidValidity, /^\d{0,20}$/) &&
+    (beforeDate === undefined ||
+      (typeof beforeDate === 'string' &&
+        beforeDate.length <= 48 &&
+        Number.isFinite(Date.parse(beforeDate)))) &&
+    (pageToken === undefined || matches(pageToken, /^[!-~]{1,4096}$/))
+  );
+}
+
+/** The start of a day in UTC; undefined for no day. */
+export function searchDay(value: unknown): Date | undefined {
+  if (value === undefined || value === null || value === '') return undefined;
+  if (!matches(value, /^\d{4}-\d{2}-\d{2}$/)) throw new UserError('Укажите дату в формате ГГГГ-ММ-ДД.');
+  const day = new Date(`${value}T00:00:00.000Z`);
+  // Some dates that do not exist, such as 30 February, are read as a day of the next month.
+  if (Number.isNaN(day.getTime()) || !day.toISOString().startsWith(value)) {
+    throw new UserError('Некорректная дата поиска.');
+  }
+  return day;
+}
+
+export function normalizeSearchFilters(filters: SearchFilters | undefined): ListingFilters | undefined {
+  if (!filters) return undefined;
+  if (!isRecord(filters) || (filters.from !== undefined && !isLine(filters.from, 320))) {
+    throw new UserError('Некорректные фильтры поиска.');
+  }
+  const since = searchDay(filters.since);
+  const until = searchDay(filters.until);
+  if (since && until && since > until) throw new UserError('Дата начала позже даты окончания.');
+  return {
+    from: filters.from?.trim() ?? '',
+    ...(since && { since }),
+    ...(until && { before: new Date(until.getTime() + DAY_MS) }),
+    attachmentsOnly: filters.attachmentsOnly === true,
+  };
+}
+
+export function hasFilters(filters: ListingFilters | undefined): boolean {
+  return Boolean(filters && (filters.from || filters.since || filters.before || filters.attachmentsOnly));
+}
+
+export function normalizeExactSender(sender: unknown): string | undefined {
+  if (sender === undefined) return undefined;
+  if (!isLine(sender, 320) || sender.trim() === '') throw new UserError('Некорректный адрес отправителя.');
+  return sender.trim().toLowerCase();
+}
+
+/** The earlier-listed messages whose state each account is asked to confirm, without doubles. */
+export function verificationMessages(
+  messages: unknown,
+  canVerify: (ref: MessageRef) => boolean,
+): Map<string, MessageRef[]> {
+  const byAccount = new Map<string, MessageRef[]>();
+  if (messages === undefined) return byAccount;
+  if (!Array.isArray(messages) || messages.length > MAX_VERIFIED) {
+    throw new UserError('Выберите не более 1000 писем для проверки.');
+  }
+  const seen = new Set<string>();
+  for (const ref of messages) {
+    if (!isMessageRef(ref) || !matches(ref.uidValidity, /^[1-9]\d{0,19}$/)) {
+      throw new UserError('Некорректная ссылка на письмо для проверки.');
+    }
+    const { accountId, folder, uidValidity, uid } = ref;
+    const key = JSON.stringify([accountId, folder, uidValidity, uid]);
+    if (seen.has(key) || !canVerify(ref)) continue;
+    seen.add(key);
+    const group = byAccount.get(accountId) ?? [];
+    group.push({ accountId, folder, uidValidity, uid });
+    byAccount.set(accountId, group);
+  }
+  return byAccount;
+}
+
+export function normalizeGmailHistory(history: unknown): Map<string, string> {
+  if (history === undefined) return new Map();
+  const entries = isRecord(history) ? Object.entries(history) : undefined;
+  if (!entries || entries.length > 1000 || !entries.every(isHistoryEntry)) {
+    throw new UserError('Некорректная позиция истории Gmail.');
+  }
+  return new Map(entries);
+}
+
+function isHistoryEntry(entry: [string, unknown]): entry is [string, string] {
+  return isId(entry[0]) && matches(entry[1], /^[1-9]\d{0,19}$/);
+}
+
+export function isMessageRef(value: unknown): value is MessageRef {
+  return (
+    isRecord(value) &&
+    isId(value.accountId) &&
+    isFolderPath(value.folder) &&
+    isUid(value.uid) &&
+    (value.methodEpoch === undefined ||
+      (Number.isSafeInteger(value.methodEpoch) && Number(value.methodEpoch) >= 0))
+  );
+}
+
+export function isFolderPath(value: unknown): value is string {
+  return isLine(value, 512) && value !== '';
+}
+
+function isId(value: unknown): boolean {
+  return matches(value, /^[A-Za-z0-9_-]{1,128}$/);
+}
+
+function isUid(value: unknown): boolean {
+  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_UID;
+}
+
+function isLine(value: unknown, maximum: number): value is string {
+  return typeof value === 'string' && value.length <= maximum && !/[\0\r\n]/.test(value);
+}
+
+export function matches(value: unknown, pattern: RegExp): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}

@@ -1,0 +1,119 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
+import type { MutationSummary } from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { BatchInput, BatchResult, MailProvider } from '../services/mail/mail-provider.ts';
+import { isFolderPath, isMessageRef, matches } from './listing-query.ts';
+
+const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
+
+export type SubmitBatch = (
+  account: MailAccount,
+  batch: BatchInput,
+  summaries: Map<number, MutationSummary>,
+) => Promise<BatchResult>;
+
+/** Actions that one batch carries out: they differ only in their message. */
+type ActionGroup = {
+  accountId: string;
+  batch: Omit<BatchInput, 'uids'>;
+  entries: { index: number; action: MailAction }[];
+};
+
+/**
+ * Carries out up to 1000 actions, one batch per account, folder and action. The answer holds one result for each
+ * of them, in their order: a batch that fails fails only its own messages.
+ */
+export async function applyMailActions(
+  mail: Pick<MailProvider, 'batchMessages'>,
+  findAccount: (accountId: string) => Promise<MailAccount>,
+  input: readonly MailAction[],
+  describeError: (error: unknown) => string,
+  submitBatch: SubmitBatch = (account, batch) => mail.batchMessages(account, batch),
+): Promise<MailActionResult[]> {
+  if (!Array.isArray(input) || input.length < 1 || input.length > 1000) {
+    throw new UserError('Выберите от 1 до 1000 писем.');
+  }
+  const groups = Map.groupBy(groupActions(input.map(normalizeAction)), (group) => group.accountId);
+  const results = new Array<MailActionResult>(input.length);
+  await Promise.all(
+    [...groups.values()].map(async (groupsOfAccount) => {
+      for (const group of groupsOfAccount) {
+        const resultOf = await runGroup(group);
+        for (const { index, action } of group.entries) results[index] = resultOf(action);
+      }
+    }),
+  );
+  return results;
+
+  async function runGroup({ accountId, batch, entries }: ActionGroup) {
+    const uids = [...new Set(entries.map(({ action }) => action.uid))];
+    const summaries = new Map<number, MutationSummary>();
+    for (const { action } of entries) if (action.summary) summaries.set(action.uid, action.summary);
+    try {
+      const account = await findAccount(accountId);
+      return resultReader(await submitBatch(account, { ...batch, uids }, summaries));
+    } catch (error) {
+      const message = describeError(error);
+      return (): MailActionResult => ({ error: message });
+    }
+  }
+}
+
+function normalizeAction(value: unknown): MailAction {
+  if (!isMailAction(value)) throw new UserError('Некорректное массовое действие.');
+  const { accountId, folder, uid, uidValidity, methodEpoch, action, destination, summary } = value;
+  return {
+    accountId,
+    folder,
+    uid,
+    action,
+    ...(uidValidity !== undefined && { uidValidity }),
+    ...(methodEpoch !== undefined && { methodEpoch }),
+    ...(action === 'move' && destination !== undefined && { destination }),
+    ...(summary && { summary }),
+  };
+}
+
+function isMailAction(value: unknown): value is MailAction {
+  if (!isMessageRef(value)) return false;
+  const { action, destination, uidValidity }: Partial<MailAction> = value;
+  return (
+    matches(action, ACTIONS) &&
+    (uidValidity === undefined || matches(uidValidity, /^\d{1,20}$/)) &&
+    (action !== 'move' || isFolderPath(destination))
+  );
+}
+
+function groupActions(actions: readonly MailAction[]): ActionGroup[] {
+  const groups = new Map<string, ActionGroup>();
+  for (const [index, entry] of actions.entries()) {
+    const { accountId, uid: _uid, summary: _summary, ...batch } = entry;
+    const { folder, uidValidity, methodEpoch, action, destination } = batch;
+    const key = JSON.stringify([accountId, folder, uidValidity, methodEpoch, action, destination]);
+    const group = groups.get(key) ?? { accountId, batch, entries: [] };
+    group.entries.push({ index, action: entry });
+    groups.set(key, group);
+  }
+  return [...groups.values()];
+}
+
+/** Reads the result of one message out of its batch's answer, with the action that takes a move back. */
+function resultReader(result: BatchResult): (action: MailAction) => MailActionResult {
+  const applied = new Set(result.applied);
+  const missing = new Set(result.missing);
+  const undoByUid = new Map(result.undo.map((undo) => [undo.sourceUid, undo]));
+  return ({ accountId, uid, methodEpoch }) => {
+    if (!applied.has(uid)) {
+      return { error: 'Письмо уже отсутствует в папке.', ...(missing.has(uid) && { missing: true }) };
+    }
+    const moved = result.moved === true;
+    const back = undoByUid.get(uid);
+    if (!back) return { moved };
+    const { uid: newUid, folder, uidValidity, destination, summary } = back;
+    const undo: MailAction = { accountId, folder, uid: newUid, uidValidity, action: 'move', destination };
+    if (summary) undo.summary = summary;
+    if (methodEpoch !== undefined) undo.methodEpoch = methodEpoch;
+    return { moved, undo };
+  };
+}

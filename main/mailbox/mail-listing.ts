@@ -1,0 +1,150 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { ListingOptions } from '../services/mail/mail-provider.ts';
+import { listAllFolders } from './all-folders-listing.ts';
+import {
+  accountPosition,
+  hasFilters,
+  normalizeExactSender,
+  normalizeGmailHistory,
+  normalizeSearchFilters,
+  verificationMessages,
+} from './listing-query.ts';
+import {
+  addInboxUnread,
+  addPage,
+  emptyListing,
+  type ListedPage,
+  type ListingMail,
+  type ListingRequest,
+} from './merged-listing.ts';
+
+/**
+ * One page over all `accounts`, newest first. The cursor carries the position of every scope, so nothing is kept
+ * here between two pages. An account that fails keeps its position and never fails the listing.
+ */
+export async function listCursorPage(
+  mail: ListingMail,
+  accounts: readonly MailAccount[],
+  query: MailListQuery,
+  describeError: (error: unknown) => string,
+  canVerify: (ref: MessageRef) => boolean = () => true,
+): Promise<CursorListing> {
+  if (!isRecord(query.cursor)) throw new UserError('Некорректная позиция в списке.');
+  const options = listingOptions(query);
+  // Checked also when no account will be asked: a wrong reference is a fault of the caller in either case.
+  const verify = verificationMessages(query.verifyMessages, canVerify);
+  const request: ListingRequest = {
+    options,
+    cursor: query.cursor,
+    verify: options.preferLive ? verify : new Map(),
+    describeError,
+  };
+  const listing =
+    query.allFolders === true
+      ? await listAllFolders(mail, accounts, request)
+      : await listOneFolder(mail, accounts, request, gmailHistory(query, options));
+  listing.messages = newestFirst(listing.messages);
+  listing.hasMore =
+    listing.errors.length > 0 || Object.values(listing.nextCursor).some((position) => position !== null);
+  return listing;
+}
+
+function listingOptions(query: MailListQuery): ListingOptions {
+  const preferLive = query.preferLive === true && query.cacheOnly !== true;
+  const filters = normalizeSearchFilters(query.filters);
+  const exactSender = normalizeExactSender(query.exactSender);
+  return {
+    folder: query.folder || 'INBOX',
+    query: query.query || '',
+    limit: 60,
+    stable: true,
+    groupByFolder: query.allFolders === true && query.groupByFolder === true,
+    exactFolder: query.exactFolder === true,
+    starredOnly: query.starredOnly === true,
+    unreadOnly: query.unreadOnly === true,
+    inboxStatus: query.inboxStatus === true,
+    cacheOnly: query.cacheOnly === true,
+    preferLive,
+    headersOnly: preferLive && query.headersOnly === true,
+    ...(filters && { filters }),
+    ...(exactSender && { exactSender }),
+  };
+}
+
+/** The history ids of the page's last inbox listings. Undefined when this listing is not a plain live inbox. */
+function gmailHistory(query: MailListQuery, options: ListingOptions): Map<string, string> | undefined {
+  const plainInbox =
+    options.preferLive &&
+    options.folder === 'INBOX' &&
+    !options.query &&
+    !options.starredOnly &&
+    !options.unreadOnly &&
+    !options.exactSender &&
+    !hasFilters(options.filters);
+  return plainInbox ? normalizeGmailHistory(query.gmailHistory) : undefined;
+}
+
+async function listOneFolder(
+  mail: ListingMail,
+  accounts: readonly MailAccount[],
+  { options, cursor, verify, describeError }: ListingRequest,
+  history: Map<string, string> | undefined,
+): Promise<CursorListing> {
+  const positions = accounts.map((account) => accountPosition(cursor, account.id));
+  const answers = await Promise.allSettled(
+    accounts.map(async (account, index) => {
+      const position = positions[index];
+      if (position === null) return undefined;
+      const verifyMessages = verify.get(account.id);
+      const asksHistory = history && !position && account.provider === 'gmail' && account.cloudConnection;
+      return mail.listMessages(account, {
+        ...options,
+        ...(position && { position }),
+        ...(verifyMessages && { verifyMessages }),
+        ...(asksHistory && { gmailHistoryId: history.get(account.id) ?? null }),
+      });
+    }),
+  );
+
+  const listing = emptyListing();
+  for (const [index, answer] of answers.entries()) {
+    const account = accounts[index];
+    const position = positions[index];
+    if (!account) continue;
+    if (answer.status === 'rejected') {
+      listing.errors.push({ accountId: account.id, message: describeError(answer.reason) });
+      if (position) listing.nextCursor[account.id] = position;
+    } else if (answer.value) {
+      addAccountPage(listing, account.id, answer.value);
+      if (options.inboxStatus) addInboxUnread(listing, account.id, answer.value.inboxUnread);
+    } else if (position === null) {
+      listing.nextCursor[account.id] = null;
+    }
+  }
+  return listing;
+}
+
+function addAccountPage(listing: CursorListing, accountId: string, page: ListedPage): void {
+  const live = !page.cached && !page.offline;
+  if (live && !page.error && page.gmailHistoryId) {
+    listing.gmailHistory = { ...listing.gmailHistory, [accountId]: page.gmailHistoryId };
+    if (page.gmailHistoryDelta) listing.deltaScopes = [...(listing.deltaScopes ?? []), accountId];
+  }
+  if (page.offline) listing.offlineAccounts.push(accountId);
+  if (page.error) listing.errors.push({ accountId, message: page.error });
+  // Changes since a checkpoint say nothing about older messages: the position the page holds stays valid.
+  if (!page.gmailHistoryDelta) listing.nextCursor[accountId] = page.next ?? null;
+  addPage(listing, accountId, page);
+}
+
+/** Messages of the same moment keep the order of their accounts. */
+function newestFirst(messages: MessageSummary[]): MessageSummary[] {
+  return messages
+    .map((message) => ({ message, instant: Date.parse(message.date) || 0 }))
+    .sort((one, other) => other.instant - one.instant)
+    .map(({ message }) => message);
+}

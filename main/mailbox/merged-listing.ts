@@ -1,0 +1,63 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { CursorListing, ListPosition } from '../../shared/mail/listing.ts';
+import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import type { JsonRecord } from '../../shared/records.ts';
+import type {
+  AcrossFoldersOptions,
+  FolderPages,
+  ListingOptions,
+  MessagePage,
+} from '../services/mail/mail-provider.ts';
+
+/** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
+export type ListedPage = { messages: MessageSummary[]; next?: ListPosition | null | undefined } & Partial<
+  Omit<MessagePage, 'messages' | 'next'>
+>;
+export type ListingMail = {
+  listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined>;
+  listAcrossFolders(account: MailAccount, options: AcrossFoldersOptions): Promise<FolderPages | undefined>;
+};
+
+/** One request to every account: what all of them are asked, and what differs by account. */
+export type ListingRequest = {
+  options: ListingOptions;
+  cursor: JsonRecord;
+  verify: Map<string, MessageRef[]>;
+  describeError: (error: unknown) => string;
+};
+
+/** Adds what a page of any listing brings, except its place in the cursor. */
+export function addPage(listing: CursorListing, scope: string, page: ListedPage): void {
+  (page.cached ? listing.cachedScopes : listing.checkedScopes).push(scope);
+  for (const message of page.messages) listing.messages.push(message);
+  if (page.cached) return;
+  if (page.reset) listing.restartedScopes.push(scope);
+  if (page.observed?.length) addObserved(listing, page.observed);
+}
+
+function addObserved(listing: CursorListing, observed: ObservedMessage[]): void {
+  listing.observed ??= [];
+  for (const message of observed) listing.observed.push(message);
+}
+
+export function addInboxUnread(
+  listing: CursorListing,
+  accountId: string,
+  unread: number | null | undefined,
+): void {
+  if (unread !== undefined) listing.inboxUnread[accountId] = unread;
+}
+
+export function emptyListing(): CursorListing {
+  return {
+    messages: [],
+    errors: [],
+    hasMore: false,
+    nextCursor: {},
+    inboxUnread: {},
+    restartedScopes: [],
+    checkedScopes: [],
+    cachedScopes: [],
+    offlineAccounts: [],
+  };
+}
