@@ -1,0 +1,92 @@
+import { X } from 'lucide-react';
+import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { createPortal } from 'react-dom';
+import { IconButton } from './icon-button.tsx';
+
+type Props = { title: string; children: ReactNode; onClose: () => void; wide?: boolean };
+
+const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
+const FOCUSABLE = `button:not(:disabled), ${FIELDS}, a[href]`;
+
+// Dialogs can stand over one another. Only the top one answers the keyboard.
+const openDialogs: HTMLElement[] = [];
+
+/** The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. */
+export function Modal({ title, children, onClose, wide = false }: Props) {
+  const dialog = useRef<HTMLDivElement>(null);
+  const titleId = useId();
+  const latestClose = useRef(onClose);
+  useEffect(() => {
+    latestClose.current = onClose;
+  });
+
+  useEffect(() => {
+    const element = dialog.current;
+    if (!element) return;
+    const opener = document.activeElement;
+    openDialogs.push(element);
+    firstControl(element)?.focus();
+
+    function onKeyDown(event: KeyboardEvent) {
+      if (!element || openDialogs.at(-1) !== element || event.defaultPrevented || event.isComposing) return;
+      if (event.key === 'Escape') {
+        event.preventDefault();
+        latestClose.current();
+      } else if (event.key === 'Tab') keepFocusInside(element, event);
+    }
+    document.addEventListener('keydown', onKeyDown);
+    return () => {
+      document.removeEventListener('keydown', onKeyDown);
+      openDialogs.splice(openDialogs.indexOf(element), 1);
+      if (opener instanceof HTMLElement) opener.focus();
+    };
+  }, []);
+
+  return createPortal(
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
+    <div
+      className="modal-backdrop"
+      onMouseDown={(event) => {
+        if (event.target === event.currentTarget) onClose();
+      }}
+    >
+      <div
+        ref={dialog}
+        className={wide ? 'modal modal-wide' : 'modal'}
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+      >
+        <header className="modal-header">
+          <h2 id={titleId}>{title}</h2>
+          <IconButton label="Закрыть" className="modal-close" onClick={onClose}>
+            <X />
+          </IconButton>
+        </header>
+        <div className="modal-body">{children}</div>
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+function firstControl(dialog: HTMLElement): HTMLElement | null {
+  return (
+    dialog.querySelector<HTMLElement>(FIELDS) ??
+    dialog.querySelector<HTMLElement>('.modal-body button:not(:disabled)') ??
+    dialog.querySelector<HTMLElement>('button')
+  );
+}
+
+function keepFocusInside(dialog: HTMLElement, event: KeyboardEvent): void {
+  const controls = [...dialog.querySelectorAll<HTMLElement>(FOCUSABLE)].filter(
+    (control) => control.getClientRects().length > 0,
+  );
+  const first = controls[0];
+  const last = controls.at(-1);
+  const outside = !dialog.contains(document.activeElement);
+  if (event.shiftKey && (outside || document.activeElement === first)) last?.focus();
+  else if (!event.shiftKey && (outside || document.activeElement === last)) first?.focus();
+  else return;
+  event.preventDefault();
+}

@@ -1,0 +1,91 @@
+import { Pencil } from 'lucide-react';
+import { useState } from 'react';
+import { afterEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import './theme.css';
+import './controls.css';
+import { ContextMenu, type ContextMenuAnchor, contextMenuTriggerProps } from './context-menu.tsx';
+import { Modal } from './modal.tsx';
+
+function Dialogs() {
+  const [open, setOpen] = useState(0);
+  const [menu, setMenu] = useState<ContextMenuAnchor>();
+  return (
+    <>
+      <button type="button" onClick={() => setOpen(1)}>
+        Открыть
+      </button>
+      {open > 0 && (
+        <Modal title="Первый" onClose={() => setOpen(0)}>
+          <input aria-label="Имя" />
+          <button
+            type="button"
+            onClick={() => setOpen(2)}
+            {...contextMenuTriggerProps((opener, x, y) => setMenu({ opener, x, y }))}
+          >
+            Дальше
+          </button>
+        </Modal>
+      )}
+      {open > 1 && (
+        <Modal title="Второй" onClose={() => setOpen(1)}>
+          <p>Текст</p>
+          <button type="button">Готово</button>
+        </Modal>
+      )}
+      {menu && (
+        <ContextMenu
+          {...menu}
+          actions={[{ label: 'Изменить', icon: Pencil, run: () => {} }]}
+          onDismiss={() => setMenu(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+const dialog = (name: string) => page.getByRole('dialog', { name });
+const button = (name: string) => page.getByRole('button', { name });
+
+afterEach(() => userEvent.keyboard('{Escape}{Escape}{Escape}'));
+
+test('Escape closes one thing at a time, and the focus goes back to where it was', async () => {
+  await render(<Dialogs />);
+  await button('Открыть').click();
+  await expect.element(page.getByLabelText('Имя')).toHaveFocus();
+
+  await button('Дальше').click();
+  await expect.element(button('Готово')).toHaveFocus();
+  await userEvent.keyboard('{Tab}{Tab}');
+  await expect.element(button('Готово')).toHaveFocus();
+
+  await userEvent.keyboard('{Escape}');
+  await expect.element(dialog('Второй')).not.toBeInTheDocument();
+  await expect.element(button('Дальше')).toHaveFocus();
+
+  await userEvent.keyboard('{Shift>}{F10}{/Shift}');
+  await expect.element(page.getByRole('menuitem', { name: 'Изменить' })).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('menu')).not.toBeInTheDocument();
+  await expect.element(dialog('Первый')).toBeInTheDocument();
+
+  await userEvent.keyboard('{Escape}');
+  await expect.element(dialog('Первый')).not.toBeInTheDocument();
+  await expect.element(button('Открыть')).toHaveFocus();
+});
+
+test('a menu opened at the edge stays inside the window', async () => {
+  const { baseElement } = await render(
+    <ContextMenu
+      x={window.innerWidth - 10}
+      y={window.innerHeight - 10}
+      opener={document.body}
+      actions={[{ label: 'Изменить', icon: Pencil, run: () => {} }]}
+      onDismiss={() => {}}
+    />,
+  );
+  const box = baseElement.querySelector('.context-menu')?.getBoundingClientRect();
+  expect(box?.right).toBeCloseTo(window.innerWidth - 8, 0);
+  expect(box?.bottom).toBeCloseTo(window.innerHeight - 8, 0);
+});

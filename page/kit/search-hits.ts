@@ -1,0 +1,62 @@
+/** Offsets in UTF-16 code units, `end` exclusive. */
+export type SearchHitRange = { start: number; end: number };
+
+const SNIPPET_BEFORE = 24;
+const SNIPPET_AFTER = 90;
+const PARTIAL_WORD = 10;
+
+// Every row of a list asks for the same query at every render.
+let compiled: { query: string; pattern: RegExp | undefined } = { query: '', pattern: undefined };
+
+function hitPattern(query: string): RegExp | undefined {
+  if (compiled.query === query) return compiled.pattern;
+  const words = query.split(/\s+/).filter(Boolean);
+  const literal = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('\\s+');
+  compiled = { query, pattern: literal ? new RegExp(literal, 'giu') : undefined };
+  return compiled.pattern;
+}
+
+/** Where the words of `query` stand in `text`, one after another with any white space between them. */
+export function searchHitRanges(text: string, query: string): SearchHitRange[] {
+  const pattern = hitPattern(query);
+  if (!pattern || !text) return [];
+  return Array.from(text.matchAll(pattern), (hit) => ({ start: hit.index, end: hit.index + hit[0].length }));
+}
+
+/** The hits of both queries in order, overlapping ones joined. */
+export function mergedHitRanges(text: string, ...queries: string[]): SearchHitRange[] {
+  const ranges = queries.flatMap((query) => searchHitRanges(text, query));
+  ranges.sort((a, b) => a.start - b.start || a.end - b.end);
+  const merged: SearchHitRange[] = [];
+  for (const range of ranges) {
+    const last = merged.at(-1);
+    if (last && range.start < last.end) last.end = Math.max(last.end, range.end);
+    else merged.push(range);
+  }
+  return merged;
+}
+
+/** One line of `text` around the first hit, or nothing when the query isn't in it. */
+export function buildSearchSnippet(text: string | undefined, query: string): string | undefined {
+  if (!text || !query) return undefined;
+  const line = text.replace(/\s+/g, ' ').trim();
+  const [hit] = searchHitRanges(line, query);
+  if (!hit) return undefined;
+  return (
+    leadingPart(line.slice(0, hit.start)) + line.slice(hit.start, hit.end) + trailingPart(line.slice(hit.end))
+  );
+}
+
+function leadingPart(text: string): string {
+  const characters = [...text];
+  if (characters.length <= SNIPPET_BEFORE) return text;
+  const kept = characters.slice(-SNIPPET_BEFORE);
+  const space = kept.indexOf(' ');
+  return `…${kept.slice(space >= 0 && space < PARTIAL_WORD ? space + 1 : 0).join('')}`;
+}
+
+function trailingPart(text: string): string {
+  const characters = [...text];
+  if (characters.length <= SNIPPET_AFTER) return text;
+  return `${characters.slice(0, SNIPPET_AFTER).join('').trimEnd()}…`;
+}

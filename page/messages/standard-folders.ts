@@ -1,0 +1,74 @@
+import { Archive, FilePenLine, Inbox, type LucideIcon, OctagonAlert, Send, Star, Trash2 } from 'lucide-react';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+
+export type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
+export type StandardFolder = { id: StandardFolderId; label: string; icon: LucideIcon };
+
+/** The folders of every view. "starred" and "drafts" are views of the page, never folders of a server. */
+export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
+  { id: 'INBOX', label: 'Входящие', icon: Inbox },
+  { id: 'starred', label: 'Избранное', icon: Star },
+  { id: 'Sent', label: 'Отправленные', icon: Send },
+  { id: 'drafts', label: 'Черновики', icon: FilePenLine },
+  { id: 'Archive', label: 'Архив', icon: Archive },
+  { id: 'Trash', label: 'Корзина', icon: Trash2 },
+  { id: 'Junk', label: 'Спам', icon: OctagonAlert },
+];
+
+/** The mark by which a server names its standard folders; the inbox is known by its path. */
+export const STANDARD_FOLDER_SPECIAL_USE = {
+  INBOX: undefined,
+  Sent: '\\Sent',
+  Archive: '\\Archive',
+  Trash: '\\Trash',
+  Junk: '\\Junk',
+} as const satisfies Partial<Record<StandardFolderId, string | undefined>>;
+
+export type RealStandardFolderId = keyof typeof STANDARD_FOLDER_SPECIAL_USE;
+const REAL_STANDARD_IDS = Object.keys(STANDARD_FOLDER_SPECIAL_USE) as RealStandardFolderId[];
+
+/** An account's real folder for each standard one it has. */
+export function resolveDefaultFolders(folders: readonly MailFolder[]): Map<RealStandardFolderId, MailFolder> {
+  const usable = folders.filter((folder) => folder.selectable !== false);
+  const resolved = new Map<RealStandardFolderId, MailFolder>();
+  for (const id of REAL_STANDARD_IDS) {
+    const specialUse = STANDARD_FOLDER_SPECIAL_USE[id];
+    const folder =
+      (specialUse && usable.find((candidate) => candidate.specialUse === specialUse)) ||
+      (id === 'Archive' && usable.find((candidate) => candidate.specialUse === '\\All')) ||
+      usable.find((candidate) => candidate.path.toLowerCase() === id.toLowerCase());
+    if (folder) resolved.set(id, folder);
+  }
+  return resolved;
+}
+
+/** The standard folder a message lies in, if it is in one. */
+export function standardFolderOf(
+  message: MessageSummary,
+  folders: readonly MailFolder[],
+): StandardFolder | undefined {
+  const role = message.folderRole ?? folders.find(({ path }) => path === message.folder)?.specialUse;
+  const name = role ? role.replace(/^\\/, '') : message.folder;
+  const id = (role && name === 'All' ? 'Archive' : name).toLowerCase();
+  return DEFAULT_FOLDERS.find((folder) => folder.id.toLowerCase() === id);
+}
+
+export function folderLabelOf(message: MessageSummary, folders: readonly MailFolder[]): string {
+  return (
+    standardFolderOf(message, folders)?.label ??
+    message.folderName ??
+    folders.find(({ path }) => path === message.folder)?.name ??
+    message.folder
+  );
+}
+
+export function isInStandardFolder(message: MessageSummary, name: 'Archive' | 'Trash' | 'Junk'): boolean {
+  if (!message.folderRole) return message.folder.toLowerCase() === name.toLowerCase();
+  return message.folderRole === `\\${name}` || (name === 'Archive' && message.folderRole === '\\All');
+}
+
+/** Paths are compared exactly, only the inbox is the inbox in any letter case. */
+export function sameFolderPath(a: string, b: string): boolean {
+  return a === b || (a.toUpperCase() === 'INBOX' && b.toUpperCase() === 'INBOX');
+}
