@@ -78,31 +78,3 @@ export type ImapClient = {
   /** Calls back for every message that left the open folder. Returns the function that ends it. */
   onExpunge(listener: () => void): () => void;
 };
-
-/** A failed IMAP operation with what callers decide on. */
-export class ImapFailure extends Error {
-  readonly code: string | undefined;
-  /** The server answered NO or BAD. Otherwise the connection failed and the outcome is unknown. */
-  readonly refused: boolean;
-  readonly serverResponseCode: string | undefined;
-  readonly mailboxMissing: boolean;
-  readonly authenticationFailed: boolean;
-
-  constructor(
-    message: string,
-    details: Partial<Pick<ImapFailure, 'code' | 'refused' | 'serverResponseCode'>> &
-      Partial<Pick<ImapFailure, 'mailboxMissing' | 'authenticationFailed'>> & { cause?: unknown },
-  ) {
-    super(message, { cause: details.cause });
-    this.name = 'ImapFailure';
-    this.code = details.code;
-    this.refused = details.refused ?? false;
-    this.serverResponseCode = details.serverResponseCode;
-    this.mailboxMissing = details.mailboxMissing ?? false;
-    this.authenticationFailed = details.authenticationFailed ?? false;
-  }
-}
-
-export function isServerRefusal(error: unknown): error is ImapFailure {
-  return error instanceof ImapFailure && error.refused;
-}
