@@ -1,5 +1,11 @@
 import type { Readable } from 'node:stream';
 import type { FetchMessageObject, FetchQueryObject, MessageStructureObject, SearchObject } from 'imapflow';
+import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import { ImapFailure, imapFailure } from './imap-failure.ts';
+import { folderStatus, listFolders } from './imap-folder-list.ts';
+import { moveMessages } from './imap-move.ts';
+import { atom, ImapSession, messageSet } from './imap-session.ts';
+import type { ImapSettings } from './mail-connection.ts';
 
 export type FetchItems = FetchQueryObject;
 export type FetchedMessage = FetchMessageObject;
@@ -78,3 +84,92 @@ export type ImapClient = {
   /** Calls back for every message that left the open folder. Returns the function that ends it. */
   onExpunge(listener: () => void): () => void;
 };
+
+/** How long a server may take to say goodbye. The work is done by then. */
+const LOGOUT_TIMEOUT_MS = 2_000;
+const DOWNLOAD_PIECE_BYTES = 64 * 1024;
+
+export function createImapClient(settings: ImapSettings, provider: MailProviderKey): ImapClient {
+  const session = new ImapSession(settings, provider);
+
+  async function changeFlags(uids: readonly number[], item: string, flags: string[]) {
+    await session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
+  }
+
+  return {
+    get mailbox() {
+      return openMailbox(session);
+    },
+    get movesExactly() {
+      return session.canMoveExactly;
+    },
+    connect: () => mapped(session.connect()),
+    close: () => session.close(),
+    async logout() {
+      const timer = setTimeout(() => session.close(), LOGOUT_TIMEOUT_MS);
+      if (session.usable) await session.logout().catch(() => {});
+      clearTimeout(timer);
+      session.close();
+    },
+
+    listFolders: ({ counts = false } = {}) => listFolders(session, counts),
+    namespace: () => mapped(session.readNamespace()),
+    unseenCount: async (path) => (await folderStatus(session, path)).unread,
+    createFolder: async (path) => (await mapped(session.mailboxCreate(path))).created,
+    async renameFolder(path, newPath) {
+      await mapped(session.mailboxRename(path, newPath));
+    },
+    async deleteFolder(path) {
+      await mapped(session.mailboxDelete(path));
+    },
+
+    async openMailbox(path, { readOnly = false } = {}) {
+      // The library lists a folder that it doesn't know before it opens it.
+      session.folders.set(path, { path });
+      await mapped(session.mailboxOpen(path, { readOnly }));
+      const mailbox = openMailbox(session);
+      if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
+      return mailbox;
+    },
+    async search(criteria) {
+      const uids = await mapped(session.search(criteria, { uid: true }));
+      if (!uids) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
+      return uids;
+    },
+    fetch: (uids, items) =>
+      mapped(
+        session.fetchAll(typeof uids === 'string' ? uids : messageSet(uids).value, items, { uid: true }),
+      ),
+    fetchBySequence: (range, items) => mapped(session.fetchAll(range, items)),
+    async download(uid) {
+      const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
+      const { content, meta } = await mapped(session.download(uid, undefined, options));
+      return content && { content, expectedSize: meta?.expectedSize };
+    },
+    addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
+    removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
+    move: (uids, destination) => moveMessages(session, uids, destination),
+    async append(path, message, flags) {
+      await mapped(session.append(path, message, flags));
+    },
+    onExpunge(listener) {
+      session.on('expunge', listener);
+      return () => session.off('expunge', listener);
+    },
+  };
+}
+
+function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
+  if (!mailbox) return undefined;
+  // The library's types promise these values; a server may leave them out.
+  const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
+  return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
+}
+
+async function mapped<Result>(operation: Promise<Result>): Promise<Result> {
+  try {
+    return await operation;
+  } catch (error) {
+    throw imapFailure(error);
+  }
+}

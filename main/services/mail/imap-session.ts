@@ -1,12 +1,21 @@
 import { connect, type TLSSocket } from 'node:tls';
-import { type ImapAttribute, ImapFlow, type ImapResponse, type ImapTransport } from 'imapflow';
-import { enhanceCommandError, hasCapability } from 'imapflow/lib/tools.js';
+import {
+  type ImapAttribute,
+  ImapFlow,
+  type ImapResponse,
+  type ImapTransport,
+  type NamespaceObject,
+} from 'imapflow';
+import { enhanceCommandError, hasCapability, packMessageRange } from 'imapflow/lib/tools.js';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { Namespace } from './imap-client.ts';
+import { imapFailure } from './imap-failure.ts';
 import type { ImapSettings } from './mail-connection.ts';
 import { MAX_MESSAGE_BYTES } from './mail-limits.ts';
 
-type Argument = string | { type: 'ATOM' | 'SEQUENCE'; value: string } | Argument[];
+export type Argument = string | { type: 'ATOM' | 'SEQUENCE'; value: string } | Argument[];
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
+type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
 type Completed = { response: ImapResponse; next: () => void };
 
 /**
@@ -63,15 +72,25 @@ export class ImapSession extends ImapFlow {
     return this.canMove || hasCapability(this, 'UIDPLUS');
   }
 
-  /** Sends one command and answers the server's final line. Rejects with the server's response code set. */
+  /** Sends one command and answers the server's final line. */
   async execute(command: string, args: Argument[], untagged: Untagged = {}): Promise<ImapResponse> {
     try {
       const completed = await this.exec(command, args, { untagged });
       completed.next();
       return completed.response;
     } catch (error) {
-      throw error instanceof Error ? await enhanceCommandError(error) : error;
+      throw imapFailure(error instanceof Error ? await enhanceCommandError(error) : error);
     }
+  }
+
+  /** The user's own namespace. Asked for only where folders are changed. */
+  async readNamespace(): Promise<Namespace> {
+    const answer = (await this.run('NAMESPACE')) as NamespaceAnswer;
+    // Left in place, it would go before every path that lacks the prefix, also one in a shared namespace.
+    this.namespace = undefined;
+    if (answer.error) throw imapFailure({ responseStatus: answer.status, responseText: answer.text });
+    const { prefix = '', delimiter } = answer;
+    return { prefix, ...(delimiter !== undefined && { delimiter: delimiter ?? '' }) };
   }
 
   /** Yandex takes a token only this way, whatever it announces before the sign-in. */
@@ -109,6 +128,14 @@ const tlsTransport: ImapTransport = {
     return socket;
   },
 };
+
+export function atom(value: string): { type: 'ATOM'; value: string } {
+  return { type: 'ATOM', value };
+}
+
+export function messageSet(uids: readonly number[]): { type: 'SEQUENCE'; value: string } {
+  return { type: 'SEQUENCE', value: packMessageRange([...uids]) };
+}
 
 /** A text of a parsed answer; undefined for NIL and for a list. */
 export function textOf(attribute: ImapAttribute | undefined): string | undefined {

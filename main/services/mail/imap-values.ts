@@ -1,16 +1,16 @@
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import type { ImapClient } from './imap-client.ts';
 import { fail } from './mail-input.ts';
 
-/** The open mailbox of an IMAP connection. */
-type WithMailbox = { mailbox: false | { uidValidity?: bigint | number | undefined } };
+type WithMailbox = { readonly mailbox: { uidValidity: string } | undefined };
 
 const REJECTED_SIGN_IN = ['EAUTH', 'AUTHENTICATIONFAILED', 'AUTHORIZATIONFAILED'];
 
 /** UIDVALIDITY of the open mailbox as decimal text; empty when the server gave none. */
 export function mailboxEpoch({ mailbox }: WithMailbox): string {
-  return mailbox ? String(mailbox.uidValidity ?? '') : '';
+  return mailbox?.uidValidity ?? '';
 }
 
 /** Stops before a UID is used that now names another message. */
@@ -25,12 +25,9 @@ export function isSelectableFolder({ flags }: { flags?: ReadonlySet<string> | un
 }
 
 /** Null when the server does not tell: a missing counter never hides mail that is there. */
-export async function countInboxUnread(client: {
-  status(path: string, query: { unseen: true }): Promise<{ unseen?: number } | false>;
-}): Promise<number | null> {
+export async function countInboxUnread(client: Pick<ImapClient, 'unseenCount'>): Promise<number | null> {
   try {
-    const status = await client.status('INBOX', { unseen: true });
-    return status && isCount(status.unseen) ? status.unseen : null;
+    return (await client.unseenCount('INBOX')) ?? null;
   } catch {
     return null;
   }

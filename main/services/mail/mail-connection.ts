@@ -1,47 +1,36 @@
-import type { ParsedMail, SimpleParserOptions } from 'mailparser';
-import type { SendMailOptions, SentMessageInfo } from 'nodemailer';
 import type {
   MailAccount,
   MailProviderKey,
   OAuthAccount,
   PasswordAccount,
 } from '../../../shared/accounts/account.ts';
-import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ImapClient } from './imap-client.ts';
+import { authRejected } from './imap-values.ts';
+import { validateAccount } from './mail-account.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */
 export type DirectAccount = PasswordAccount | OAuthAccount;
-
 export type Credentials = { user: string; pass: string } | { user: string; accessToken: string };
-export type ImapSettings = { host: string; port: number; auth: Credentials };
 
-export type SmtpTransport = {
-  sendMail(message: SendMailOptions): Promise<SentMessageInfo>;
-  verify(): Promise<true>;
-  close(): void;
-};
+/** In milliseconds. */
+export const SERVER_PATIENCE = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
+export type ServerPatience = typeof SERVER_PATIENCE;
+export type ImapSettings = ServerPatience & { host: string; port: number; auth: Credentials };
 
-/** A message that is ready to leave, for a mailbox that sends over the Gmail interface. */
-export type BuiltMessage = { raw: Buffer; messageId: string; recipients: string[]; inReplyTo: string };
-
-/** What every mail operation works with. Each function can be replaced. */
-export type MailServiceContext = {
-  getAccessToken(account: OAuthAccount): Promise<string>;
-  /** Hands a token that the server refused back to whoever lent it. */
-  rejectAccessToken(account: MailAccount, token: string): Promise<void>;
-  sendGmail?: (account: MailAccount, message: BuiltMessage) => Promise<DeliveryResult>;
-  createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
-  createTransport(options: object): SmtpTransport;
-  parseMail(source: Buffer | string, options: SimpleParserOptions): Promise<ParsedMail>;
-  composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
-};
+type Operation<Result> = (client: ImapClient, account: DirectAccount) => Promise<Result>;
+type ListOperation<Result> = (
+  client: ImapClient,
+  account: DirectAccount,
+  signal: AbortSignal,
+) => Promise<Result>;
 
 /** Runs one operation on a connection of its own, which always ends with it. */
 export async function withClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
-  operation: (client: ImapClient, account: DirectAccount) => Promise<Result>,
+  operation: Operation<Result>,
   accessToken?: string,
   signal?: AbortSignal,
 ): Promise<Result> {
@@ -49,7 +38,8 @@ export async function withClient<Result>(
   const direct = directAccount(account);
   const auth = await credentials(context, direct, accessToken);
   signal?.throwIfAborted();
-  const client = context.createImap({ ...direct.imap, auth }, direct.provider);
+  const { host, port } = direct.imap;
+  const client = context.createImap({ host, port, auth, ...SERVER_PATIENCE }, direct.provider);
   const close = () => client.close();
   signal?.addEventListener('abort', close, { once: true });
   try {
@@ -59,6 +49,12 @@ export async function withClient<Result>(
   } catch (error) {
     // The failure that closing the connection caused says less than the reason for closing it.
     signal?.throwIfAborted();
+    if ('accessToken' in auth && noteAccessFailure(context, direct, auth.accessToken, error)) {
+      throw new UserError('Почтовый сервер отклонил вход. Velmora обновляет доступ.', {
+        code: 'MAIL_CLOUD_AUTH_REJECTED',
+        cause: error,
+      });
+    }
     throw error;
   } finally {
     if (!signal?.aborted) await client.logout();
@@ -66,16 +62,74 @@ export async function withClient<Result>(
   }
 }
 
-export function directAccount(account: MailAccount): DirectAccount {
+/** Like `withClient`, but answers at the deadline or the cancellation even when the server never does. */
+export async function withListClient<Result>(
+  context: MailServiceContext,
+  account: MailAccount,
+  operation: ListOperation<Result>,
+  timeoutMs: number,
+  disconnect?: AbortSignal,
+): Promise<Result> {
+  disconnect?.throwIfAborted();
+  const deadline = new AbortController();
+  const signal = disconnect ? AbortSignal.any([deadline.signal, disconnect]) : deadline.signal;
+  const timer = setTimeout(() => {
+    deadline.abort(new UserError('Mail list request timed out', { code: 'MAIL_LIST_TIMEOUT' }));
+  }, timeoutMs);
+  const { promise: cancelled, reject } = Promise.withResolvers<never>();
+  const cancel = () => reject(signal.reason);
+  signal.addEventListener('abort', cancel, { once: true });
+  try {
+    const work = withClient(
+      context,
+      account,
+      (client, direct) => operation(client, direct, signal),
+      undefined,
+      signal,
+    );
+    return await Promise.race([work, cancelled]);
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', cancel);
+  }
+}
+
+/** True when a token that the sync service had lent was refused, and so was handed back to it. */
+export function noteAccessFailure(
+  context: MailServiceContext,
+  account: MailAccount,
+  token: string | undefined,
+  error: unknown,
+): boolean {
+  const lent = account.provider === 'outlook' && account.cloudConnection !== undefined;
+  if (!lent || token === undefined || !authRejected(error)) return false;
+  context.rejectAccessToken(account, token).catch(() => {});
+  return true;
+}
+
+export function directAccount(input: MailAccount): DirectAccount {
+  const account = validateAccount(input);
   if (account.imap) return account;
   throw new UserError('Этот почтовый ящик подключён через Velmora Sync.', { code: 'VALIDATION' });
 }
 
-async function credentials(
+export async function credentials(
   context: MailServiceContext,
   account: DirectAccount,
-  accessToken: string | undefined,
+  accessToken?: string,
 ): Promise<Credentials> {
   if (!account.oauth) return { user: account.username, pass: account.password };
   return { user: account.username, accessToken: accessToken ?? (await context.getAccessToken(account)) };
+}
+
+/** The token source of a program without a browser sign-in. */
+export async function signInRequired({ provider }: { provider: MailProviderKey }): Promise<never> {
+  if (provider === 'gmail' || provider === 'yandex') {
+    throw new UserError('Войдите через браузер в настройках этого почтового аккаунта.', {
+      code: 'MAIL_OAUTH_SIGNIN_REQUIRED',
+    });
+  }
+  throw new UserError('Войдите через Microsoft в настройках этого почтового аккаунта.', {
+    code: 'MICROSOFT_SIGNIN_REQUIRED',
+  });
 }

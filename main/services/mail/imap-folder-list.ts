@@ -1,0 +1,123 @@
+import type { ImapResponse } from 'imapflow';
+import { parseStatusList } from 'imapflow/lib/commands/status-fields.js';
+import { specialUse } from 'imapflow/lib/special-use.js';
+import { decodePath, encodePath, getStringList, hasCapability } from 'imapflow/lib/tools.js';
+import type { ImapFolder } from './imap-client.ts';
+import { isServerRefusal } from './imap-failure.ts';
+import { type Argument, atom, type ImapSession, textOf } from './imap-session.ts';
+import { folderCounts, isSelectableFolder } from './imap-values.ts';
+
+type Counts = { total?: number; unread?: number };
+
+/** Every folder in the order in which the server lists them. */
+export async function listFolders(session: ImapSession, counts: boolean): Promise<ImapFolder[]> {
+  const answer = await list(session, returnOptions(session, counts)).catch((error: unknown) => {
+    // Some servers announce these options and then don't understand them.
+    if (!isServerRefusal(error)) throw error;
+    return list(session, []);
+  });
+  const folders = withRoles(session, answer.folders);
+  if (!counts) return folders;
+  if (answer.counts.size > 0)
+    return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
+  const counted: ImapFolder[] = [];
+  for (const folder of folders) {
+    const known = isSelectableFolder(folder) ? await folderStatus(session, folder.path) : {};
+    counted.push({ ...folder, ...known });
+  }
+  return counted;
+}
+
+/** The counts of one folder; nothing when the server refuses to tell. */
+export async function folderStatus(session: ImapSession, path: string): Promise<Counts> {
+  let counts: Counts = {};
+  const items = ['MESSAGES', 'UNSEEN'].map(atom);
+  try {
+    await session.execute('STATUS', [encodePath(session, path), items], {
+      STATUS: async (response) => {
+        counts = statusOf(response);
+      },
+    });
+  } catch (error) {
+    if (!isServerRefusal(error)) throw error;
+  }
+  return counts;
+}
+
+/** With any option a server may leave out every attribute that it was not asked for. */
+function returnOptions(session: ImapSession, counts: boolean): Argument[] {
+  const withRoles = hasCapability(session, 'SPECIAL-USE') && hasCapability(session, 'LIST-EXTENDED');
+  const withCounts = counts && hasCapability(session, 'LIST-STATUS');
+  if (!withRoles && !withCounts) return [];
+  return [
+    atom('CHILDREN'),
+    ...(hasCapability(session, 'SPECIAL-USE') ? [atom('SPECIAL-USE')] : []),
+    ...(withCounts ? [atom('STATUS'), ['MESSAGES', 'UNSEEN'].map(atom)] : []),
+  ];
+}
+
+async function list(session: ImapSession, options: Argument[]) {
+  const folders: ImapFolder[] = [];
+  const counts = new Map<string, Counts>();
+  // XLIST is the older way to learn the roles; Yandex still speaks only that.
+  const command =
+    session.capabilities.has('XLIST') && !hasCapability(session, 'SPECIAL-USE') ? 'XLIST' : 'LIST';
+  await session.execute(command, ['', '*', ...(options.length > 0 ? [atom('RETURN'), options] : [])], {
+    [command]: async (response) => {
+      folders.push(folderOf(session, response));
+    },
+    STATUS: async (response) => {
+      counts.set(decodedPath(session, textOf(response.attributes?.[0])), statusOf(response));
+    },
+  });
+  return { folders, counts };
+}
+
+function folderOf(session: ImapSession, { attributes = [] }: ImapResponse): ImapFolder {
+  const [flags, separator, name] = attributes;
+  const path = decodedPath(session, textOf(name));
+  const delimiter = separator === undefined ? undefined : (textOf(separator) ?? '');
+  const end = delimiter ? path.lastIndexOf(delimiter) : -1;
+  return {
+    path,
+    name: path.slice(end + 1),
+    parentPath: path.slice(0, Math.max(end, 0)),
+    ...(delimiter !== undefined && { delimiter }),
+    flags: new Set(getStringList(flags)),
+  };
+}
+
+function decodedPath(session: ImapSession, encoded: string | undefined): string {
+  const path = decodePath(session, encoded);
+  return path.toUpperCase() === 'INBOX' ? 'INBOX' : path;
+}
+
+function statusOf({ attributes }: ImapResponse): Counts {
+  const values: Record<string, unknown> = {};
+  const items = attributes?.[1];
+  if (Array.isArray(items))
+    parseStatusList(items, (key, value) => {
+      values[key] = value;
+    });
+  return folderCounts(values.messages, values.unseen);
+}
+
+/** What the server marks itself holds. A name only counts for a role that no folder was marked with. */
+function withRoles(session: ImapSession, folders: readonly ImapFolder[]): ImapFolder[] {
+  const marks = session.capabilities.has('XLIST') || hasCapability(session, 'SPECIAL-USE');
+  const candidates = folders
+    .filter(({ path, flags }) => path !== 'INBOX' && !flags.has('\\NonExistent'))
+    .map((folder) => ({ folder, ...specialUse(marks, { name: folder.name, flags: new Set(folder.flags) }) }));
+  const roles = new Map<ImapFolder, Pick<ImapFolder, 'specialUse' | 'specialUseSource'>>();
+  const taken = new Set<string>();
+  for (const wanted of ['extension', 'name', 'name-guess']) {
+    const marked = wanted === 'extension';
+    for (const { folder, flag, source } of candidates) {
+      if (!flag || source !== wanted || (!marked && taken.has(flag))) continue;
+      taken.add(flag);
+      roles.set(folder, { specialUse: flag, specialUseSource: marked ? 'extension' : 'name' });
+    }
+  }
+  const inbox = { specialUse: '\\Inbox', specialUseSource: 'name' } as const;
+  return folders.map((folder) => ({ ...folder, ...(folder.path === 'INBOX' ? inbox : roles.get(folder)) }));
+}

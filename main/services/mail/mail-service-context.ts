@@ -1,0 +1,44 @@
+import { type ParsedMail, type SimpleParserOptions, simpleParser } from 'mailparser';
+import { createTransport, type SendMailOptions } from 'nodemailer';
+import MailComposer from 'nodemailer/lib/mail-composer';
+import type { MailAccount, MailProviderKey, OAuthAccount } from '../../../shared/accounts/account.ts';
+import type { DeliveryResult } from '../../../shared/compose/draft.ts';
+import { createImapClient, type ImapClient } from './imap-client.ts';
+import { type ImapSettings, signInRequired } from './mail-connection.ts';
+import type { SmtpOptions, SmtpTransport } from './smtp-connection.ts';
+
+/** A message that is ready to leave, for a mailbox that sends over the Gmail interface. */
+export type BuiltMessage = { raw: Buffer; messageId: string; recipients: string[]; inReplyTo: string };
+
+/** What every mail operation works with. Each function can be replaced. */
+export type MailServiceContext = {
+  getAccessToken(account: OAuthAccount): Promise<string>;
+  /** Hands a token that the server refused back to whoever lent it. */
+  rejectAccessToken(account: MailAccount, token: string): Promise<void>;
+  sendGmail?: (account: MailAccount, message: BuiltMessage) => Promise<DeliveryResult>;
+  createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
+  createTransport(options: SmtpOptions): SmtpTransport;
+  parseMail(source: Buffer | string, options: SimpleParserOptions): Promise<ParsedMail>;
+  composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
+};
+
+export function mailServiceContext(dependencies: Partial<MailServiceContext> = {}): MailServiceContext {
+  return {
+    getAccessToken: signInRequired,
+    rejectAccessToken: async () => {},
+    createImap: createImapClient,
+    createTransport: (options) => createTransport(options),
+    parseMail: (source, options) => simpleParser(source, options),
+    composeMail,
+    ...dependencies,
+  };
+}
+
+function composeMail({
+  keepBcc = false,
+  ...options
+}: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer> {
+  const message = new MailComposer(options).compile();
+  message.keepBcc = keepBcc;
+  return message.build();
+}
