@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { userInfo } from 'node:os';
 import type { Certificate } from './certificate.ts';
 
@@ -17,7 +18,10 @@ export type SpecialFolders = Partial<Record<SpecialUse, string>>;
 
 const isRoot = process.getuid?.() === 0;
 /** Dovecot serves no mail as root, so then the mailboxes belong to "nobody". */
-export const mailOwner = isRoot ? 65534 : (process.getuid?.() ?? 65534);
+export const mailOwner = {
+  uid: isRoot ? 65534 : (process.getuid?.() ?? 0),
+  gid: isRoot ? 65534 : (process.getgid?.() ?? 0),
+};
 
 export function dovecotConfig(options: {
   folder: string;
@@ -37,10 +41,11 @@ export function dovecotConfig(options: {
 base_dir = ${folder}/run
 state_dir = ${folder}/state
 log_path = ${folder}/log
+default_internal_group = ${isRoot ? 'dovecot' : execFileSync('id', ['-gn'], { encoding: 'utf8' }).trim()}
 default_internal_user = ${isRoot ? 'dovecot' : me}
 default_login_user = ${isRoot ? 'dovenull' : me}
-mail_uid = ${mailOwner}
-mail_gid = ${mailOwner}
+mail_uid = ${mailOwner.uid}
+mail_gid = ${mailOwner.gid}
 first_valid_uid = 1
 
 protocols = imap
@@ -59,12 +64,12 @@ namespace inbox {
   ${specialFolders.join('\n  ')}
 }
 
-auth_mechanisms = plain login
+auth_mechanisms = plain login xoauth2 oauthbearer
 # Wrong passwords are part of many tests and must not slow down the ones after them.
 auth_failure_delay = 0
 passdb {
-  driver = passwd-file
-  args = ${folder}/users
+  driver = oauth2
+  args = ${folder}/sign-in.conf
 }
 userdb {
   driver = static
@@ -90,3 +95,13 @@ service anvil {
 }
 `;
 }
+
+/** Dovecot asks this address whether a password or access token is right, so they can change at any time. */
+export const signInConfig = (address: string) => `
+grant_url = ${address}
+use_grant_password = yes
+client_id = dovecot
+username_attribute = username
+active_attribute = active
+active_value = true
+`;

@@ -7,11 +7,17 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
 import { type Certificate, trustedCertificate } from './certificate.ts';
-import { type Capability, dovecotConfig, type SpecialFolders } from './dovecot-config.ts';
+import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
 import { freePort } from './free-port.ts';
 import { addToMaildir, createMaildir, renewUidValidity, type StoredMessage } from './maildir.ts';
+import { startSignInCheck } from './sign-in-check.ts';
 
-export type MailUser = { email: string; password: string };
+export type MailUser = {
+  email: string;
+  password: string;
+  /** Opens the mailbox too, through XOAUTH2. */
+  accessToken?: string;
+};
 
 const SPECIAL_FOLDERS: SpecialFolders = {
   '\\Sent': 'Отправленные',
@@ -37,30 +43,31 @@ export async function startDovecot(options: {
 }) {
   const { without = [], specialFolders = SPECIAL_FOLDERS, separator = '/' } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
-  const passwords = new Map(options.users.map(({ email, password }) => [email, password]));
+  const users = new Map(options.users.map((user) => [user.email, user]));
+  const signInCheck = await startSignInCheck(users);
   const folder = mkdtempSync(join(tmpdir(), 'velmora-dovecot-'));
   const port = await freePort();
   const mailRoot = (email: string) => join(folder, 'home', email, 'mail');
   const log = () => readFile(join(folder, 'log'), 'utf8').catch(() => '');
   let server: ChildProcess | undefined;
 
+  // To its processes too: the server alone would take a second over their end.
+  const signal = (name: NodeJS.Signals) => {
+    if (server?.pid && isRunning(server)) process.kill(-server.pid, name);
+  };
   const abandon = () => {
-    server?.kill('SIGKILL');
+    signal('SIGKILL');
     rmSync(folder, { recursive: true, force: true });
   };
   process.once('exit', abandon);
 
   await chmod(folder, 0o755);
   await mkdir(join(folder, 'home'));
-  await writeUsers();
   for (const { email } of options.users) await createFolder(email, 'INBOX');
   const settings = { folder, port, certificate, specialFolders, separator, without };
   await writeFile(join(folder, 'dovecot.conf'), dovecotConfig(settings));
+  await writeFile(join(folder, 'sign-in.conf'), signInConfig(signInCheck.address));
 
-  async function writeUsers() {
-    const lines = [...passwords].map(([email, password]) => `${email}:{PLAIN}${password}\n`);
-    await writeFile(join(folder, 'users'), lines.join(''), { mode: 0o644 });
-  }
   async function createFolder(email: string, path: string) {
     return createMaildir(mailRoot(email), path);
   }
@@ -69,7 +76,11 @@ export async function startDovecot(options: {
   async function start() {
     // The kernel ends the server with the test process, however that dies.
     const command = ['--pdeathsig', 'TERM', 'dovecot', '-F', '-c', join(folder, 'dovecot.conf')];
-    const started = spawn('setpriv', command, { stdio: ['ignore', 'ignore', 'pipe'] });
+    const started = spawn('setpriv', command, {
+      stdio: ['ignore', 'ignore', 'pipe'],
+      detached: true,
+      env: { PATH: `${process.env.PATH}:/usr/sbin` },
+    });
     server = started;
     let output = '';
     started.stderr.on('data', (text) => {
@@ -84,14 +95,15 @@ export async function startDovecot(options: {
 
   /** Ends the server and every connection to it; the mail stays. */
   async function stop() {
-    if (!server || server.exitCode !== null || server.signalCode !== null) return;
+    if (!server || !isRunning(server)) return;
     const ended = once(server, 'exit');
-    server.kill('SIGTERM');
+    signal('SIGTERM');
     await ended;
   }
 
   async function close() {
     await stop();
+    signInCheck.close();
     process.off('exit', abandon);
     await rm(folder, { recursive: true, force: true, maxRetries: 5 });
   }
@@ -114,13 +126,15 @@ export async function startDovecot(options: {
     async renewUidValidity(email: string, path: string) {
       await renewUidValidity(await createFolder(email, path));
     },
-    async setPassword(email: string, password: string) {
-      passwords.set(email, password);
-      await writeUsers();
+    /** Another password or access token; the old one no longer opens the mailbox. */
+    async changeUser(user: MailUser) {
+      users.set(user.email, user);
     },
   };
 }
 export type Dovecot = Awaited<ReturnType<typeof startDovecot>>;
+
+const isRunning = (child: ChildProcess) => child.exitCode === null && child.signalCode === null;
 
 async function greeting(port: number, ca: string): Promise<void> {
   for (;;) {

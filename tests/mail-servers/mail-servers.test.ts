@@ -1,11 +1,11 @@
 import { ImapFlow } from 'imapflow';
 import { createTransport } from 'nodemailer';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { type Dovecot, startDovecot } from './dovecot.ts';
+import { type Dovecot, type MailUser, startDovecot } from './dovecot.ts';
 import { startSmtp } from './smtp.ts';
 
 const anna = { email: 'anna@example.test', password: 'секрет 1' };
-const studio = { email: 'studio@example.test', password: 'secret-2' };
+const studio = { email: 'studio@example.test', password: 'secret-2', accessToken: 'token-1' };
 let imap: Dovecot;
 
 beforeAll(async () => {
@@ -13,12 +13,12 @@ beforeAll(async () => {
 });
 afterAll(() => imap.close());
 
-async function openMailbox({ email, password } = studio) {
+async function openMailbox({ email, ...secret }: MailUser | { email: string; accessToken: string } = studio) {
   const client = new ImapFlow({
     host: imap.host,
     port: imap.port,
     secure: true,
-    auth: { user: email, pass: password },
+    auth: 'password' in secret ? { user: email, pass: secret.password } : { user: email, ...secret },
     logger: false,
   });
   await client.connect();
@@ -53,6 +53,19 @@ test.each([{ secure: true }, { secure: false }])(
     expect(smtp.received).toHaveLength(2);
   },
 );
+
+test('a mailbox opens with its password or access token, and no longer with the old ones', async () => {
+  const { email, password, accessToken } = studio;
+  const opens = (user: Parameters<typeof openMailbox>[0]) =>
+    openMailbox(user).then(
+      ({ close }) => close().then(() => true),
+      () => false,
+    );
+  expect([await opens({ email, password }), await opens({ email, accessToken })]).toEqual([true, true]);
+  imap.changeUser({ email, password: 'new', accessToken: 'token-2' });
+  expect([await opens({ email, password }), await opens({ email, accessToken })]).toEqual([false, false]);
+  imap.changeUser(studio);
+});
 
 test('a replaced mailbox keeps its letters, order and flags under a new UIDVALIDITY', async () => {
   await imap.addMessages(anna.email, 'INBOX', [

@@ -26,7 +26,7 @@ export async function createMaildir(root: string, path: string): Promise<string>
 
 async function makeOwned(folder: string): Promise<void> {
   await mkdir(folder, { recursive: true });
-  await chown(folder, mailOwner, mailOwner);
+  await chown(folder, mailOwner.uid, mailOwner.gid);
 }
 
 let delivered = 0;
@@ -48,7 +48,7 @@ async function addMessage(folder: string, message: StoredMessage): Promise<void>
   const name = `${order}P${process.pid}.localhost:2,${flags}`;
   const temporary = join(folder, 'tmp', name);
   await writeFile(temporary, source);
-  await chown(temporary, mailOwner, mailOwner);
+  await chown(temporary, mailOwner.uid, mailOwner.gid);
   await utimes(temporary, receivedAt, receivedAt);
   await rename(temporary, join(folder, 'cur', name));
 }
@@ -63,5 +63,5 @@ export async function renewUidValidity(folder: string): Promise<void> {
   }
   const id = randomUUID().replaceAll('-', '');
   await writeFile(list, `3 V${previous + 1} N1 G${id}\n`);
-  await chown(list, mailOwner, mailOwner);
+  await chown(list, mailOwner.uid, mailOwner.gid);
 }

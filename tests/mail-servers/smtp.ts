@@ -35,11 +35,15 @@ export async function startSmtp(options: {
     secure,
     cert: certificate.cert,
     key: certificate.key,
-    authMethods: ['PLAIN', 'LOGIN'],
+    authMethods: ['PLAIN', 'LOGIN', 'XOAUTH2'],
     disableReverseLookup: true,
     closeTimeout: 1,
-    onAuth({ username, password }, _session, callback) {
-      const known = users.some((user) => user.email === username && user.password === password);
+    onAuth({ method, username, password, accessToken }, _session, callback) {
+      const known = users.some((user) => {
+        if (user.email !== username) return false;
+        if (method === 'XOAUTH2') return accessToken !== undefined && user.accessToken === accessToken;
+        return user.password === password;
+      });
       if (known && username) callback(null, { user: username });
       else callback(refusal(535, 'Authentication credentials invalid'));
     },
