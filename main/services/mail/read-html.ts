@@ -1,0 +1,55 @@
+import { setImmediate } from 'node:timers/promises';
+import { Parser } from 'htmlparser2';
+
+/** Characters parsed before other work of the process gets its turn. */
+const SLICE = 16_384;
+/** The parser's work grows with the square of these, and no letter that people read comes near. */
+const MAX_NESTING = 1_000;
+const MAX_ATTRIBUTES = 1_000;
+
+/** Follows a document. Elements that HTML lets stay open are closed where the next one ends them. */
+export type HtmlReader = {
+  open(name: string, attributes: Record<string, string>): void;
+  close(name: string): void;
+  /** One text can come in several pieces. */
+  text(text: string): void;
+  /** A comment, a declaration or the like. */
+  other?(): void;
+  /** Set to read no further. */
+  finished?: boolean;
+};
+
+/** Reads HTML of any size without holding up the process. False when it is too intricate to be read whole. */
+export async function readHtml(html: string, reader: HtmlReader): Promise<boolean> {
+  let nesting = 0;
+  let attributeCount = 0;
+  let isTooIntricate = false;
+  const isOver = () => reader.finished || isTooIntricate;
+  const parser = new Parser({
+    onattribute() {
+      attributeCount += 1;
+      if (attributeCount > MAX_ATTRIBUTES) isTooIntricate = true;
+    },
+    onopentag(name, attributes) {
+      attributeCount = 0;
+      nesting += 1;
+      if (nesting > MAX_NESTING) isTooIntricate = true;
+      if (!isOver()) reader.open(name, attributes);
+    },
+    onclosetag(name) {
+      nesting -= 1;
+      if (!isOver()) reader.close(name);
+    },
+    ontext: (text) => {
+      if (!isOver()) reader.text(text);
+    },
+    oncommentend: () => reader.other?.(),
+    onprocessinginstruction: () => reader.other?.(),
+  });
+  for (let at = 0; at < html.length && !isOver(); at += SLICE) {
+    parser.write(html.slice(at, at + SLICE));
+    await setImmediate();
+  }
+  if (!isOver()) parser.end();
+  return !isTooIntricate;
+}
