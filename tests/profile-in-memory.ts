@@ -20,7 +20,7 @@ export function createProfileInMemory(initial: Partial<ProfileDocument> = {}) {
       return document;
     },
 
-    async mutate(change, onFailure) {
+    async mutate(change, onFailure?) {
       if (changing.getStore()) throw new Error('A change of the profile must not start another one.');
       const write = lastWrite.then(async () => {
         try {

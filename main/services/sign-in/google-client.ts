@@ -1,0 +1,49 @@
+import { isRecord } from '../../../shared/records.ts';
+
+export type OAuthClient = { clientId: string; clientSecret: string };
+
+const CLIENT_ID = /^[a-z\d-]+\.apps\.googleusercontent\.com$/i;
+
+export function isGoogleClientId(value: unknown): value is string {
+  return typeof value === 'string' && value.length <= 256 && CLIENT_ID.test(value);
+}
+
+/** A desktop client as Google registers it, taken as it is written; undefined when it cannot be one. */
+export function googleDesktopCredentials(source: unknown): OAuthClient | undefined {
+  if (!isRecord(source)) return undefined;
+  const { clientId, clientSecret } = source;
+  return isGoogleClientId(clientId) && isClientSecret(clientSecret) ? { clientId, clientSecret } : undefined;
+}
+
+/** Reads the file that Google Cloud issues for a desktop client. */
+export function parseGoogleDesktopClient(text: string): OAuthClient | undefined {
+  const file = parseJson(text);
+  if (!isRecord(file) || Object.keys(file).length !== 1 || !isRecord(file.installed)) return undefined;
+  const { client_id: clientId, client_secret: clientSecret } = file.installed;
+  return googleDesktopCredentials({ clientId, clientSecret });
+}
+
+/** Google counts its limits and consents per project, which the number at the start of a client id names. */
+export function sameGoogleOAuthProject(one: unknown, other: unknown): boolean {
+  if (!isGoogleClientId(one) || !isGoogleClientId(other)) return false;
+  const project = projectNumber(one);
+  return (
+    one.toLowerCase() === other.toLowerCase() || (project !== undefined && project === projectNumber(other))
+  );
+}
+
+export function isClientSecret(value: unknown): value is string {
+  return typeof value === 'string' && /^[!-~]{1,512}$/.test(value);
+}
+
+export function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch {
+    return undefined;
+  }
+}
+
+function projectNumber(clientId: string): string | undefined {
+  return /^(\d+)[-.]/.exec(clientId)?.[1];
+}

@@ -1,0 +1,59 @@
+import { isRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { BrowserSignInProvider } from '../mail/sign-in-servers.ts';
+import type { BrowserCodeSettings } from './browser-code.ts';
+
+export type OAuthProviderSettings = BrowserCodeSettings & {
+  tokenUrl: string;
+  /** What mail needs; an answer that names fewer scopes is refused. */
+  scope: string;
+  /** Asked for only to learn the address of a new account. */
+  emailScope: string;
+  profileUrl: string;
+  profileAuth: 'Bearer' | 'OAuth';
+  profileEmail: (profile: unknown) => unknown;
+  /** The code exchange repeats the redirect address. */
+  exchangeRedirect: boolean;
+};
+
+const PROVIDERS: Record<BrowserSignInProvider, OAuthProviderSettings> = {
+  gmail: {
+    name: 'Google',
+    authorizeUrl: 'https://accounts.google.com/o/oauth2/v2/auth',
+    tokenUrl: 'https://oauth2.googleapis.com/token',
+    scope: 'https://mail.google.com/',
+    emailScope: 'https://www.googleapis.com/auth/userinfo.email',
+    profileUrl: 'https://www.googleapis.com/oauth2/v2/userinfo',
+    profileAuth: 'Bearer',
+    profileEmail: (profile) =>
+      isRecord(profile) && profile.verified_email === true ? profile.email : undefined,
+    port: 0,
+    path: '/',
+    authorizeParams: { access_type: 'offline', prompt: 'consent select_account' },
+    exchangeRedirect: true,
+    rejected: 'Google отклонил вход. Проверьте настройки OAuth приложения.',
+    noCode: 'Код входа не получен. Повторите подключение.',
+  },
+  yandex: {
+    name: 'Яндекс',
+    authorizeUrl: 'https://oauth.yandex.ru/authorize',
+    tokenUrl: 'https://oauth.yandex.ru/token',
+    scope: 'mail:imap_full mail:smtp',
+    emailScope: 'login:email',
+    profileUrl: 'https://login.yandex.ru/info?format=json',
+    profileAuth: 'OAuth',
+    profileEmail: (profile) => (isRecord(profile) ? profile.default_email : undefined),
+    // A Yandex client is registered with one exact redirect address.
+    port: 17381,
+    path: '/velmora-oauth',
+    authorizeParams: { force_confirm: 'yes' },
+    exchangeRedirect: false,
+    rejected: 'Яндекс отклонил вход. Проверьте настройки OAuth приложения.',
+    noCode: 'Код входа не получен. Повторите подключение.',
+  },
+};
+
+export function mailOAuthProvider(provider: string): OAuthProviderSettings {
+  if (provider === 'gmail' || provider === 'yandex') return PROVIDERS[provider];
+  throw new UserError('Выберите Gmail или Яндекс Почту для входа через браузер.');
+}

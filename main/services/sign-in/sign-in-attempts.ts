@@ -1,0 +1,27 @@
+import { UserError } from '../../../shared/user-error.ts';
+
+/** Keeps a service to one open browser sign-in, which can be cancelled at any moment. */
+export function createSignInAttempts(texts: { alreadyOpen: string; cancelled: () => UserError }) {
+  let pending: AbortController | undefined;
+
+  return {
+    cancel() {
+      pending?.abort(texts.cancelled());
+    },
+
+    async run<Result>(signIn: (signal: AbortSignal) => Promise<Result>): Promise<Result> {
+      if (pending) throw new UserError(texts.alreadyOpen);
+      const attempt = new AbortController();
+      pending = attempt;
+      try {
+        return await signIn(attempt.signal);
+      } catch (error) {
+        // Whatever the interrupted step reports, the user only cancelled.
+        attempt.signal.throwIfAborted();
+        throw error;
+      } finally {
+        pending = undefined;
+      }
+    },
+  };
+}
