@@ -30,17 +30,12 @@ export class ImapSession extends ImapFlow {
   declare folders: Map<string, { path: string }>;
   readonly #alwaysXoauth2: boolean;
 
-  constructor({ host, port, auth }: ImapSettings, provider: MailProviderKey) {
+  constructor(settings: ImapSettings, provider: MailProviderKey) {
     super({
-      host,
-      port,
+      ...settings,
       secure: true,
-      auth,
       transport: tlsTransport,
       tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
-      connectionTimeout: 20_000,
-      greetingTimeout: 20_000,
-      socketTimeout: 60_000,
       disableAutoIdle: true,
       logger: false,
       clientInfo: { name: 'Velmora Mail', version: false, vendor: false, 'support-url': false },
@@ -48,7 +43,7 @@ export class ImapSession extends ImapFlow {
       maxLineLength: 1_000_000,
       maxResponseSize: 2 * MAX_MESSAGE_BYTES,
     });
-    this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in auth;
+    this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
     // The next command fails with it. Without a listener it would end the program.
     this.on('error', () => {});
   }

@@ -1,0 +1,51 @@
+import { once } from 'node:events';
+import type { AddressInfo } from 'node:net';
+import { createInterface } from 'node:readline';
+import { createServer, type TLSSocket } from 'node:tls';
+import { trustedCertificate } from './certificate.ts';
+
+/** Lines to send, where "$" stands for the tag of the command. Null: never an answer. "drop": hang up. */
+export type Answer = string | null;
+export type Script = Record<string, Answer | ((command: string) => Answer)>;
+
+const DEFAULTS: Script = {
+  CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS MOVE\n$ OK',
+  SELECT: '* 0 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 1] ok\n$ OK [READ-WRITE]',
+  EXAMINE: '* 0 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 1] ok\n$ OK [READ-ONLY]',
+  LOGOUT: '* BYE\n$ OK',
+};
+
+/**
+ * An IMAP server for what a real one never does: it refuses, hangs, hangs up or leaves something out. The script
+ * names commands by how they begin ("UID COPY"); the others succeed. `commands` holds all it was told.
+ */
+export async function startScriptedImap(script: Script) {
+  const { cert, key } = await trustedCertificate();
+  const sockets = new Set<TLSSocket>();
+  const commands: string[] = [];
+  const answers = Object.entries({ ...DEFAULTS, ...script }).sort(([a], [b]) => b.length - a.length);
+
+  const server = createServer({ cert, key }, (socket) => {
+    sockets.add(socket);
+    socket.on('error', () => {});
+    socket.write('* OK ready\r\n');
+    createInterface(socket).on('line', (line) => {
+      const [tag = '', ...words] = line.split(' ');
+      const command = words.join(' ');
+      commands.push(command);
+      const [, told = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
+      const answer = typeof told === 'function' ? told(command) : told;
+      if (answer === 'drop') socket.destroy();
+      else if (answer !== null) socket.write(`${answer.replaceAll('$', tag).replaceAll('\n', '\r\n')}\r\n`);
+    });
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+
+  async function close() {
+    for (const socket of sockets) socket.destroy();
+    server.close();
+    await once(server, 'close');
+  }
+  const { port } = server.address() as AddressInfo;
+  return { host: 'localhost', port, commands, close, [Symbol.asyncDispose]: close };
+}
