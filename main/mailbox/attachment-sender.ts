@@ -1,0 +1,47 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
+import { findAccount } from '../accounts/stored-account.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { requireCurrentMethodRef, staleMethodRef } from '../services/mail/method-reference.ts';
+
+/**
+ * The account that attachments are read from. `assertCurrent` fails once it, its sign-in or the user behind it has
+ * changed: call it after each read from the server and before a file is written.
+ */
+export async function attachmentSender(
+  load: ProfileStore['load'],
+  accountId: string,
+  ref: Pick<MessageRef, 'methodEpoch'>,
+): Promise<{ sender: MailAccount; assertCurrent: () => Promise<void> }> {
+  const before = await load();
+  const sender = findAccount(before, accountId);
+  requireCurrentMethodRef(sender, ref);
+  const identity = mailboxIdentity(before, sender);
+  return {
+    sender,
+    async assertCurrent() {
+      const now = await load();
+      const account = now.accounts.find(({ id }) => id === accountId);
+      if (!account || !isDeepStrictEqual(mailboxIdentity(now, account), identity)) throw staleMethodRef();
+    },
+  };
+}
+
+/** Everything that decides whose mailbox is read, and for whom. The connection holds the sign-in method's epoch. */
+function mailboxIdentity(profile: ProfileDocument, account: MailAccount) {
+  const { provider, email, username, imap, cloudConnection } = account;
+  const sync = isRecord(profile.sync) ? profile.sync : {};
+  const owner = sync.userId || profile.syncProfileOwner;
+  return {
+    provider,
+    email,
+    username,
+    imap,
+    cloudConnection,
+    token: sync.token,
+    device: sync.deviceId,
+    owner,
+  };
+}
