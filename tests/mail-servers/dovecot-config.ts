@@ -1,6 +1,5 @@
 import { execFileSync } from 'node:child_process';
 import { userInfo } from 'node:os';
-import type { Certificate } from './certificate.ts';
 
 /** What a server announces after sign-in; taking a name out makes clients treat it as a server without it. */
 const CAPABILITIES = [
@@ -26,12 +25,11 @@ export const mailOwner = {
 export function dovecotConfig(options: {
   folder: string;
   port: number;
-  certificate: Certificate;
   specialFolders: SpecialFolders;
   separator: string;
   without: readonly Capability[];
 }): string {
-  const { folder, port, certificate, without } = options;
+  const { folder, port, without } = options;
   const me = userInfo().username;
   const specialFolders = Object.entries(options.specialFolders).map(([use, name]) => {
     const flag = without.includes('SPECIAL-USE') ? '' : `special_use = ${use}`;
@@ -51,8 +49,8 @@ first_valid_uid = 1
 protocols = imap
 listen = 127.0.0.1
 ssl = required
-ssl_cert = <${certificate.certPath}
-ssl_key = <${certificate.keyPath}
+ssl_cert = <${folder}/certificate.pem
+ssl_key = <${folder}/key.pem
 
 mail_location = maildir:~/mail:LAYOUT=fs:UTF-8
 mail_fsync = never

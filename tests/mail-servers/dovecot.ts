@@ -1,8 +1,5 @@
-import { type ChildProcess, spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtempSync, rmSync } from 'node:fs';
-import { chmod, mkdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
@@ -10,6 +7,7 @@ import { type Certificate, trustedCertificate } from './certificate.ts';
 import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
 import { freePort } from './free-port.ts';
 import { addToMaildir, createMaildir, renewUidValidity, type StoredMessage } from './maildir.ts';
+import { type OwnedProcess, startOwned, temporaryFolder } from './owned-process.ts';
 import { startSignInCheck } from './sign-in-check.ts';
 
 export type MailUser = {
@@ -45,27 +43,19 @@ export async function startDovecot(options: {
   const certificate = options.certificate ?? (await trustedCertificate());
   const users = new Map(options.users.map((user) => [user.email, user]));
   const signInCheck = await startSignInCheck(users);
-  const folder = mkdtempSync(join(tmpdir(), 'velmora-dovecot-'));
+  const { path: folder, remove } = temporaryFolder('dovecot');
   const port = await freePort();
   const mailRoot = (email: string) => join(folder, 'home', email, 'mail');
   const log = () => readFile(join(folder, 'log'), 'utf8').catch(() => '');
-  let server: ChildProcess | undefined;
-
-  // To its processes too: the server alone would take a second over their end.
-  const signal = (name: NodeJS.Signals) => {
-    if (server?.pid && isRunning(server)) process.kill(-server.pid, name);
-  };
-  const abandon = () => {
-    signal('SIGKILL');
-    rmSync(folder, { recursive: true, force: true });
-  };
-  process.once('exit', abandon);
+  let server: OwnedProcess | undefined;
 
   await chmod(folder, 0o755);
   await mkdir(join(folder, 'home'));
   for (const { email } of options.users) await createFolder(email, 'INBOX');
-  const settings = { folder, port, certificate, specialFolders, separator, without };
+  const settings = { folder, port, specialFolders, separator, without };
   await writeFile(join(folder, 'dovecot.conf'), dovecotConfig(settings));
+  await writeFile(join(folder, 'certificate.pem'), certificate.cert);
+  await writeFile(join(folder, 'key.pem'), certificate.key);
   await writeFile(join(folder, 'sign-in.conf'), signInConfig(signInCheck.address));
 
   async function createFolder(email: string, path: string) {
@@ -74,38 +64,22 @@ export async function startDovecot(options: {
 
   /** Starts the server again, on the port it had. */
   async function start() {
-    // The kernel ends the server with the test process, however that dies.
-    const command = ['--pdeathsig', 'TERM', 'dovecot', '-F', '-c', join(folder, 'dovecot.conf')];
-    const started = spawn('setpriv', command, {
-      stdio: ['ignore', 'ignore', 'pipe'],
-      detached: true,
-      env: { PATH: `${process.env.PATH}:/usr/sbin` },
-    });
-    server = started;
-    let output = '';
-    started.stderr.on('data', (text) => {
-      output += text;
-    });
-    const failed = once(started, 'exit').then(async () => {
-      throw new Error(`Dovecot did not start: ${output}${await log()}`);
-    });
-    failed.catch(() => {});
-    await Promise.race([failed, greeting(port, certificate.cert)]);
+    server = startOwned('dovecot', ['-F', '-c', join(folder, 'dovecot.conf')]);
+    while (!(await greets(port, certificate.cert))) {
+      if (!server.isRunning()) throw new Error(`Dovecot did not start: ${server.errors()}${await log()}`);
+      await pause(20);
+    }
   }
 
   /** Ends the server and every connection to it; the mail stays. */
   async function stop() {
-    if (!server || !isRunning(server)) return;
-    const ended = once(server, 'exit');
-    signal('SIGTERM');
-    await ended;
+    await server?.stop();
   }
 
   async function close() {
     await stop();
     signInCheck.close();
-    process.off('exit', abandon);
-    await rm(folder, { recursive: true, force: true, maxRetries: 5 });
+    await remove();
   }
 
   await start();
@@ -127,25 +101,21 @@ export async function startDovecot(options: {
       await renewUidValidity(await createFolder(email, path));
     },
     /** Another password or access token; the old one no longer opens the mailbox. */
-    async changeUser(user: MailUser) {
+    changeUser(user: MailUser) {
       users.set(user.email, user);
     },
   };
 }
 export type Dovecot = Awaited<ReturnType<typeof startDovecot>>;
 
-const isRunning = (child: ChildProcess) => child.exitCode === null && child.signalCode === null;
-
-async function greeting(port: number, ca: string): Promise<void> {
-  for (;;) {
-    const socket = connect({ port, host: 'localhost', ca });
-    try {
-      await once(socket, 'data', { signal: AbortSignal.timeout(5000) });
-      return;
-    } catch {
-      await pause(20);
-    } finally {
-      socket.destroy();
-    }
+async function greets(port: number, ca: string): Promise<boolean> {
+  const socket = connect({ port, host: 'localhost', ca });
+  try {
+    await once(socket, 'data', { signal: AbortSignal.timeout(5000) });
+    return true;
+  } catch {
+    return false;
+  } finally {
+    socket.destroy();
   }
 }

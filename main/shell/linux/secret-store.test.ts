@@ -1,0 +1,52 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type DesktopSession, startDesktopSession } from '../../../tools/sandbox/desktop-session.ts';
+import { createSecretStore } from './secret-store.ts';
+
+let desktop: DesktopSession;
+
+beforeAll(async () => {
+  desktop = await startDesktopSession({ keyring: false });
+  Object.assign(process.env, desktop.env);
+});
+afterAll(() => desktop.close());
+
+const unavailable = { code: 'ENCRYPTION_UNAVAILABLE', message: expect.stringContaining('связка ключей') };
+
+test('without a keyring nothing is sealed; programs that then start together all keep their data', async () => {
+  const early = createSecretStore();
+  expect(await early.available()).toBe(false);
+  await expect(early.encrypt('Пароль')).rejects.toMatchObject(unavailable);
+
+  await desktop.startKeyring();
+  const starts = [early, createSecretStore(), createSecretStore()];
+  const sealed = await Promise.all(starts.map((store, index) => store.encrypt(`Пароль ${index}`)));
+  const later = createSecretStore();
+  expect(await Promise.all(sealed.map((bytes) => later.decrypt(bytes)))).toEqual([
+    'Пароль 0',
+    'Пароль 1',
+    'Пароль 2',
+  ]);
+  expect(Buffer.concat(sealed).includes('Пароль')).toBe(false);
+});
+
+test('changed, cut and foreign bytes are refused', async () => {
+  const store = createSecretStore();
+  const sealed = await store.encrypt('Пароль');
+  for (const position of [0, 5, 40, 60, sealed.length - 1]) {
+    const changed = Buffer.from(sealed);
+    changed.writeUInt8((changed[position] ?? 0) ^ 1, position);
+    await expect(store.decrypt(changed)).rejects.toThrow();
+  }
+  await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toThrow('Данные зашифрованы другим ключом');
+});
+
+test('a running program keeps saving when the keyring locks; a new one waits for it', async () => {
+  const running = createSecretStore();
+  const before = await running.encrypt('до');
+  await desktop.lockKeyring();
+  expect(await running.decrypt(await running.encrypt('после'))).toBe('после');
+
+  const started = createSecretStore();
+  expect(await started.available()).toBe(false);
+  await expect(started.decrypt(before)).rejects.toMatchObject(unavailable);
+});

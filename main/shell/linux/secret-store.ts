@@ -1,0 +1,116 @@
+import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
+import { AsyncEntry } from '@napi-rs/keyring';
+import { UserError } from '../../../shared/user-error.ts';
+import type { SecretStore } from '../desktop-shell.ts';
+
+const SERVICE = 'Velmora Mail';
+const CURRENT = 'current key';
+
+const VERSION = 1;
+const ID_BYTES = 36;
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+const HEADER_BYTES = 1 + ID_BYTES + NONCE_BYTES;
+
+type Key = { id: string; secret: Buffer };
+
+/**
+ * Seals texts with AES-256-GCM under a random key that lies in the desktop's keyring. Sealed bytes: version, id of
+ * the key, nonce, tag, ciphertext.
+ *
+ * Every key has an entry of its own that is never overwritten; "current key" only names the one to seal with. So two
+ * programs that start at once and both make a key can each still open what they sealed.
+ */
+export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStore {
+  // A key once read stays in memory: mail is still saved while the screen is locked, and the keyring with it.
+  const known = new Map<string, Key>();
+  let current: Key | undefined;
+  let lastCall: Promise<unknown> = Promise.resolve();
+
+  /**
+   * One call at a time: while the desktop asks for the keyring's password, a call occupies one of the few threads
+   * that also read and write files.
+   */
+  async function inTurn<T>(call: () => Promise<T>): Promise<T> {
+    const answer = lastCall.then(call);
+    lastCall = answer.catch(() => {});
+    const { promise: deadline, reject } = Promise.withResolvers<never>();
+    const timer = setTimeout(() => reject(new Error('The keyring does not answer')), unlockDeadline);
+    try {
+      return await Promise.race([answer, deadline]);
+    } catch (cause) {
+      throw new UserError(
+        'Системная связка ключей недоступна. Разблокируйте её и повторите попытку. Без неё данные не сохраняются.',
+        { code: 'ENCRYPTION_UNAVAILABLE', cause },
+      );
+    } finally {
+      clearTimeout(timer);
+    }
+  }
+
+  async function readKey(id: string): Promise<Key | undefined> {
+    const stored = known.get(id) ?? parseKey(id, await entry(id).getPassword());
+    if (stored) known.set(id, stored);
+    return stored;
+  }
+
+  async function currentKey(): Promise<Key> {
+    if (current) return current;
+    const id = await entry(CURRENT).getPassword();
+    current = (id ? await readKey(id) : undefined) ?? (await makeKey());
+    return current;
+  }
+
+  async function makeKey(): Promise<Key> {
+    const key = { id: randomUUID(), secret: randomBytes(32) };
+    await entry(key.id).setPassword(key.secret.toString('base64'));
+    await entry(CURRENT).setPassword(key.id);
+    known.set(key.id, key);
+    return key;
+  }
+
+  return {
+    async encrypt(text) {
+      const { id, secret } = current ?? (await inTurn(currentKey));
+      const nonce = randomBytes(NONCE_BYTES);
+      const header = Buffer.concat([Buffer.from([VERSION]), Buffer.from(id, 'latin1'), nonce]);
+      const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(header);
+      const body = [cipher.update(text, 'utf8'), cipher.final()];
+      return Buffer.concat([header, cipher.getAuthTag(), ...body]);
+    },
+
+    async decrypt(sealed) {
+      if (sealed[0] !== VERSION || sealed.length < HEADER_BYTES + TAG_BYTES) throw unreadable();
+      const header = sealed.subarray(0, HEADER_BYTES);
+      const id = header.toString('latin1', 1, 1 + ID_BYTES);
+      const key = known.get(id) ?? (await inTurn(() => readKey(id)));
+      if (!key) throw unreadable();
+      const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
+      decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
+      const body = [decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES)), decipher.final()];
+      return Buffer.concat(body).toString('utf8');
+    },
+
+    async available() {
+      if (current) return true;
+      return inTurn(currentKey).then(
+        () => true,
+        () => false,
+      );
+    },
+
+    async backend() {
+      return 'secret-service';
+    },
+  };
+}
+
+/** Only the desktop's keyring will do: the kernel's, which the library could fall back to, forgets at restart. */
+const entry = (name: string) => new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
+
+function parseKey(id: string, stored: string | null): Key | undefined {
+  const secret = Buffer.from(stored ?? '', 'base64');
+  return secret.length === 32 ? { id, secret } : undefined;
+}
+
+const unreadable = () => new UserError('Данные зашифрованы другим ключом или повреждены.');
