@@ -1,4 +1,7 @@
 import { createRoot } from 'react-dom/client';
+import './kit/theme.css';
+import './kit/controls.css';
+import { MailWorkspace } from './workspace/mail-workspace.tsx';
 
 const root = document.getElementById('root');
-if (root) createRoot(root).render(<h1>Velmora Mail</h1>);
+if (root) createRoot(root).render(<MailWorkspace />);

@@ -1,4 +1,6 @@
 import type { CSSProperties } from 'react';
+import lockupDark from './lockup-dark.svg';
+import lockupLight from './lockup-light.svg';
 
 type Props = {
   size?: number;
@@ -35,5 +37,15 @@ export function BrandMark(props: Props) {
       />
       <circle fill={dotColor} cx="32" cy="10.5" r="8.5" />
     </svg>
+  );
+}
+
+/** The mark with the product's name, drawn for light and for dark themes; the style sheet shows the one that fits. */
+export function BrandLockup({ className = '' }: { className?: string }) {
+  return (
+    <span className={`brand-lockup ${className}`.trimEnd()}>
+      <img src={lockupLight} alt="Velmora Mail" draggable={false} data-for="light" />
+      <img src={lockupDark} alt="Velmora Mail" draggable={false} data-for="dark" />
+    </span>
   );
 }

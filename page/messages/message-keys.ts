@@ -3,11 +3,18 @@ import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 
 const collator = new Intl.Collator('ru');
 
+// Messages never change once made, and lists of thousands ask for their keys at every turn.
+const keys = new WeakMap<MessageRef, string>();
+
 /** What tells one listed message from every other, in selections, drags, the reader and the feed. */
 export function messageKey(message: MessageRef): string {
+  const known = keys.get(message);
+  if (known !== undefined) return known;
   const { accountId, folder, uidValidity = '', uid, methodEpoch } = message;
   const place = [accountId, folder, uidValidity, uid];
-  return JSON.stringify(methodEpoch === undefined ? place : [...place, methodEpoch]);
+  const key = JSON.stringify(methodEpoch === undefined ? place : [...place, methodEpoch]);
+  keys.set(message, key);
+  return key;
 }
 
 /** The reference that bridge calls take, without anything else of a summary. */

@@ -1,7 +1,11 @@
 import { accountOperations } from '../accounts/operations.ts';
+import { appearanceOperations } from '../appearance/operations.ts';
 import { archiveOperations } from '../archive/operations.ts';
 import { composeOperations } from '../compose/operations.ts';
 import { mailOperations } from '../mail/operations.ts';
+import { reminderOperations } from '../reminders/operations.ts';
+import { searchOperations } from '../search/operations.ts';
+import { syncOperations } from '../sync/operations.ts';
 import { operation, type Served } from './operation.ts';
 import type { StateSnapshot } from './state-snapshot.ts';
 
@@ -12,6 +16,10 @@ export const bridgeOperations = {
   ...mailOperations,
   ...composeOperations,
   ...archiveOperations,
+  ...appearanceOperations,
+  ...searchOperations,
+  ...reminderOperations,
+  ...syncOperations,
 };
 
 export type BridgeOperations = Served<typeof bridgeOperations>;

@@ -35,6 +35,8 @@ export type MailListQuery = {
   exactSender?: string;
   verifyMessages?: MessageRef[];
   gmailHistory?: Record<string, string>;
+  /** The sign-in method epochs the page knows, by account. The main process decides by its own records. */
+  methodEpochs?: Record<string, number>;
 };
 
 export type ListingError = { accountId: string; message: string };

@@ -1,0 +1,1 @@
+export type GroupingMode = 'list' | 'sender' | 'folder';

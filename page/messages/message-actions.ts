@@ -1,0 +1,128 @@
+import {
+  Archive,
+  ArchiveRestore,
+  FolderInput,
+  type LucideIcon,
+  Mail,
+  MailOpen,
+  OctagonAlert,
+  ShieldCheck,
+  Star,
+  StarOff,
+  Trash2,
+} from 'lucide-react';
+import type { MailActionKind } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { ContextMenuAction } from '../kit/context-menu.tsx';
+import { isInStandardFolder } from './standard-folders.ts';
+
+/** What the user can do to messages. `rule` and `backup` open a dialog, the others change the mailbox. */
+export type BulkActionId =
+  'read' | 'unread' | 'archive' | 'move' | 'spam' | 'notSpam' | 'trash' | 'restore' | 'star' | 'unstar';
+
+type Place = { isJunk(message: MessageSummary): boolean };
+
+type Definition = {
+  label: string;
+  icon: LucideIcon;
+  applies(message: MessageSummary, place: Place): boolean;
+  /** Whether it stands in the toolbar itself instead of the menu behind it. */
+  primary(selected: readonly MessageSummary[], place: Place): boolean;
+  /** What is sent to the main process. */
+  sent: { action: MailActionKind; destination?: string };
+  /** The beginning of the notice when it is done. */
+  done: string;
+  destructive?: true;
+};
+
+const always = () => true;
+const never = () => false;
+const inTrash = (message: MessageSummary) => isInStandardFolder(message, 'Trash');
+
+/** One definition for toolbar, menu, keys and drag. */
+export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
+  read: {
+    label: 'Отметить выбранные письма прочитанными',
+    icon: MailOpen,
+    applies: (message) => !message.read,
+    primary: (selected) => selected.some(({ read }) => !read) || selected.length === 0,
+    sent: { action: 'read' },
+    done: 'Отмечено прочитанными',
+  },
+  unread: {
+    label: 'Отметить выбранные письма непрочитанными',
+    icon: Mail,
+    applies: (message) => message.read,
+    primary: (selected) => selected.length > 0 && selected.every(({ read }) => read),
+    sent: { action: 'unread' },
+    done: 'Отмечено непрочитанными',
+  },
+  archive: {
+    label: 'Архивировать выбранные письма',
+    icon: Archive,
+    applies: (message) => !isInStandardFolder(message, 'Archive'),
+    primary: always,
+    sent: { action: 'archive' },
+    done: 'Перемещено',
+  },
+  move: {
+    label: 'Переместить выбранные письма',
+    icon: FolderInput,
+    applies: always,
+    primary: always,
+    sent: { action: 'move' },
+    done: 'Перемещено',
+  },
+  spam: {
+    label: 'В спам',
+    icon: OctagonAlert,
+    applies: (message, { isJunk }) => !isJunk(message),
+    primary: (selected, { isJunk }) => !selected.every(isJunk),
+    sent: { action: 'spam' },
+    done: 'Перемещено в спам',
+  },
+  notSpam: {
+    label: 'Не спам',
+    icon: ShieldCheck,
+    applies: (message, { isJunk }) => isJunk(message),
+    primary: (selected, { isJunk }) => selected.every(isJunk),
+    sent: { action: 'move', destination: 'INBOX' },
+    done: 'Возвращено во входящие',
+  },
+  trash: {
+    label: 'В корзину',
+    icon: Trash2,
+    applies: (message) => !inTrash(message),
+    primary: (selected) => !selected.every(inTrash),
+    sent: { action: 'trash' },
+    done: 'Перемещено в корзину',
+    destructive: true,
+  },
+  restore: {
+    label: 'Вернуть во входящие',
+    icon: ArchiveRestore,
+    applies: (message) => inTrash(message) || isInStandardFolder(message, 'Archive'),
+    primary: (selected) => selected.every(inTrash),
+    sent: { action: 'move', destination: 'INBOX' },
+    done: 'Возвращено во входящие',
+  },
+  star: {
+    label: 'Добавить в избранное',
+    icon: Star,
+    applies: (message) => !message.starred,
+    primary: never,
+    sent: { action: 'star' },
+    done: 'Добавлено в избранное',
+  },
+  unstar: {
+    label: 'Убрать из избранного',
+    icon: StarOff,
+    applies: (message) => message.starred,
+    primary: never,
+    sent: { action: 'unstar' },
+    done: 'Убрано из избранного',
+  },
+};
+
+/** An entry of the selection's toolbar, or of the menu behind it. */
+export type BulkAction = ContextMenuAction & { id: BulkActionId | 'rule' | 'backup'; placement?: 'primary' };

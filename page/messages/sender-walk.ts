@@ -1,0 +1,49 @@
+import type { ListCursor, ListingError, MailListQuery } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { FEED_PAGE_SIZE } from './mail-feed.ts';
+import { feedScopeKey, messageKey, sortMessageSummaries } from './message-keys.ts';
+import { requestMessageList } from './message-list-request.ts';
+
+/** Tells one position of a listing from another, whatever the order of its scopes. */
+export function cursorSignature(cursor: ListCursor | undefined, offset: number): string {
+  if (!cursor) return String(offset);
+  return JSON.stringify(Object.entries(cursor).sort(([a], [b]) => (a < b ? -1 : a > b ? 1 : 0)));
+}
+
+/** Walks every page of a listing and keeps the messages of one sender. */
+export async function collectSenderMessages(
+  query: MailListQuery,
+  address: string,
+  signal: AbortSignal,
+): Promise<{ messages: MessageSummary[]; errors: ListingError[] }> {
+  const found = new Map<string, MessageSummary>();
+  const errors = new Map<string, ListingError>();
+  const visited = new Set<string>();
+  const allFolders = Boolean(query.allFolders);
+  let cursor: ListCursor | undefined = {};
+  let offset = 0;
+  while (!signal.aborted) {
+    const position = cursorSignature(cursor, offset);
+    if (visited.has(position)) {
+      if (errors.size > 0) break;
+      throw new Error('Не удалось обойти все страницы ленты. Обновите список писем и повторите выбор.');
+    }
+    visited.add(position);
+    const place = cursor ? { cursor } : { cursor: {}, offset };
+    const reply = await requestMessageList(
+      { ...query, ...place, preferLive: true, exactSender: address },
+      signal,
+    );
+    for (const error of reply.errors) errors.set(JSON.stringify([error.accountId, error.message]), error);
+    for (const [key, message] of found) {
+      if (reply.restartedScopes.includes(feedScopeKey(message, allFolders))) found.delete(key);
+    }
+    for (const message of reply.messages) {
+      if (message.from.address.trim().toLowerCase() === address) found.set(messageKey(message), message);
+    }
+    if (!reply.hasMore) break;
+    cursor = reply.nextCursor;
+    offset += FEED_PAGE_SIZE;
+  }
+  return { messages: sortMessageSummaries([...found.values()]), errors: [...errors.values()] };
+}

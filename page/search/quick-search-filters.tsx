@@ -1,0 +1,41 @@
+import type { ReactNode } from 'react';
+
+export type QuickSearchFiltersProps = {
+  unreadOnly: boolean;
+  attachmentsOnly: boolean;
+  recent: boolean;
+  advanced?: boolean;
+  unreadCount?: number;
+  onToggle: (kind: 'unread' | 'attachments' | 'recent') => void;
+  onReset: () => void;
+  /** A further control after the buttons. */
+  actions?: ReactNode;
+};
+
+export function QuickSearchFilters(props: QuickSearchFiltersProps) {
+  const { unreadOnly, attachmentsOnly, recent, advanced = false, unreadCount = 0, onToggle, onReset } = props;
+  const none = !unreadOnly && !attachmentsOnly && !recent && !advanced;
+  return (
+    <div className="quick-filters" role="group" aria-label="Быстрые фильтры">
+      <button type="button" className="filter" aria-pressed={none} onClick={onReset}>
+        Все письма
+      </button>
+      <button type="button" className="filter" aria-pressed={unreadOnly} onClick={() => onToggle('unread')}>
+        Непрочитанные{' '}
+        {unreadCount > 0 && <span className="count">{unreadCount > 99 ? '99+' : unreadCount}</span>}
+      </button>
+      <button
+        type="button"
+        className="filter"
+        aria-pressed={attachmentsOnly}
+        onClick={() => onToggle('attachments')}
+      >
+        С вложениями
+      </button>
+      <button type="button" className="filter" aria-pressed={recent} onClick={() => onToggle('recent')}>
+        За 7 дней
+      </button>
+      {props.actions}
+    </div>
+  );
+}

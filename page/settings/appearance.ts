@@ -1,0 +1,125 @@
+import { ACCENTS, type AppearancePreferences, THEMES } from '../../shared/appearance/appearance.ts';
+import { isRecord } from '../../shared/records.ts';
+
+/** The page's appearance. The scale belongs to this screen and never leaves the computer. */
+export type LocalAppearance = AppearancePreferences & { scale: number };
+export type Theme = AppearancePreferences['theme'];
+export type Accent = AppearancePreferences['accent'];
+
+export const APPEARANCE_STORAGE_KEY = 'velmora-appearance';
+export const LEGACY_THEME_STORAGE_KEY = 'velmora-theme';
+export const SCALE_MIN = 80;
+export const SCALE_MAX = 125;
+export const SCALE_STEP = 5;
+
+export const DEFAULT_APPEARANCE: LocalAppearance = {
+  theme: 'light',
+  accent: 'blue',
+  scale: 100,
+  followSystem: false,
+  focus: false,
+  brightCalendar: false,
+  messageListView: 'regular',
+  railUnreadIndicator: 'count',
+};
+
+export const APPEARANCE_THEMES: readonly { id: Theme; label: string }[] = [
+  { id: 'cosmos', label: 'Космос' },
+  { id: 'dark', label: 'Тёмная' },
+  { id: 'classic', label: 'Обычная' },
+  { id: 'light', label: 'Светлая' },
+  { id: 'gray', label: 'Серая' },
+];
+
+export const APPEARANCE_ACCENTS: readonly { id: Accent; label: string; swatch: string }[] = [
+  { id: 'blue', label: 'Синий', swatch: '#2563eb' },
+  { id: 'yellow', label: 'Жёлтый', swatch: '#d9a800' },
+  { id: 'red', label: 'Красный', swatch: '#d84247' },
+  { id: 'orange', label: 'Оранжевый', swatch: '#e77832' },
+  { id: 'green', label: 'Зелёный', swatch: '#29bb65' },
+  { id: 'purple', label: 'Фиолетовый', swatch: '#9360f4' },
+  { id: 'pink', label: 'Розовый', swatch: '#ca46ad' },
+  { id: 'slate', label: 'Серый', swatch: '#7a879e' },
+];
+
+export function isDarkTheme(theme: Theme): boolean {
+  return theme === 'cosmos' || theme === 'dark' || theme === 'classic';
+}
+
+/** The theme on screen: the system's light or dark one while the appearance follows it. */
+export function effectiveTheme(appearance: LocalAppearance, systemDark: boolean): Theme {
+  if (!appearance.followSystem) return appearance.theme;
+  return systemDark ? 'dark' : 'light';
+}
+
+export function portableAppearance({ scale: _, ...preferences }: LocalAppearance): AppearancePreferences {
+  return preferences;
+}
+
+export function hasCustomAppearance(preferences: Partial<LocalAppearance>): boolean {
+  const fields = Object.keys(preferences) as (keyof LocalAppearance)[];
+  return fields.some((field) => preferences[field] !== DEFAULT_APPEARANCE[field]);
+}
+
+/** The valid fields of a stored value. */
+export function sanitizeAppearance(value: unknown): Partial<AppearancePreferences> {
+  if (!isRecord(value)) return {};
+  const allowed: { [Field in keyof AppearancePreferences]: readonly AppearancePreferences[Field][] } = {
+    theme: THEMES,
+    accent: ACCENTS,
+    followSystem: [true, false],
+    focus: [true, false],
+    brightCalendar: [true, false],
+    messageListView: ['regular', 'compact'],
+    railUnreadIndicator: ['count', 'dot', 'off'],
+  };
+  const valid = Object.entries(allowed).filter(([field, values]) =>
+    (values as readonly unknown[]).includes(value[field]),
+  );
+  return Object.fromEntries(valid.map(([field]) => [field, value[field]]));
+}
+
+export function loadAppearance(): LocalAppearance {
+  const appearance = { ...DEFAULT_APPEARANCE };
+  try {
+    if (localStorage.getItem(LEGACY_THEME_STORAGE_KEY) === 'dark') appearance.theme = 'dark';
+    const stored: unknown = JSON.parse(localStorage.getItem(APPEARANCE_STORAGE_KEY) ?? 'null');
+    if (!isRecord(stored)) return appearance;
+    return { ...appearance, ...sanitizeAppearance(stored), scale: sanitizeScale(stored.scale) };
+  } catch {
+    return appearance;
+  }
+}
+
+function sanitizeScale(scale: unknown): number {
+  if (typeof scale !== 'number' || !Number.isFinite(scale)) return DEFAULT_APPEARANCE.scale;
+  return Math.min(SCALE_MAX, Math.max(SCALE_MIN, Math.round(scale / SCALE_STEP) * SCALE_STEP));
+}
+
+export function saveAppearance(appearance: LocalAppearance): void {
+  try {
+    localStorage.setItem(APPEARANCE_STORAGE_KEY, JSON.stringify(appearance));
+  } catch {
+    // Without storage the appearance lives as long as the window.
+  }
+}
+
+/** Puts the appearance on the page. The style sheet keys its palettes on these attributes. */
+export function applyAppearance(appearance: LocalAppearance, systemDark: boolean): void {
+  const root = document.documentElement;
+  const theme = effectiveTheme(appearance, systemDark);
+  root.dataset.theme = isDarkTheme(theme) ? 'dark' : 'light';
+  root.dataset.appearanceTheme = theme;
+  root.dataset.appearanceAccent = appearance.accent;
+  root.dataset.appearanceScale = String(appearance.scale);
+  root.toggleAttribute('data-workspace-focus', appearance.focus);
+  root.toggleAttribute('data-bright-calendar', appearance.brightCalendar);
+  if (window.velmora?.setInterfaceScale) {
+    window.velmora.setInterfaceScale(appearance.scale);
+    return;
+  }
+  const scaled = appearance.scale !== 100;
+  root.toggleAttribute('data-browser-interface-scale', scaled);
+  if (scaled) root.style.setProperty('--interface-scale', String(appearance.scale / 100));
+  else root.style.removeProperty('--interface-scale');
+}

@@ -1,0 +1,35 @@
+import { type DialogKey, type DialogRequests, isKeyedDialog, type OpenDialog } from './dialog-requests.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+
+export type DialogActions = ReturnType<typeof createDialogActions>;
+
+export function createDialogActions(core: WorkspaceCore) {
+  let lastId = 0;
+
+  /** Opens a dialog over those that may stay, and answers its id. */
+  function openDialog<Key extends DialogKey>(key: Key, request: DialogRequests[Key]): number {
+    lastId += 1;
+    const replaces = isKeyedDialog(key);
+    const staying = core
+      .get()
+      .dialogs.filter(
+        (open) => open.key !== key && !(replaces && (isKeyedDialog(open.key) || isPreview(open))),
+      );
+    core.set({ dialogs: [...staying, { id: lastId, key, request } as OpenDialog], foldersPaneOpen: false });
+    return lastId;
+  }
+
+  /** Closes this very dialog. What the user has opened since then stays, with all that was typed in it. */
+  function closeDialog(id: number): void {
+    const { dialogs } = core.get();
+    if (dialogs.some((open) => open.id === id)) {
+      core.set({ dialogs: dialogs.filter((open) => open.id !== id) });
+    }
+  }
+
+  return { openDialog, closeDialog };
+}
+
+function isPreview(dialog: OpenDialog): boolean {
+  return dialog.key === 'attachmentPreview';
+}

@@ -1,0 +1,34 @@
+import { type ComponentType, lazy, Suspense } from 'react';
+import type { DialogKey, DialogRequests } from './dialog-requests.ts';
+import { useWorkspace, type Workspace } from './workspace.ts';
+
+/** What the screen behind a dialog gets. `onClose` closes this very dialog, even after a long wait. */
+export type DialogProps<Key extends DialogKey> = {
+  workspace: Workspace;
+  request: DialogRequests[Key];
+  onClose: () => void;
+};
+
+/** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
+const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
+  settings: lazy(() => import('../settings/settings-dialog.tsx')),
+};
+
+export function hasDialog(key: DialogKey): boolean {
+  return DIALOGS[key] !== undefined;
+}
+
+export function OpenDialogs() {
+  const { workspace, state } = useWorkspace();
+  return state.dialogs.map(({ id, key, request }) => {
+    // The key and the request of an open dialog belong together; the type of a table lookup can't say so.
+    const Dialog = DIALOGS[key] as ComponentType<DialogProps<DialogKey>> | undefined;
+    return (
+      Dialog && (
+        <Suspense key={id} fallback={null}>
+          <Dialog workspace={workspace} request={request} onClose={() => workspace.closeDialog(id)} />
+        </Suspense>
+      )
+    );
+  });
+}

@@ -1,0 +1,116 @@
+import type { DialogActions } from './dialog-actions.ts';
+import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
+import type { Notices } from './notices.ts';
+import { scrollListToTop } from './screen-focus.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+import { EMPTY_SEARCH, type MailScope, type WorkspaceState } from './workspace-state.ts';
+
+export type Navigation = ReturnType<typeof createNavigation>;
+
+/** The reader closed. Its number rises, so that a message still being read no longer appears. */
+export function readerClosed(state: WorkspaceState): Partial<WorkspaceState> {
+  return {
+    openMessage: undefined,
+    reading: 'complete',
+    openRevision: state.openRevision + 1,
+    imageOverride: undefined,
+    retained: undefined,
+    autoAdvance: undefined,
+    dialogs: withoutPreview(state),
+  };
+}
+
+export function withoutPreview({ dialogs }: WorkspaceState): WorkspaceState['dialogs'] {
+  return dialogs.some(({ key }) => key === 'attachmentPreview')
+    ? dialogs.filter(({ key }) => key !== 'attachmentPreview')
+    : dialogs;
+}
+
+/** What a turn to another list always leaves behind. */
+export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
+  return { ...readerClosed(state), selection: undefined, rowMenu: undefined, errorText: '' };
+}
+
+export function createNavigation(core: WorkspaceCore, notices: Notices, { openDialog }: DialogActions) {
+  const { get, set } = core;
+
+  function searchesCleared(state: WorkspaceState): Partial<WorkspaceState> {
+    return {
+      globalSearch: undefined,
+      ...(state.activeSearchId && { activeSearchId: undefined, localSearch: EMPTY_SEARCH }),
+    };
+  }
+
+  function openMailScope(scope: MailScope): void {
+    set({
+      ...listLeft(get()),
+      ...searchesCleared(get()),
+      scope,
+      folder: 'INBOX',
+      exactFolder: false,
+      expandedGroups: new Set(),
+      foldersPaneOpen: false,
+    });
+    scrollListToTop();
+  }
+
+  /** The inbox of one account, or of all. */
+  const openAccount = (accountId?: string) => openMailScope(accountId ? { accountId } : {});
+
+  function openFolder(folder: string, exactFolder = false): void {
+    const cleared = searchesCleared(get());
+    const localSearch = cleared.localSearch ?? get().localSearch;
+    const { allFolders, ...options } = localSearch.options;
+    set({
+      ...listLeft(get()),
+      ...cleared,
+      localSearch: { ...localSearch, options },
+      folder,
+      exactFolder,
+      foldersPaneOpen: false,
+    });
+    scrollListToTop();
+  }
+
+  /** Moves the view along with its folder, which got another name or place. */
+  const switchFolder = (folder: string) => set({ ...listLeft(get()), folder });
+
+  const closeOpenMessage = () => set(readerClosed(get()));
+
+  function startCompose(): void {
+    if (get().demo) notices.showToast('Для отправки писем выйдите из демо и подключите почту.');
+    else if (core.view().accounts.length === 0) openAddAccount();
+    else openDialog('compose', {});
+  }
+
+  function startReply(message: ComposeAction['message'], mode: ComposeAction['mode']): void {
+    if (get().demo) {
+      notices.showToast('Отправка отключена в демо. Подключите почтовый аккаунт.');
+      return;
+    }
+    notices.showToast('');
+    openDialog('compose', { action: { message, mode } });
+  }
+
+  const openAddAccount = () => openDialog('account', {});
+  const openSettings = (tab: SettingsTab = 'sync', fromCalendar = false) =>
+    openDialog('settings', { tab, fromCalendar });
+
+  function setDemo(demo: boolean): void {
+    set({ demo });
+    openAccount();
+  }
+
+  return {
+    openMailScope,
+    openAccount,
+    openFolder,
+    switchFolder,
+    closeOpenMessage,
+    startCompose,
+    startReply,
+    openAddAccount,
+    openSettings,
+    setDemo,
+  };
+}

@@ -1,0 +1,21 @@
+import { errorMessage } from '../kit/error-message.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+
+export type Notices = ReturnType<typeof createNotices>;
+
+export function createNotices(core: WorkspaceCore) {
+  const showToast = (text: string) => core.set({ toast: text });
+  /** The text of the list's error line; empty clears it. */
+  const showError = (text: string) => core.set({ errorText: text });
+
+  /** Waits for `work` and shows its failure in the error line. */
+  async function reporting(work: Promise<unknown>): Promise<void> {
+    try {
+      await work;
+    } catch (failure) {
+      showError(errorMessage(failure));
+    }
+  }
+
+  return { showToast, showError, reporting };
+}

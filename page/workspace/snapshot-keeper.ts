@@ -1,0 +1,88 @@
+import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../settings/appearance.ts';
+import type { Notices } from './notices.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+
+export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
+
+/**
+ * Keeps the page's picture of the profile, and the appearance in step with the one that the main process stores.
+ * Answers come in any order: only the newest is taken, and none overwrites what was saved since it was asked for.
+ */
+export function createSnapshotKeeper(core: WorkspaceCore, { reporting }: Notices) {
+  const { get, set } = core;
+  const seed = portableAppearance(get().appearance);
+  const revisions = { savedSearches: 0, accountGroups: 0 };
+  let lastRequest = 0;
+  let lastSave = 0;
+  let saves = Promise.resolve();
+  let appearanceStored = false;
+  let seeding: Promise<AppearancePreferences> | undefined;
+
+  async function refreshStateSnapshot(): Promise<StateSnapshot> {
+    lastRequest += 1;
+    const request = lastRequest;
+    const save = lastSave;
+    const before = { ...revisions };
+    await saves;
+    const reply = await requireDesktopBridge().getState();
+    if (request !== lastRequest) return reply;
+    const { savedSearches, accountGroups } = get().snapshot;
+    set({
+      snapshot: {
+        ...reply,
+        ...(revisions.savedSearches !== before.savedSearches && { savedSearches }),
+        ...(revisions.accountGroups !== before.accountGroups && { accountGroups }),
+      },
+    });
+    if (save !== lastSave) return reply;
+    const stored = reply.appearance ?? (await initializeMainAppearance());
+    if (stored && request === lastRequest && save === lastSave) {
+      appearanceStored = true;
+      set({ appearance: { ...get().appearance, ...stored } });
+    }
+    return reply;
+  }
+
+  /** Hands a customised appearance over once, when the main process has none yet. */
+  async function initializeMainAppearance(): Promise<AppearancePreferences | undefined> {
+    if (appearanceStored || !offers('setAppearance') || !hasCustomAppearance(seed)) return undefined;
+    seeding ??= requireDesktopBridge().setAppearance({ preferences: seed, initialize: true });
+    try {
+      return await seeding;
+    } catch (failure) {
+      seeding = undefined;
+      throw failure;
+    }
+  }
+
+  function changeAppearance(change: Partial<LocalAppearance>): void {
+    set({ appearance: { ...get().appearance, ...change } });
+    const { scale, ...preferences } = change;
+    if (Object.keys(preferences).length === 0 || !offers('setAppearance')) return;
+    lastSave += 1;
+    const save = lastSave;
+    const step = saves.then(async () => {
+      await initializeMainAppearance();
+      await requireDesktopBridge().setAppearance({ preferences });
+      appearanceStored = true;
+    });
+    saves = step.catch(() => {});
+    void reporting(
+      step.then(async () => {
+        if (save === lastSave) await refreshStateSnapshot();
+      }),
+    );
+  }
+
+  /** Takes over what a save of the page's own was answered with; an older snapshot won't undo it. */
+  function patchSnapshot(change: Partial<StateSnapshot>): void {
+    if (change.savedSearches) revisions.savedSearches += 1;
+    if (change.accountGroups) revisions.accountGroups += 1;
+    set({ snapshot: { ...get().snapshot, ...change } });
+  }
+
+  return { refreshStateSnapshot, initializeMainAppearance, changeAppearance, patchSnapshot };
+}

@@ -1,0 +1,36 @@
+import { PanelLeft, ShieldCheck } from 'lucide-react';
+import { IconButton } from '../kit/icon-button.tsx';
+import { useWorkspace } from './workspace.ts';
+
+export function TopBar() {
+  const { workspace, state } = useWorkspace();
+  return (
+    <>
+      <header className="top-bar">
+        <IconButton
+          label="Показать папки"
+          className="folders-toggle"
+          aria-expanded={state.foldersPaneOpen}
+          onClick={() => workspace.set({ foldersPaneOpen: !state.foldersPaneOpen })}
+        >
+          <PanelLeft />
+        </IconButton>
+        <span className="ellipsis">Ваш день. Ваша почта.</span>
+        <button type="button" className="button plain" onClick={() => workspace.openSettings('sync')}>
+          <ShieldCheck />
+          Личная почта под защитой
+        </button>
+      </header>
+      {state.demo && (
+        <div className="demo-banner">
+          <span>
+            <b>Демонстрация интерфейса</b> · все письма вымышленные, отправка отключена
+          </span>
+          <button type="button" className="link-button" onClick={() => workspace.setDemo(false)}>
+            Выйти из демо
+          </button>
+        </div>
+      )}
+    </>
+  );
+}

@@ -1,0 +1,192 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
+import type { MailListQuery } from '../../shared/mail/listing.ts';
+import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
+import { collectGroupAccountIds } from '../accounts/account-groups.ts';
+import { DEMO_ACCOUNTS, matchesDemoFilter } from '../demo/demo-mailbox.ts';
+import { offers } from '../kit/bridge.ts';
+import { memoizeLast } from '../kit/memoize.ts';
+import type { GroupingMode } from '../messages/grouping.ts';
+import { collapseEmailCopies, sortMessageSummaries } from '../messages/message-keys.ts';
+import {
+  buildListQuery,
+  criteriaKey,
+  hasSearchCriteria,
+  normalizeSearchCriteria,
+} from '../search/search-criteria.ts';
+import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './workspace-state.ts';
+
+export const LOCAL_REMINDER_OWNER = ':local';
+
+/** Everything the screen needs to know that follows from the state. */
+export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
+
+/** Derives the view. Lists keep their identity while nothing that they are made of changed. */
+export function createViewDeriver() {
+  const accountsOf = memoizeLast(accountsInView);
+  const draftsOf = memoizeLast(unscheduledDrafts);
+  const listQueryOf = memoizeLast(
+    (key: string, _day: string): MailListQuery => buildListQuery(JSON.parse(key) as SearchCriteria),
+  );
+  const groupedQueryOf = memoizeLast(
+    (query: MailListQuery): MailListQuery => ({ ...query, allFolders: true, groupByFolder: true }),
+  );
+  const demoListOf = memoizeLast(demoList);
+  const shownOf = memoizeLast(shownMessages);
+  const ownersOf = memoizeLast((...owners: (string | undefined)[]) =>
+    owners.filter((owner) => owner !== undefined),
+  );
+
+  function derive(state: WorkspaceState) {
+    const { snapshot, demo, scope, folder, exactFolder, globalSearch } = state;
+    const accounts = demo ? DEMO_ACCOUNTS : snapshot.accounts;
+    const groups = snapshot.accountGroups;
+    const search: ListSearch = globalSearch ?? state.localSearch;
+    const inAccounts = accountsOf(accounts, groups, scope, globalSearch !== undefined);
+
+    const draftsView = !globalSearch && folder === 'drafts' && !exactFolder;
+    const starredView = !globalSearch && folder === 'starred' && !exactFolder;
+    const groupingAvailable =
+      !globalSearch && !state.activeSearchId && !exactFolder && folder === 'INBOX' && inAccounts.length > 0;
+    const listMode: GroupingMode = groupingAvailable ? state.listMode : 'list';
+    const allFolders =
+      globalSearch !== undefined ||
+      Boolean(search.options.allFolders) ||
+      (starredView && !state.activeSearchId);
+
+    const criteria = viewCriteria(state, search);
+    const activeSearch = matchingSavedSearch(
+      snapshot.savedSearches,
+      globalSearch?.savedId ?? state.activeSearchId,
+      criteria,
+    );
+    const committed = globalSearch ? { ...criteria, query: state.committedQuery } : criteria;
+    const plainQuery = listQueryOf(
+      JSON.stringify({ ...committed, ...(allFolders && { allFolders }) }),
+      new Date().toISOString().slice(0, 10),
+    );
+    const listQuery = listMode === 'folder' ? groupedQueryOf(plainQuery) : plainQuery;
+
+    const searchTyping = globalSearch !== undefined && globalSearch.query.trim() !== state.committedQuery;
+    const { allFolders: _, ...narrowing } = criteria;
+    const emptyGlobalSearch = globalSearch !== undefined && !hasSearchCriteria(narrowing);
+    const liveList = !demo && !draftsView && inAccounts.length > 0;
+    const listed = !emptyGlobalSearch && !searchTyping;
+    const feedEnabled = liveList && listed && offers('listMessages');
+
+    const listed0 = demo ? demoListOf(state.demoMessages, listQuery, scope.accountId) : state.feed.messages;
+    const messages = shownOf(listed0, search.unreadOnly, starredView, allFolders && listMode !== 'folder');
+
+    const syncOwner = snapshot.sync.connected ? snapshot.sync.userId : undefined;
+    const remindersServed = !demo && offers('openMailReminder');
+    return {
+      accounts,
+      groups,
+      accountsInView: inAccounts,
+      drafts: demo ? NO_DRAFTS : draftsOf(snapshot),
+      search,
+      draftsView,
+      starredView,
+      allFolders,
+      /** The folder that is listed; the starred view lists from the inbox on. */
+      listingFolder: starredView ? 'INBOX' : folder,
+      groupingAvailable,
+      listMode,
+      criteria,
+      listQuery,
+      /** The saved search that still describes what is shown. */
+      activeSearch,
+      searchTyping,
+      highlightQuery: searchTyping ? '' : globalSearch ? state.committedQuery : search.query.trim(),
+      emptyGlobalSearch,
+      liveList,
+      listInteractive: listed && (liveList || (demo && !draftsView)),
+      feedEnabled,
+      modalOpen: state.dialogs.length > 0,
+      messages,
+      /** A selection, a menu or a drag of another view is void. */
+      signature: viewSignature(listQuery, demo, inAccounts),
+      syncOwner,
+      reminderOwners: ownersOf(
+        remindersServed && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
+        remindersServed && snapshot.localMailReminders ? LOCAL_REMINDER_OWNER : undefined,
+      ),
+    };
+  }
+  return memoizeLast(derive);
+}
+
+const NO_DRAFTS: PublicDraft[] = [];
+
+function accountsInView(
+  accounts: readonly PublicMailAccount[],
+  groups: readonly AccountGroup[],
+  { accountId, groupId }: MailScope,
+  global: boolean,
+): PublicMailAccount[] {
+  if (global || (!accountId && !groupId)) return [...accounts];
+  const ids = groupId ? collectGroupAccountIds(groups, groupId) : new Set([accountId]);
+  return accounts.filter(({ id }) => ids.has(id));
+}
+
+/** The drafts that are still being written: without those that wait to be sent. */
+function unscheduledDrafts({ drafts, scheduledMail }: StateSnapshot): PublicDraft[] {
+  const scheduled = new Set(
+    scheduledMail
+      .filter(({ shared, status }) => !shared || status === 'pending' || status === 'sending')
+      .map(({ draftId }) => draftId),
+  );
+  return drafts.filter((draft) => !draft.sharedScheduled && !scheduled.has(draft.id));
+}
+
+function viewCriteria(state: WorkspaceState, { query, options, unreadOnly }: ListSearch): SearchCriteria {
+  const { scope, folder, exactFolder, globalSearch } = state;
+  return normalizeSearchCriteria(
+    globalSearch
+      ? { ...options, folder: 'INBOX', allFolders: true, query, unreadOnly }
+      : { ...options, ...scope, folder, exactFolder, query, unreadOnly },
+  );
+}
+
+function matchingSavedSearch(
+  searches: readonly SavedSearch[],
+  id: string | undefined,
+  criteria: SearchCriteria,
+): SavedSearch | undefined {
+  const search = id ? searches.find((candidate) => candidate.id === id) : undefined;
+  return search && criteriaKey(search.criteria) === criteriaKey(criteria) ? search : undefined;
+}
+
+function demoList(
+  messages: OpenMessage[],
+  query: MailListQuery,
+  accountId: string | undefined,
+): OpenMessage[] {
+  const { allFolders, folder, filters = {} } = query;
+  const listed = messages.filter(
+    (message) =>
+      (allFolders || message.folder === folder) &&
+      (!accountId || message.accountId === accountId) &&
+      matchesDemoFilter(message, query.query ?? '', filters),
+  );
+  return sortMessageSummaries(listed);
+}
+
+function shownMessages(
+  messages: OpenMessage[],
+  unreadOnly: boolean,
+  starredOnly: boolean,
+  collapseCopies: boolean,
+): OpenMessage[] {
+  const wanted =
+    unreadOnly || starredOnly
+      ? messages.filter((message) => !(unreadOnly && message.read) && !(starredOnly && !message.starred))
+      : messages;
+  return collapseCopies ? collapseEmailCopies(wanted) : wanted;
+}
+
+const viewSignature = memoizeLast((query: MailListQuery, demo: boolean, accounts: PublicMailAccount[]) =>
+  JSON.stringify([query, demo, accounts.map(({ id }) => id)]),
+);

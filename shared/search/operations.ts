@@ -1,0 +1,8 @@
+import { operation } from '../bridge/operation.ts';
+import type { SavedSearch, SearchCriteria } from './saved-search.ts';
+
+/** Both answer the whole new list. */
+export const searchOperations = {
+  saveMailSearch: operation<{ name: string; criteria: SearchCriteria }, SavedSearch[]>(),
+  removeMailSearch: operation<string, SavedSearch[]>(),
+};
