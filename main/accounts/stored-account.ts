@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -12,9 +13,30 @@ export function findAccount({ accounts }: ProfileDocument, id: string): MailAcco
 export function assertAvailableMailbox(
   { accounts }: ProfileDocument,
   { id, email }: Pick<MailAccount, 'id' | 'email'>,
+  message = 'Этот почтовый аккаунт уже добавлен.',
 ): void {
   const address = email.toLowerCase();
   if (accounts.some((stored) => stored.id !== id && stored.email.toLowerCase() === address)) {
-    throw new UserError('Этот почтовый аккаунт уже добавлен.');
+    throw new UserError(message);
   }
+}
+
+/**
+ * The account as it is stored now. Refuses when it is no longer what the user was shown; `comparable` leaves out what
+ * may change by itself.
+ */
+export function requireUnchanged(
+  { accounts }: ProfileDocument,
+  shown: MailAccount,
+  comparable: (account: MailAccount) => MailAccount = (account) => account,
+): MailAccount {
+  const current = accounts.find(({ id }) => id === shown.id);
+  if (!current || !isDeepStrictEqual(comparable(current), comparable(shown))) {
+    throw new UserError('Настройки аккаунта изменились. Откройте их заново.');
+  }
+  return current;
+}
+
+export function replaceAccount(profile: ProfileDocument, account: MailAccount): void {
+  profile.accounts = profile.accounts.map((stored) => (stored.id === account.id ? account : stored));
 }

@@ -38,6 +38,8 @@ export type ProfileDocument = {
   mailSignatures?: SignatureSettings;
   scheduledMail?: ScheduledMailItem[];
   mailArchivePaused?: boolean;
+  /** Removed accounts whose copies on this computer are still to be deleted, oldest first. */
+  archivePendingRemovals?: string[];
   offlineReading?: boolean;
   [key: string]: unknown;
 };

@@ -19,10 +19,10 @@ type Exchange = (refreshToken: string) => Promise<OAuthGrant>;
  * arrives after the account was changed or signed in again is dropped.
  */
 export function createAccessTokens({ load, mutate, signInRequired }: Dependencies) {
-  const cache = new Map<string, { account: OAuthAccount; accessToken: string; expiresAt: number }>();
+  const cache = new Map<string, { account: MailAccount; accessToken: string; expiresAt: number }>();
   const refreshes = new Map<string, { account: OAuthAccount; token: Promise<string> }>();
 
-  function remember(account: OAuthAccount, { accessToken, expiresAt }: OAuthGrant): void {
+  function remember(account: MailAccount, { accessToken, expiresAt }: OAuthGrant): void {
     for (const [id, entry] of cache) if (entry.expiresAt <= Date.now()) cache.delete(id);
     cache.set(account.id, { account, accessToken, expiresAt });
   }
@@ -89,7 +89,7 @@ function isOAuth(account: MailAccount): account is OAuthAccount {
   return account.oauth !== undefined;
 }
 
-function isSameAccount(one: OAuthAccount, other: OAuthAccount): boolean {
+function isSameAccount(one: MailAccount, other: MailAccount): boolean {
   return (
     one.provider === other.provider && one.email === other.email && isDeepStrictEqual(one.oauth, other.oauth)
   );

@@ -45,7 +45,7 @@ test('an Outlook mailbox is signed in, renewed, and asks for a new sign-in once 
     oauth: { ...configuration, refreshToken },
   });
   await profile.mutate((document) => document.accounts.push(account));
-  service.cacheGrant(account as Parameters<typeof service.cacheGrant>[0], grant);
+  service.cacheGrant(account, grant);
   expect(await service.accessToken(account)).toBe(grant.accessToken);
 
   service.forget(account.id);

@@ -1,0 +1,177 @@
+import { createTransport } from 'nodemailer';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { startAuthorizationServer } from '../../tests/sign-in/authorization-server.ts';
+import { createImapClient } from '../services/mail/imap-client.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import { MailService } from '../services/mail/mail-service.ts';
+import { createMailOAuth } from '../services/sign-in/mail-oauth.ts';
+import { createMicrosoftOAuth } from '../services/sign-in/microsoft-oauth.ts';
+import { createAccountOperations } from './account-operations.ts';
+import { createBrowserSignIn } from './browser-sign-in.ts';
+
+const anna = { email: 'anna@velmora.test', password: 'secret' };
+const gmail = { email: 'anna@gmail.com', password: 'abcdefghijklmnop', accessToken: 'gmail-token' };
+const yandex = { email: 'anna@yandex.com', password: 'ya-secret' };
+const yandexShort = { email: 'anna', password: 'ya-secret' };
+let imap: Dovecot;
+let smtp: Smtp;
+beforeAll(async () => {
+  const users = [anna, gmail, yandexShort];
+  imap = await startDovecot({ users });
+  smtp = await startSmtp({ users });
+});
+afterAll(async () => {
+  await imap.close();
+  await smtp.close();
+});
+
+/** Every mail server that an account may name is the one of this test. */
+function localMail() {
+  return new MailService({
+    createImap: (settings, provider) =>
+      createImapClient({ ...settings, host: imap.host, port: imap.port }, provider),
+    createTransport: ({ getSocket, ...options }) =>
+      createTransport({ ...options, host: smtp.host, port: smtp.port, secure: true }),
+  });
+}
+
+function createOperations(accounts: MailAccount[] = [], mail = new MailService()) {
+  const profile = createProfileInMemory({ accounts });
+  const copied: string[] = [];
+  const operations = createAccountOperations({
+    ...profile,
+    mail,
+    clipboard: { writeText: async (text) => void copied.push(text) },
+    mailOAuth: { forget() {} },
+  });
+  return { ...operations, profile, copied, stored: async () => (await profile.load()).accounts };
+}
+const input = () => ({
+  provider: 'custom' as const,
+  ...anna,
+  imap: { host: imap.host, port: imap.port, secure: true },
+  smtp: { host: smtp.host, port: smtp.port, secure: true },
+});
+
+test('a mailbox is stored once both of its servers accept it, and only once', async () => {
+  const { addAccount, copyAccountEmail, stored, copied } = createOperations();
+  await expect(addAccount({ ...input(), password: 'wrong' })).rejects.toThrow(
+    `IMAP localhost:${imap.port} (TLS): сервер отклонил вход.`,
+  );
+  await expect(addAccount({ ...input(), smtp: { ...input().smtp, port: 1 } })).rejects.toThrow(
+    'SMTP localhost:1 (TLS): не удалось соединиться с сервером.',
+  );
+  expect(await stored()).toEqual([]);
+
+  const added = await addAccount(input());
+  expect(added).toMatchObject({ email: anna.email, displayName: 'anna' });
+  expect(JSON.stringify(added)).not.toContain(anna.password);
+  expect(await stored()).toMatchObject([{ id: added.id, password: anna.password }]);
+  await expect(addAccount({ ...input(), email: 'ANNA@velmora.test', password: 'wrong' })).rejects.toThrow(
+    'Этот почтовый аккаунт уже добавлен.',
+  );
+  await copyAccountEmail(added.id);
+  expect(copied).toEqual([anna.email]);
+});
+
+test('a stored password is sent to no new server, and a change that was overtaken is refused', async () => {
+  const account = validateAccount({ ...input(), id: 'a' });
+  const { updateAccount, stored, profile } = createOperations([account]);
+  const dead = { ...input().imap, port: 1 };
+  await expect(updateAccount({ id: 'a', imap: dead, password: '' })).rejects.toThrow(
+    'Введите пароль приложения для изменённых настроек подключения.',
+  );
+  await expect(updateAccount({ id: 'a', imap: dead, password: 'new' })).rejects.toThrow('IMAP localhost:1');
+  const renaming = updateAccount({ id: 'a', displayName: 'Анна', color: '#AABBCC' });
+  expect(await renaming).toMatchObject({ displayName: 'Анна', color: '#aabbcc' });
+  expect(await updateAccount({ id: 'a', color: '' })).not.toHaveProperty('color');
+
+  const overtaken = updateAccount({ id: 'a', displayName: 'Аня' });
+  await profile.mutate(({ accounts }) => Object.assign(accounts[0] ?? {}, { displayName: 'Анна П.' }));
+  await expect(overtaken).rejects.toThrow('Настройки аккаунта изменились. Откройте их заново.');
+  expect(await stored()).toMatchObject([{ displayName: 'Анна П.', password: anna.password }]);
+});
+
+test('a mailbox of the browser sign-in keeps its sign-in: only its name and mark can be edited', async () => {
+  const clientId = '0b1c2d3e-0000-4000-8000-00000000000a';
+  const accounts = [
+    { id: 'g', provider: 'gmail', email: 'g@gmail.com', oauth: { clientId: 'c', refreshToken: 'r' } },
+    { id: 'o', provider: 'outlook', email: 'o@outlook.com', oauth: { clientId, mailbox: 'work' } },
+  ].map(validateAccount);
+  const { updateAccount, stored, profile } = createOperations(accounts);
+  const editing = updateAccount({ id: 'g', displayName: 'Почта' });
+  // A renewed token is no reason to refuse.
+  await profile.mutate(({ accounts: [first] }) => Object.assign(first?.oauth ?? {}, { refreshToken: 'r2' }));
+  expect(await editing).toMatchObject({ displayName: 'Почта' });
+  expect(await stored()).toMatchObject([{ displayName: 'Почта', oauth: { refreshToken: 'r2' } }, {}]);
+
+  await expect(updateAccount({ id: 'g', password: 'p' })).rejects.toThrow(
+    'Изменить способ входа можно через повторное подключение.',
+  );
+  await expect(updateAccount({ id: 'o', displayName: 'Работа' })).rejects.toThrow(
+    'Переподключите этот почтовый аккаунт через Microsoft.',
+  );
+  expect(await updateAccount({ id: 'o', displayName: 'Работа', emoji: '' })).toMatchObject({
+    displayName: 'Работа',
+  });
+});
+
+test('an application password replaces a browser sign-in, written as its provider shows it', async () => {
+  const accounts = [
+    { id: 'g', provider: 'gmail', email: gmail.email, oauth: { clientId: 'c', refreshToken: 'r' } },
+    { id: 'y', provider: 'yandex', email: yandex.email, oauth: { clientId: 'c', refreshToken: 'r' } },
+  ].map(validateAccount);
+  const { useMailAppPassword, stored } = createOperations(accounts, localMail());
+  await useMailAppPassword({ accountId: 'g', password: 'abcd efgh ijkl mnop' });
+  await useMailAppPassword({ accountId: 'y', password: yandex.password });
+  expect(await stored()).toMatchObject([
+    { username: gmail.email, password: gmail.password },
+    { username: 'anna', password: yandex.password },
+  ]);
+  await expect(useMailAppPassword({ accountId: 'g', password: 'x' })).rejects.toThrow(
+    'Эта смена способа входа доступна для Gmail и Яндекс Почты, подключённых через браузер.',
+  );
+});
+
+test('a Gmail mailbox is connected through the browser once its mail servers accept the new access', async () => {
+  await using authorization = await startAuthorizationServer();
+  const profile = createProfileInMemory();
+  const signIn = {
+    ...profile,
+    fetchImpl: authorization.fetch,
+    openExternal: authorization.openBrowser,
+    env: {} as Record<string, string>,
+  };
+  const mailOAuth = createMailOAuth(signIn);
+  const microsoftOAuth = createMicrosoftOAuth(signIn);
+  const operations = createBrowserSignIn({ ...profile, mail: localMail(), mailOAuth, microsoftOAuth });
+  const connect = () => operations.connectMailOAuth({ provider: 'gmail' });
+  await expect(connect()).rejects.toThrow('Вход через Google пока недоступен.');
+  expect(authorization.authorizations).toEqual([]);
+
+  signIn.env.VELMORA_GMAIL_CLIENT_ID = '1-a.apps.googleusercontent.com';
+  signIn.env.VELMORA_GMAIL_CLIENT_SECRET = 's';
+  await expect(connect()).rejects.toThrow(
+    'Вход в браузере выполнен. IMAP imap.gmail.com:993 (TLS): сервер отклонил вход.',
+  );
+  expect(await profile.load()).toEqual({ accounts: [] });
+
+  authorization.tokenReply = { access_token: gmail.accessToken };
+  const added = await connect();
+  expect(added).toMatchObject({ email: gmail.email, authType: 'gmail-oauth', authRequired: false });
+  const [stored] = (await profile.load()).accounts;
+  expect(stored?.oauth).toEqual({
+    clientId: signIn.env.VELMORA_GMAIL_CLIENT_ID,
+    refreshToken: expect.stringMatching(/^refresh-/),
+  });
+  await expect(connect()).rejects.toThrow('Этот почтовый аккаунт уже добавлен.');
+
+  const again = operations.reconnectMailOAuth({ accountId: added.id });
+  expect(await again).toEqual(added);
+  const [renewed] = (await profile.load()).accounts;
+  expect(renewed?.oauth?.refreshToken).not.toBe(stored?.oauth?.refreshToken);
+});

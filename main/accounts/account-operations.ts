@@ -1,0 +1,162 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount, PasswordAccount } from '../../shared/accounts/account.ts';
+import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { JsonRecord } from '../../shared/records.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import {
+  mailOAuthType,
+  publicAccount,
+  validateAccount,
+  withoutAccountGrant,
+} from '../services/mail/mail-account.ts';
+import type { MailProvider } from '../services/mail/mail-provider.ts';
+import { personalYandexLogin } from '../services/mail/yandex-login.ts';
+import { inputText } from './input-text.ts';
+import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
+
+type Dependencies = ProfileStore & {
+  mail: Pick<MailProvider, 'testConnection'>;
+  clipboard: { writeText(text: string): Promise<void> };
+  mailOAuth: { forget(accountId: string): void };
+  /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
+  syncMailboxChanges?: () => Promise<void>;
+};
+
+/**
+ * Adds and edits mailboxes. The connection is tested before anything is stored and outside the queue of writes; the
+ * write then refuses when the account was changed meanwhile.
+ */
+export function createAccountOperations(dependencies: Dependencies) {
+  const { load, mutate, mail, clipboard, mailOAuth, syncMailboxChanges = async () => {} } = dependencies;
+
+  return {
+    async addAccount(input) {
+      const { oauth, cloudConnection, ...fields }: JsonRecord = input;
+      if (oauth !== undefined) throw new UserError('Для OAuth используйте вход через браузер.');
+      if (cloudConnection !== undefined) throw new UserError('Подключите этот ящик через Velmora Sync.');
+      const account = validateAccount({ ...fields, id: undefined });
+      assertAvailableMailbox(await load(), account);
+      await mail.testConnection(account);
+      await mutate((profile) => {
+        assertAvailableMailbox(profile, account, 'Этот аккаунт уже добавлен.');
+        profile.accounts.push(account);
+      });
+      await syncMailboxChanges();
+      return publicAccount(account);
+    },
+
+    async updateAccount(input) {
+      const stored = findAccount(await load(), input.id);
+      return stored.password === undefined ? updateAppearance(stored, input) : updateLogin(stored, input);
+    },
+
+    async useMailAppPassword(input) {
+      const accountId = inputText(input.accountId, 'аккаунт', 128);
+      const stored = findAccount(await load(), accountId);
+      const { oauth, ...kept } = stored;
+      if (!oauth || stored.cloudConnection || !mailOAuthType(stored.provider)) {
+        throw new UserError(
+          'Эта смена способа входа доступна для Gmail и Яндекс Почты, подключённых через браузер.',
+        );
+      }
+      const password = stored.provider === 'gmail' ? withoutGoogleSpaces(input.password) : input.password;
+      const account = await testedAppPassword(validateAccount({ ...kept, password }));
+      await mutate((profile) => {
+        requireUnchanged(profile, stored);
+        replaceAccount(profile, account);
+      });
+      mailOAuth.forget(account.id);
+      await syncMailboxChanges();
+      return publicAccount(account);
+    },
+
+    async copyAccountEmail(accountId) {
+      const { email } = findAccount(await load(), inputText(accountId, 'аккаунт', 128));
+      await clipboard.writeText(email);
+    },
+  } satisfies OperationTable;
+
+  /** An account that signs in elsewhere: only its name and its mark can change. */
+  async function updateAppearance(stored: MailAccount, input: UpdateAccountInput) {
+    const { username, password, imap, smtp } = input;
+    const editsLogin = [username, password, imap, smtp].some((value) => value !== undefined);
+    if (stored.provider === 'outlook' && (editsLogin || (!stored.cloudConnection && !editsBadge(input)))) {
+      throw new UserError('Переподключите этот почтовый аккаунт через Microsoft.');
+    }
+    if (editsLogin) throw new UserError('Изменить способ входа можно через повторное подключение.');
+    return mutate((profile) => {
+      const current = requireUnchanged(profile, stored, withoutAccountGrant);
+      const account = validateAccount({ ...current, ...appearanceOf(current, input) });
+      replaceAccount(profile, account);
+      return publicAccount(account);
+    });
+  }
+
+  async function updateLogin(stored: PasswordAccount, input: UpdateAccountInput) {
+    const account = validateAccount({
+      ...stored,
+      ...appearanceOf(stored, input),
+      username: input.username || stored.username,
+      password: input.password || stored.password,
+      imap: input.imap ?? stored.imap,
+      smtp: input.smtp ?? stored.smtp,
+    });
+    const connectionChanged = !isDeepStrictEqual(loginOf(account), loginOf(stored));
+    const passwordChanged = account.password !== stored.password;
+    // A stored password never travels to a server that somebody else typed in.
+    if (connectionChanged && !input.password) {
+      throw new UserError('Введите пароль приложения для изменённых настроек подключения.');
+    }
+    if (!editsBadge(input) || connectionChanged || passwordChanged) await mail.testConnection(account);
+    await mutate((profile) => {
+      requireUnchanged(profile, stored);
+      replaceAccount(profile, account);
+    });
+    if (connectionChanged || passwordChanged) await syncMailboxChanges();
+    return publicAccount(account);
+  }
+
+  async function testedAppPassword(account: MailAccount): Promise<MailAccount> {
+    try {
+      await mail.testConnection(account);
+      return account;
+    } catch (error) {
+      const username = personalYandexLogin(account);
+      if (!username || username === account.username || !isRefusedSignIn(error)) throw error;
+      const shortLogin = validateAccount({ ...account, username });
+      await mail.testConnection(shortLogin);
+      return shortLogin;
+    }
+  }
+}
+
+/** An empty mark counts: it takes the old one away. */
+function editsBadge({ emoji, color }: UpdateAccountInput): boolean {
+  return emoji !== undefined || color !== undefined;
+}
+
+function appearanceOf(stored: MailAccount, { displayName, emoji, color }: UpdateAccountInput) {
+  return {
+    displayName: displayName ?? stored.displayName,
+    emoji: emoji ?? stored.emoji,
+    color: color ?? stored.color,
+  };
+}
+
+function loginOf({ username, imap, smtp }: MailAccount) {
+  return { username, imap, smtp };
+}
+
+/** Google shows its application passwords in four groups, which are not part of them. */
+function withoutGoogleSpaces(password: string): string {
+  return /^[a-z\d]{4}(?: [a-z\d]{4}){3}$/i.test(password) ? password.replaceAll(' ', '') : password;
+}
+
+function isRefusedSignIn(error: unknown): boolean {
+  return (
+    errorCode(error) === 'MAIL_CONNECTION_CHECK' &&
+    (error as { authenticationFailed?: boolean }).authenticationFailed === true
+  );
+}

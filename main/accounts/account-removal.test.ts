@@ -1,0 +1,74 @@
+import { expect, test } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { createAccountRemoval } from './account-removal.ts';
+
+const account = (id: string, more = {}) => ({ id, email: `${id}@mail.example`, ...more }) as MailAccount;
+
+function createRemoval(profile: object) {
+  const store = createProfileInMemory(profile as Partial<ProfileDocument>);
+  const copies = new Set(['a', 'b']);
+  const disk = { locked: false };
+  const localCopies = {
+    async removeAccount(id: string) {
+      if (disk.locked) throw new Error('EBUSY');
+      copies.delete(id);
+    },
+  };
+  const forgotten: string[] = [];
+  const signIns = [{ forget: (id: string) => void forgotten.push(id) }];
+  const removal = createAccountRemoval({ ...store, signIns, localCopies: [localCopies] });
+  return { ...removal, ...removal.operations, store, copies, disk, forgotten };
+}
+
+test('a removed account takes everything of it along, and what was locked is deleted later', async () => {
+  const groupId = '0b1c2d3e-0000-4000-8000-00000000000a';
+  const group = { id: groupId, name: 'Работа', parentId: null };
+  const of = (accountId: string) => ({ accountId });
+  const { removeAccount, clearRemovedAccounts, store, copies, disk, forgotten } = createRemoval({
+    accounts: [account('a'), account('b')],
+    drafts: [of('a'), of('b')],
+    mailMutations: [of('b'), of('a')],
+    mailMutationFailure: of('a'),
+    scheduledMail: [{ accountId: 'a', status: 'pending' }],
+    mailFolderCatalogs: { a: {}, b: {} },
+    folderAppearances: { a: {} },
+    accountGroups: [{ ...group, accountIds: ['a', 'b'] }],
+  });
+  disk.locked = true;
+  await removeAccount('a');
+  expect(await store.load()).toEqual({
+    accounts: [account('b')],
+    drafts: [of('b')],
+    mailMutations: [of('b')],
+    scheduledMail: [],
+    mailFolderCatalogs: { b: {} },
+    folderAppearances: {},
+    accountGroups: [{ ...group, accountIds: ['b'] }],
+    archivePendingRemovals: ['a'],
+  });
+  expect(forgotten).toEqual(['a']);
+
+  disk.locked = false;
+  await Promise.all([clearRemovedAccounts(), removeAccount('b')]);
+  await clearRemovedAccounts();
+  expect([...copies]).toEqual([]);
+  expect(await store.load()).toMatchObject({ accounts: [], archivePendingRemovals: [] });
+});
+
+test.each([
+  {
+    profile: { accounts: [account('a', { cloudConnection: { id: 'c' } })] },
+    text: 'Отключите этот ящик в настройках Velmora Sync.',
+  },
+  {
+    profile: { accounts: [account('a')], scheduledMail: [{ accountId: 'a', status: 'sending' }] },
+    text: 'С этого аккаунта сейчас отправляется письмо.',
+  },
+])('"$text" keeps the account', async ({ profile, text }) => {
+  const { removeAccount, store, copies } = createRemoval(profile);
+  await expect(removeAccount('a')).rejects.toThrow(text);
+  expect(await store.load()).toEqual(profile);
+  expect(copies.has('a')).toBe(true);
+});

@@ -1,0 +1,88 @@
+import { publicAccountGroups } from '../../shared/accounts/account-group.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+
+type Dependencies = ProfileStore & {
+  /** The sign-in services, which hold access tokens in memory. */
+  signIns: { forget(accountId: string): void }[];
+  /** What keeps copies of mail on this computer. */
+  localCopies: { removeAccount(accountId: string): Promise<void> }[];
+};
+
+export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dependencies) {
+  let running: Promise<void> | undefined;
+
+  /**
+   * Deletes the local copies of removed accounts. What cannot be deleted now, for example because a file is locked,
+   * stays noted in the profile for the next call.
+   */
+  function clearRemovedAccounts(): Promise<void> {
+    running ??= clearAll().finally(() => {
+      running = undefined;
+    });
+    return running;
+  }
+
+  async function clearAll(): Promise<void> {
+    const tried = new Set<string>();
+    for (;;) {
+      // Read anew each time: another account may have been removed meanwhile.
+      const accountId = pendingRemovals(await load()).find((id) => !tried.has(id));
+      if (accountId === undefined) return;
+      tried.add(accountId);
+      const removals = await Promise.allSettled(
+        localCopies.map(async (copies) => copies.removeAccount(accountId)),
+      );
+      if (removals.every(({ status }) => status === 'fulfilled')) {
+        await mutate((profile) => {
+          profile.archivePendingRemovals = pendingRemovals(profile).filter((id) => id !== accountId);
+        });
+      }
+    }
+  }
+
+  const operations = {
+    async removeAccount(accountId) {
+      await mutate((profile) => {
+        const account = profile.accounts.find(({ id }) => id === accountId);
+        if (account?.cloudConnection) {
+          throw new UserError('Отключите этот ящик в настройках Velmora Sync.');
+        }
+        if (profile.scheduledMail?.some((item) => isOf(accountId)(item) && item.status === 'sending')) {
+          throw new UserError('С этого аккаунта сейчас отправляется письмо.');
+        }
+        if (account && localCopies.length > 0) {
+          profile.archivePendingRemovals = [...new Set([...pendingRemovals(profile), accountId])];
+        }
+        forgetAccount(profile, accountId);
+      });
+      for (const signIn of signIns) signIn.forget(accountId);
+      await clearRemovedAccounts().catch(() => {});
+    },
+  } satisfies OperationTable;
+
+  return { operations, clearRemovedAccounts };
+}
+
+function forgetAccount(profile: ProfileDocument, accountId: string): void {
+  const belongs = isOf(accountId);
+  profile.accounts = profile.accounts.filter(({ id }) => id !== accountId);
+  for (const key of ['mailMutations', 'drafts', 'scheduledMail']) {
+    const entries = profile[key];
+    if (Array.isArray(entries)) profile[key] = entries.filter((entry) => !belongs(entry));
+  }
+  if (belongs(profile.mailMutationFailure)) delete profile.mailMutationFailure;
+  delete profile.mailFolderCatalogs?.[accountId];
+  delete profile.folderAppearances?.[accountId];
+  if (profile.accountGroups) profile.accountGroups = publicAccountGroups(profile);
+}
+
+function isOf(accountId: string): (entry: unknown) => boolean {
+  return (entry) => isRecord(entry) && entry.accountId === accountId;
+}
+
+function pendingRemovals({ archivePendingRemovals }: ProfileDocument): string[] {
+  return Array.isArray(archivePendingRemovals) ? archivePendingRemovals : [];
+}
