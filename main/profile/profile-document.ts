@@ -10,6 +10,7 @@ import type { NotificationPreferences } from '../../shared/notices/notification-
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
+import type { SyncSession } from '../services/sync/sync-session.ts';
 
 /**
  * The one document of a profile. It comes from a file that an older or newer version may have written: every
@@ -37,6 +38,12 @@ export type ProfileDocument = {
   configuredComposeAccounts?: string[];
   mailSignatures?: SignatureSettings;
   scheduledMail?: ScheduledMailItem[];
+  sync?: SyncSession;
+  /** The sync service and the sync user that this profile belongs to. */
+  syncProfileOrigin?: string;
+  syncProfileOwner?: string;
+  /** Whole profiles of the other sync users of this computer. */
+  savedSyncProfiles?: Record<string, ProfileDocument>;
   mailArchivePaused?: boolean;
   /** Removed accounts whose copies on this computer are still to be deleted, oldest first. */
   archivePendingRemovals?: string[];

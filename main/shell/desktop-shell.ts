@@ -128,9 +128,9 @@ export type DesktopWindow = {
 };
 
 export type SecretStore = {
-  /** Encrypts a text with a key that only this user's session can open. Fails when no such key can be had. */
-  encrypt(text: string): Promise<Buffer>;
-  decrypt(sealed: Buffer): Promise<string>;
+  /** Encrypts with a key that only this user's session can open. Fails when no such key can be had. */
+  encrypt(content: Buffer): Promise<Buffer>;
+  decrypt(sealed: Buffer): Promise<Buffer>;
   available(): Promise<boolean>;
   /** The service that keeps the key; "basic_text" when it would not really protect anything. */
   backend(): Promise<string>;

@@ -43,6 +43,19 @@ export function normalizeExternalImagePreferences(input: unknown, strict = false
   return { mode: 'block', senders: [], domains: [] };
 }
 
+/** The policies that accounts of the profile have of their own, by account id. */
+export function externalImagePreferencesForAccounts(profile: {
+  accounts: readonly { id: string }[];
+  externalImagePreferences?: unknown;
+}): Record<string, ExternalImagePreferences> {
+  const stored = isRecord(profile.externalImagePreferences) ? profile.externalImagePreferences : {};
+  return Object.fromEntries(
+    profile.accounts
+      .filter(({ id }) => Object.hasOwn(stored, id))
+      .map(({ id }) => [id, normalizeExternalImagePreferences(stored[id])]),
+  );
+}
+
 function readEntries(value: unknown, normalize: (entry: unknown) => string | undefined) {
   if (!Array.isArray(value) || value.length > MAX_TRUSTED_ENTRIES) return undefined;
   const entries = value.map(normalize).filter((entry) => entry !== undefined);

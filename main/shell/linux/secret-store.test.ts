@@ -15,13 +15,15 @@ const unavailable = { code: 'ENCRYPTION_UNAVAILABLE', message: expect.stringCont
 test('without a keyring nothing is sealed; programs that then start together all keep their data', async () => {
   const early = createSecretStore();
   expect(await early.available()).toBe(false);
-  await expect(early.encrypt('Пароль')).rejects.toMatchObject(unavailable);
+  await expect(early.encrypt(Buffer.from('Пароль'))).rejects.toMatchObject(unavailable);
 
   await desktop.startKeyring();
   const starts = [early, createSecretStore(), createSecretStore()];
-  const sealed = await Promise.all(starts.map((store, index) => store.encrypt(`Пароль ${index}`)));
+  const sealed = await Promise.all(
+    starts.map((store, index) => store.encrypt(Buffer.from(`Пароль ${index}`))),
+  );
   const later = createSecretStore();
-  expect(await Promise.all(sealed.map((bytes) => later.decrypt(bytes)))).toEqual([
+  expect(await Promise.all(sealed.map(async (bytes) => `${await later.decrypt(bytes)}`))).toEqual([
     'Пароль 0',
     'Пароль 1',
     'Пароль 2',
@@ -31,7 +33,7 @@ test('without a keyring nothing is sealed; programs that then start together all
 
 test('changed, cut and foreign bytes are refused', async () => {
   const store = createSecretStore();
-  const sealed = await store.encrypt('Пароль');
+  const sealed = await store.encrypt(Buffer.from('Пароль'));
   for (const position of [0, 5, 40, 60, sealed.length - 1]) {
     const changed = Buffer.from(sealed);
     changed.writeUInt8((changed[position] ?? 0) ^ 1, position);
@@ -42,9 +44,9 @@ test('changed, cut and foreign bytes are refused', async () => {
 
 test('a running program keeps saving when the keyring locks; a new one waits for it', async () => {
   const running = createSecretStore();
-  const before = await running.encrypt('до');
+  const before = await running.encrypt(Buffer.from('до'));
   await desktop.lockKeyring();
-  expect(await running.decrypt(await running.encrypt('после'))).toBe('после');
+  expect(await running.decrypt(await running.encrypt(Buffer.from('после')))).toEqual(Buffer.from('после'));
 
   const started = createSecretStore();
   expect(await started.available()).toBe(false);

@@ -15,7 +15,7 @@ const HEADER_BYTES = 1 + ID_BYTES + NONCE_BYTES;
 type Key = { id: string; secret: Buffer };
 
 /**
- * Seals texts with AES-256-GCM under a random key that lies in the desktop's keyring. Sealed bytes: version, id of
+ * Seals data with AES-256-GCM under a random key that lies in the desktop's keyring. Sealed bytes: version, id of
  * the key, nonce, tag, ciphertext.
  *
  * Every key has an entry of its own that is never overwritten; "current key" only names the one to seal with. So two
@@ -70,12 +70,12 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
   }
 
   return {
-    async encrypt(text) {
+    async encrypt(content) {
       const { id, secret } = current ?? (await inTurn(currentKey));
       const nonce = randomBytes(NONCE_BYTES);
       const header = Buffer.concat([Buffer.from([VERSION]), Buffer.from(id, 'latin1'), nonce]);
       const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(header);
-      const body = [cipher.update(text, 'utf8'), cipher.final()];
+      const body = [cipher.update(content), cipher.final()];
       return Buffer.concat([header, cipher.getAuthTag(), ...body]);
     },
 
@@ -88,7 +88,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
       const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
       decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
       const body = [decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES)), decipher.final()];
-      return Buffer.concat(body).toString('utf8');
+      return Buffer.concat(body);
     },
 
     async available() {

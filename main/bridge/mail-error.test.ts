@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest';
+import { mailError } from './mail-error.ts';
+
+const SIGN_IN = 'Почтовый сервер отклонил вход. Проверьте пароль приложения и доступ IMAP.';
+const NETWORK = 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
+const UNKNOWN = 'Не удалось выполнить операцию.';
+const long = 'д'.repeat(500);
+
+test.each([
+  [{ code: 'MAIL_CONNECTION_CHECK', message: long, authenticationFailed: true }, long.slice(0, 480)],
+  [{ code: 'MAIL_CLOUD_UNSUPPORTED', message: long }, long.slice(0, 400)],
+  [
+    { code: 'MAIL_LIST_TIMEOUT', message: 'x' },
+    'Почтовый сервер не ответил вовремя. Повторите загрузку писем.',
+  ],
+  [{ code: 'GMAIL_API_FAILED', message: 'auth' }, 'auth'],
+  [{ code: 'mail_translation_timeout', message: 'Перевод не успел.' }, 'Перевод не успел.'],
+  [
+    { code: 'contacts_provider_reconnect', message: 'Подключите аккаунт заново.' },
+    'Подключите аккаунт заново.',
+  ],
+  [{ code: 'SYNC_LEGACY_CREDENTIALS', message: 'Нужно обновить аккаунт.' }, 'Нужно обновить аккаунт.'],
+  [{ message: 'Invalid credentials', authenticationFailed: true }, SIGN_IN],
+  [{ code: 'EAUTH' }, SIGN_IN],
+  [Object.assign(new Error('connect'), { code: 'ECONNREFUSED' }), NETWORK],
+  [new Error('Socket closed'), NETWORK],
+  [new Error('Письмо не найдено'), 'Письмо не найдено'],
+  [new Error(''), UNKNOWN],
+  ['thrown text', UNKNOWN],
+  [undefined, UNKNOWN],
+])('%j is told as one sentence', (failure, text) => {
+  expect(mailError(failure)).toBe(text);
+});

@@ -1,0 +1,26 @@
+import { isRecord } from '../../shared/records.ts';
+
+const KEEPS_ITS_TEXT =
+  /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|contacts_provider_|SYNC_)/;
+const SIGN_IN_REFUSED = /auth|login|credential/i;
+const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|socket/i;
+
+/** The one text that the user sees for a failure of any origin. */
+export function mailError(error: unknown): string {
+  const failure = error instanceof Error || isRecord(error) ? (error as Record<string, unknown>) : {};
+  const code = typeof failure.code === 'string' ? failure.code : '';
+  const message = typeof failure.message === 'string' ? failure.message : '';
+
+  if (message && (code === 'MAIL_CONNECTION_CHECK' || code === 'MAIL_SMTP_SEND'))
+    return message.slice(0, 480);
+  if (code === 'MAIL_LIST_TIMEOUT') return 'Почтовый сервер не ответил вовремя. Повторите загрузку писем.';
+  // These name a sign-in or a time-out of their own and say it better than the general texts below.
+  if (message && KEEPS_ITS_TEXT.test(code)) return message.slice(0, 400);
+  if (failure.authenticationFailed || SIGN_IN_REFUSED.test(code)) {
+    return 'Почтовый сервер отклонил вход. Проверьте пароль приложения и доступ IMAP.';
+  }
+  if (UNREACHABLE.test(`${code} ${message}`)) {
+    return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
+  }
+  return message.slice(0, 400) || 'Не удалось выполнить операцию.';
+}

@@ -1,0 +1,10 @@
+import { externalImagePreferencesForAccounts } from '../../shared/mail/external-images.ts';
+import type { ProfileDocument } from './profile-document.ts';
+
+/** What holds for every stored profile, whatever changed it. Each edits the document in place. */
+export const PROFILE_RULES: readonly ((profile: ProfileDocument) => void)[] = [
+  function keepImagePolicies(profile) {
+    if (!profile.externalImagePreferences) return;
+    profile.externalImagePreferences = externalImagePreferencesForAccounts(profile);
+  },
+];

@@ -1,0 +1,181 @@
+import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import { SYNC_ORIGIN } from '../services/sync/sync-origin.ts';
+import type { ProfileConsequences } from './profile-consequences.ts';
+import type { ProfileDocument } from './profile-document.ts';
+import { createProfileStore } from './profile-store.ts';
+import { createVault, type Vault } from './vault.ts';
+
+/** A vault whose document a test can look at. */
+function vaultWith(document: Partial<ProfileDocument> = {}) {
+  const vault = {
+    stored: { accounts: [], ...document } as ProfileDocument,
+    reads: 0,
+    failure: undefined as Error | undefined,
+    async read() {
+      vault.reads += 1;
+      if (vault.failure) throw vault.failure;
+      return structuredClone(vault.stored);
+    },
+    async write(next: ProfileDocument) {
+      if (vault.failure) throw vault.failure;
+      vault.stored = structuredClone(next);
+      return { ok: true as const };
+    },
+    exists: async () => true,
+    clear: async () => {},
+  };
+  return vault satisfies Vault;
+}
+const storeOn = (vault: Vault, consequences: ProfileConsequences = {}) =>
+  createProfileStore({ vault, syncOrigin: SYNC_ORIGIN, ...consequences });
+const account = (id: string, more = {}) =>
+  validateAccount({ id, provider: 'gmail', email: `${id}@gmail.com`, oauth: { clientId: 'c' }, ...more });
+
+test('changes run one after another, each on what the one before stored', async () => {
+  const vault = vaultWith({ count: 0 });
+  const store = storeOn(vault);
+  const add = async (profile: ProfileDocument) => {
+    const count = Number(profile.count);
+    await new Promise(setImmediate);
+    profile.count = count + 1;
+    return count;
+  };
+  expect(await Promise.all([store.mutate(add), store.mutate(add), store.mutate(add)])).toEqual([0, 1, 2]);
+  expect(vault).toMatchObject({ reads: 1, stored: { count: 3 } });
+});
+
+test('a failed change leaves everything as it was and the next one runs', async () => {
+  const vault = vaultWith({ names: ['a'] });
+  const store = storeOn(vault);
+  const before = await store.load();
+  const edit = (profile: ProfileDocument) => void (profile.names as string[]).push('b');
+
+  vault.failure = new Error('disk full');
+  await expect(store.mutate(edit)).rejects.toThrow('disk full');
+  const moreExact = () => Promise.reject(new Error('Место на диске закончилось.'));
+  await expect(store.mutate(edit, moreExact)).rejects.toThrow('Место на диске закончилось.');
+  expect(await store.load()).toBe(before);
+  expect(before.names).toEqual(['a']);
+
+  vault.failure = undefined;
+  await store.mutate(edit);
+  expect(vault.stored.names).toEqual(['a', 'b']);
+});
+
+test('a profile that cannot be read is read again at the next call', async () => {
+  const vault = vaultWith();
+  const store = storeOn(vault);
+  vault.failure = new Error('locked');
+  await expect(store.mutate(() => {})).rejects.toThrow('locked');
+  vault.failure = undefined;
+  expect(await store.load()).toMatchObject({ accounts: [], drafts: [], sync: {} });
+});
+
+test('a change inside a change fails at once; one that follows from it is queued', async () => {
+  const vault = vaultWith();
+  let later: Promise<void> | undefined;
+  const store = storeOn(vault, {
+    localChanged: (_before, after) => {
+      if (!after.later) later = store.mutate((profile) => void Object.assign(profile, { later: true }));
+    },
+  });
+  await expect(store.mutate(() => store.mutate(() => {}))).rejects.toThrow('must not start another one');
+  await store.mutate((profile) => void Object.assign(profile, { first: true }));
+  await later;
+  expect(vault.stored).toMatchObject({ first: true, later: true });
+});
+
+test('the archive hears of new servers and connections, not of refreshed tokens; a failing listener harms nobody', async () => {
+  const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
+  const accounts = [
+    account('token'),
+    account('name'),
+    account('gone'),
+    account('linked', { cloudConnection: link }),
+  ];
+  const heard: string[] = [];
+  const store = storeOn(vaultWith({ accounts }), {
+    archiveSync: {
+      wake(id) {
+        heard.push(`wake ${id}`);
+        throw new Error('broken');
+      },
+      connectionChanged: (id, managedGmail) => heard.push(`connection ${id} ${managedGmail}`),
+    },
+    accountsChanged: () => heard.push('accounts'),
+  });
+  await store.mutate((profile) => {
+    profile.accounts = [
+      account('token', { oauth: { clientId: 'c', refreshToken: 'new' } }),
+      account('name', { displayName: 'Анна' }),
+      account('linked', { cloudConnection: link }),
+    ];
+  });
+  expect(heard.splice(0)).toEqual(['wake name', 'connection gone false', 'accounts']);
+  await store.mutate((profile) => void Object.assign(profile, { sync: { token: 't', userId: 'u' } }));
+  expect(heard).toEqual(['connection linked true']);
+});
+
+test('attachments that no draft of any user of this computer mentions are deleted', async () => {
+  const removed: string[] = [];
+  const parked = { accounts: [], drafts: [{ file: 'parked' }] };
+  const drafts = [{ file: 'kept' }, { file: 'parked' }, { file: 'unused' }];
+  const store = storeOn(vaultWith({ drafts, savedSyncProfiles: { other: parked } }), {
+    draftAttachments: {
+      prune: async () => {},
+      remove: async (ids) => void removed.push(...ids),
+      referencedIds: (all) => new Set(all.map((draft) => (draft as { file: string }).file)),
+    },
+  });
+  await store.mutate((profile) => void Object.assign(profile, { drafts: [{ file: 'kept' }] }));
+  expect(removed).toEqual(['unused']);
+});
+
+test('a session of another sync service leaves only its address', async () => {
+  const sync = { serverUrl: 'https://test.example', email: 'a@b.ru', token: 't', vaultKey: 'k' };
+  const store = storeOn(vaultWith({ sync }));
+  expect(await store.load()).toMatchObject({
+    sync: { email: 'a@b.ru' },
+    syncProfileOrigin: 'https://test.example',
+  });
+  expect((await store.load()).sync).toEqual({ email: 'a@b.ru' });
+});
+
+test('a program killed while it writes leaves the last or the last but one document', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'profile-'));
+  const path = join(directory, 'accounts.vault');
+  const key = Buffer.alloc(32, 7);
+  const module = (name: string) => JSON.stringify(import.meta.resolve(name));
+  const writeOnAndOn = `
+    import { createProfileStore } from ${module('./profile-store.ts')};
+    import { createVault } from ${module('./vault.ts')};
+    import { createSecretsInMemory } from ${module('../../tests/secrets-in-memory.ts')};
+    const secrets = createSecretsInMemory({ key: Buffer.alloc(32, 7) });
+    const vault = createVault({ path: ${JSON.stringify(path)}, secrets });
+    const store = createProfileStore({ vault, syncOrigin: ${JSON.stringify(SYNC_ORIGIN)} });
+    for (let count = 1; ; count += 1) {
+      await store.mutate((profile) => { profile.count = count; profile.filler = 'x'.repeat(200_000); });
+      process.stdout.write(count + '\\n');
+    }`;
+  for (const writes of [30, 70]) {
+    const writer = spawn(process.execPath, ['--input-type=module', '-e', writeOnAndOn]);
+    let told = '';
+    writer.stdout.setEncoding('utf8').on('data', (text) => {
+      told += text;
+    });
+    while (told.split('\n').length <= writes) await once(writer.stdout, 'data');
+    writer.kill('SIGKILL');
+    await once(writer, 'close');
+    const last = Number(told.trim().split('\n').at(-1));
+    const { count } = await createVault({ path, secrets: createSecretsInMemory({ key }) }).read();
+    expect([last, last + 1]).toContain(count);
+  }
+  await rm(directory, { recursive: true });
+}, 60_000);

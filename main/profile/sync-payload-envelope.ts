@@ -1,0 +1,88 @@
+import { createCipheriv, createDecipheriv, randomBytes, type ScryptOptions, scrypt } from 'node:crypto';
+import { promisify } from 'node:util';
+import { isRecord } from '../../shared/records.ts';
+import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
+
+/** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
+export type SyncPayloadEnvelope = {
+  version: 1;
+  salt: string;
+  iv: string;
+  tag: string;
+  ciphertext: string;
+};
+
+const PURPOSE = Buffer.from('velmora-mail:sync-payload:v1', 'ascii');
+const SALT_BYTES = 16;
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+const KEY_BYTES = 32;
+// Never read from an envelope: one that arrives from elsewhere cannot demand more work or memory.
+const WORK: ScryptOptions = { N: 32_768, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
+const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
+
+export async function encryptSyncPayload(
+  document: VaultData,
+  passphrase: string,
+): Promise<SyncPayloadEnvelope> {
+  requirePassphrase(passphrase);
+  const plaintext = await vaultBytes(document);
+  const salt = randomBytes(SALT_BYTES);
+  const iv = randomBytes(IV_BYTES);
+  const key = await deriveKey(passphrase, salt, KEY_BYTES, WORK);
+  try {
+    const cipher = createCipheriv('aes-256-gcm', key, iv, { authTagLength: TAG_BYTES }).setAAD(PURPOSE);
+    const ciphertext = Buffer.concat([cipher.update(plaintext), cipher.final()]);
+    return {
+      version: 1,
+      salt: salt.toString('base64'),
+      iv: iv.toString('base64'),
+      tag: cipher.getAuthTag().toString('base64'),
+      ciphertext: ciphertext.toString('base64'),
+    };
+  } finally {
+    key.fill(0);
+    plaintext.fill(0);
+  }
+}
+
+export async function decryptSyncPayload(envelope: unknown, passphrase: string): Promise<VaultData> {
+  requirePassphrase(passphrase);
+  if (!isRecord(envelope) || envelope.version !== 1) throw vaultError('Неподдерживаемая версия хранилища');
+  const salt = decodeBase64(envelope.salt, SALT_BYTES, SALT_BYTES);
+  const iv = decodeBase64(envelope.iv, IV_BYTES, IV_BYTES);
+  const tag = decodeBase64(envelope.tag, TAG_BYTES, TAG_BYTES);
+  const ciphertext = decodeBase64(envelope.ciphertext, 1, MAX_VAULT_BYTES);
+  const key = await deriveKey(passphrase, salt, KEY_BYTES, WORK);
+  let plaintext: Buffer | undefined;
+  try {
+    const decipher = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: TAG_BYTES });
+    decipher.setAAD(PURPOSE).setAuthTag(tag);
+    plaintext = decipher.update(ciphertext);
+    decipher.final();
+    return parseVaultBytes(plaintext);
+  } catch (error) {
+    const message = 'Не удалось расшифровать хранилище. Проверьте ключ синхронизации.';
+    throw vaultError(message, 'DECRYPT_FAILED', error);
+  } finally {
+    key.fill(0);
+    plaintext?.fill(0);
+  }
+}
+
+function requirePassphrase(passphrase: unknown): void {
+  if (typeof passphrase !== 'string' || passphrase.length < 12 || passphrase.length > 1024) {
+    throw vaultError('Ключ синхронизации должен содержать от 12 до 1024 символов', 'PASSPHRASE_INVALID');
+  }
+}
+
+/** Only the one canonical spelling of the bytes is accepted. */
+function decodeBase64(value: unknown, minBytes: number, maxBytes: number): Buffer {
+  if (typeof value === 'string' && value.length <= Math.ceil((maxBytes * 4) / 3) + 4) {
+    const bytes = Buffer.from(value, 'base64');
+    if (bytes.length >= minBytes && bytes.length <= maxBytes && bytes.toString('base64') === value) {
+      return bytes;
+    }
+  }
+  throw vaultError('Некорректное зашифрованное хранилище');
+}

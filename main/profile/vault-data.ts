@@ -1,0 +1,49 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import { jsonBytes } from './json-document.ts';
+
+export const MAX_VAULT_BYTES = 1_000_000;
+const MAX_ACCOUNTS = 100;
+
+/** A document that a vault can hold. What else it carries is its owner's business. */
+export type VaultData = { accounts: MailAccount[]; [key: string]: unknown };
+
+export function vaultError(message: string, code = 'VAULT_INVALID', cause?: unknown): UserError {
+  return new UserError(message, { code, cause });
+}
+
+/** A checked copy of a document, with every account normalised. */
+export async function validateVaultData(document: unknown, maxBytes = MAX_VAULT_BYTES): Promise<VaultData> {
+  return parseVaultBytes(await vaultBytes(document, maxBytes), maxBytes);
+}
+
+/** The JSON text of a checked document: what a vault encrypts. Nobody may change the document meanwhile. */
+export async function vaultBytes(document: unknown, maxBytes = MAX_VAULT_BYTES): Promise<Buffer> {
+  const bytes = await jsonBytes(withValidAccounts(document));
+  if (bytes.length > maxBytes) throw tooLarge(maxBytes);
+  return bytes;
+}
+
+export function parseVaultBytes(bytes: Buffer, maxBytes = MAX_VAULT_BYTES): VaultData {
+  if (bytes.length > maxBytes) throw tooLarge(maxBytes);
+  return withValidAccounts(JSON.parse(bytes.toString()));
+}
+
+function withValidAccounts(document: unknown): VaultData {
+  if (!isRecord(document) || !Array.isArray(document.accounts) || document.accounts.length > MAX_ACCOUNTS) {
+    throw vaultError('Некорректный формат хранилища');
+  }
+  const accounts = document.accounts.map(validateAccount);
+  if (new Set(accounts.map((account) => account.id)).size < accounts.length) {
+    throw vaultError('Повторяющиеся идентификаторы аккаунтов');
+  }
+  return { ...document, accounts };
+}
+
+function tooLarge(maxBytes: number): UserError {
+  return vaultError(
+    maxBytes === MAX_VAULT_BYTES ? 'Хранилище превышает лимит 1 МБ' : 'Хранилище превышает допустимый размер',
+  );
+}

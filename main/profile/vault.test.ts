@@ -1,0 +1,109 @@
+import { spawnSync } from 'node:child_process';
+import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import { moveOver } from './replace-file.ts';
+import { createVault } from './vault.ts';
+
+let directory: string;
+let path: string;
+beforeEach(async () => {
+  directory = await mkdtemp(join(tmpdir(), 'vault-'));
+  path = join(directory, 'new', 'accounts.vault');
+});
+afterEach(() => rm(directory, { recursive: true }));
+
+const secrets = createSecretsInMemory();
+const account = (id: string) =>
+  validateAccount({ id, provider: 'mailru', email: 'anna@mail.ru', password: 'пароль' });
+
+test('a document comes back whole from a file that only its owner may read', async () => {
+  const document = {
+    accounts: [account('a')],
+    drafts: [{ text: 'Привет', note: undefined }, 'b'],
+    empty: [],
+    ['__proto__']: { kept: true },
+  };
+  const vault = createVault({ path, secrets });
+  expect(await vault.read()).toEqual({ accounts: [] });
+  await vault.write(document);
+  expect(await createVault({ path, secrets }).read()).toEqual(JSON.parse(JSON.stringify(document)));
+  expect((await stat(path)).mode & 0o777).toBe(0o600);
+  expect(await readdir(join(path, '..'))).toEqual(['accounts.vault']);
+  expect((await readFile(path)).includes('пароль')).toBe(false);
+  await vault.clear();
+  await vault.clear();
+  expect(await vault.exists()).toBe(false);
+});
+
+test.each([
+  { store: { isAvailable: false }, message: 'Защищённое системное хранилище недоступно.' },
+  { store: { backend: 'basic_text' }, message: 'Незащищённый backend хранения запрещён' },
+])('nothing is stored when the secret store would not protect it: $message', async ({ store, message }) => {
+  const vault = createVault({ path, secrets: createSecretsInMemory(store) });
+  expect(await vault.read()).toEqual({ accounts: [] });
+  await expect(vault.write({ accounts: [] })).rejects.toThrow(message);
+  expect(await vault.exists()).toBe(false);
+});
+
+test('a file that cannot be opened stays as it is and never reads as an empty profile', async () => {
+  const vault = createVault({ path, secrets });
+  await vault.write({ accounts: [] });
+  const sealed = await readFile(path);
+  const failures = { LOCAL_DECRYPT_FAILED: sealed.subarray(1), VAULT_INVALID: Buffer.alloc(2_000_001) };
+  for (const [code, content] of Object.entries(failures)) {
+    await writeFile(path, content);
+    await expect(vault.read()).rejects.toMatchObject({ code });
+    expect((await readFile(path)).equals(content)).toBe(true);
+  }
+  const belowFile = createVault({ path: join(path, 'accounts.vault'), secrets });
+  await expect(belowFile.read()).rejects.toMatchObject({ code: 'ENOTDIR' });
+});
+
+test.each([
+  {
+    document: { accounts: Array.from({ length: 101 }, (_, id) => account(`a${id}`)) },
+    message: 'Некорректный формат',
+  },
+  { document: { accounts: [account('a'), account('a')] }, message: 'Повторяющиеся идентификаторы' },
+  { document: { accounts: [], text: 'я'.repeat(500_000) }, message: 'Хранилище превышает лимит 1 МБ' },
+])('a document that no one could read again is refused: $message', async ({ document, message }) => {
+  const vault = createVault({ path, secrets });
+  await expect(vault.write(document)).rejects.toThrow(message);
+  expect(await vault.exists()).toBe(false);
+});
+
+test('a write that the disk cannot hold leaves the old file', async () => {
+  await createVault({ path, secrets }).write({ accounts: [], name: 'old' });
+  const writeMore = `
+    import { replaceFile } from ${JSON.stringify(import.meta.resolve('./replace-file.ts'))};
+    await replaceFile(${JSON.stringify(path)}, Buffer.alloc(1_000_000)).catch((error) => console.log(error.code));`;
+  // The shell's limit on file sizes stops the write half-way, as a full disk would.
+  const limited = [
+    '-c',
+    'ulimit -f 64; exec "$@"',
+    'sh',
+    process.execPath,
+    '--input-type=module',
+    '-e',
+    writeMore,
+  ];
+  expect(spawnSync('sh', limited, { encoding: 'utf8' }).stdout.trim()).toBe('EFBIG');
+  expect(await createVault({ path, secrets }).read()).toMatchObject({ name: 'old' });
+  expect(await readdir(join(path, '..'))).toEqual(['accounts.vault']);
+}, 60_000);
+
+test('on Windows a file that another program holds for a moment is replaced in the end', async () => {
+  let attempts = 0;
+  const move = async () => {
+    attempts += 1;
+    if (attempts < 4) throw Object.assign(new Error('held'), { code: 'EBUSY' });
+  };
+  await moveOver('a', 'b', { platform: 'win32', move });
+  expect(attempts).toBe(4);
+  attempts = 0;
+  await expect(moveOver('a', 'b', { platform: 'linux', move })).rejects.toThrow('held');
+});

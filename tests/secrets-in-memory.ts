@@ -1,0 +1,25 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import type { SecretStore } from '../main/shell/desktop-shell.ts';
+
+/** Encrypts like a desktop's secret store, with a key that the test holds. */
+export function createSecretsInMemory({
+  key = randomBytes(32),
+  isAvailable = true,
+  backend = 'in-memory',
+} = {}): SecretStore {
+  return {
+    available: async () => isAvailable,
+    backend: async () => backend,
+    async encrypt(content) {
+      const iv = randomBytes(12);
+      const cipher = createCipheriv('aes-256-gcm', key, iv);
+      const sealed = [cipher.update(content), cipher.final()];
+      return Buffer.concat([iv, cipher.getAuthTag(), ...sealed]);
+    },
+    async decrypt(sealed) {
+      const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12));
+      decipher.setAuthTag(sealed.subarray(12, 28));
+      return Buffer.concat([decipher.update(sealed.subarray(28)), decipher.final()]);
+    },
+  };
+}
