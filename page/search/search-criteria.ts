@@ -105,3 +105,21 @@ export function withoutQuickFilters(options: SearchOptions): SearchOptions {
   const { attachmentsOnly, recentDays, ...others } = options;
   return others;
 }
+
+export const SAVED_SEARCH_NAME_MAX = 80;
+
+/** The name to suggest for a search: what it asks for first. */
+export function defaultSavedSearchName(criteria: LooseSearchCriteria): string {
+  const { query, from, unreadOnly, attachmentsOnly, recentDays, since, until, allFolders } =
+    normalizeSearchCriteria(criteria);
+  if (query) return query.slice(0, SAVED_SEARCH_NAME_MAX);
+  if (from) return `От ${from}`.slice(0, SAVED_SEARCH_NAME_MAX);
+  if (unreadOnly) return 'Непрочитанные';
+  if (attachmentsOnly) return 'С вложениями';
+  if (recentDays) return 'За последние 7 дней';
+  if (since && until) return since === until ? `За ${since}` : `С ${since} по ${until}`;
+  if (since) return `С ${since}`;
+  if (until) return `До ${until}`;
+  if (isStarredPseudoFolder(criteria)) return 'Избранное';
+  return allFolders ? 'По всем папкам' : 'Поиск писем';
+}

@@ -7,5 +7,3 @@ export const ACCOUNT_COLORS = ['#5b73d8', '#b2743d', '#8f68b7', '#3d897d', '#a75
 export function colorAt(index: number): string {
   return ACCOUNT_COLORS[Math.max(0, index) % ACCOUNT_COLORS.length] ?? ACCOUNT_COLORS[0];
 }
-
-export const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';

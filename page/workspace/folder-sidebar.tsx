@@ -1,22 +1,28 @@
-import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
+import { Clock, CloudCheck, CloudOff, PenLine, RotateCw, WifiOff } from 'lucide-react';
+import { Fragment } from 'react';
 import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
 import { FolderCounts } from '../folders/folder-counts.tsx';
-import { FolderTree } from '../folders/folder-tree.tsx';
+import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { selectedAccountFolders } from '../messages/message-place.ts';
-import { DEFAULT_FOLDERS, resolveDefaultFolders, type StandardFolder } from '../messages/standard-folders.ts';
+import {
+  DEFAULT_FOLDERS,
+  type RealStandardFolderId,
+  resolveDefaultFolders,
+  type StandardFolder,
+} from '../messages/standard-folders.ts';
+import { SavedSearchList } from '../search/saved-search-list.tsx';
+import { AccountFolders } from './account-folders.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from './constants.ts';
-import { inboxUnreadTotal, sidebarFolders } from './sidebar-folders.ts';
+import type { DialogKey } from './dialog-requests.ts';
+import { hasDialog } from './dialogs.tsx';
+import { unavailableReason } from './saved-search-actions.ts';
+import { inboxUnreadTotal } from './sidebar-folders.ts';
 import { useWorkspace } from './workspace.ts';
 
 export function FolderSidebar() {
-  const { workspace, state, view } = useWorkspace();
-  const { snapshot, scope } = state;
-  const folders = selectedAccountFolders(state);
-  const resolved = resolveDefaultFolders(folders);
-  const standard = DEFAULT_FOLDERS.filter(({ id }) => !resolved.has(id as never));
-  const [major, minor] = snapshot.version.split('.');
-  const loadError = state.folderList?.accountId === scope.accountId ? state.folderList?.error : undefined;
+  const { workspace, state } = useWorkspace();
+  const [major, minor] = state.snapshot.version.split('.');
   return (
     <aside
       id="folder-sidebar"
@@ -42,41 +48,10 @@ export function FolderSidebar() {
       </button>
       <p className="section-label">ПОЧТА</p>
       <nav className="folder-navigation" aria-label="Почтовые папки">
-        {standard.map((folder) => (
-          <StandardFolderEntry key={folder.id} {...folder} />
-        ))}
-        {scope.accountId && !state.demo && folders.length > 0 && (
-          <FolderTree
-            key={scope.accountId}
-            folders={sidebarFolders(folders, state.inboxUnread[scope.accountId])}
-            appearances={snapshot.folderAppearances[scope.accountId] ?? {}}
-            selectedPath={
-              state.globalSearch || view.activeSearch
-                ? undefined
-                : state.exactFolder
-                  ? state.folder
-                  : resolved.get(state.folder as never)?.path
-            }
-            onOpen={(path) => {
-              const known = [...resolved].find(([, folder]) => folder.path === path);
-              if (known) workspace.openFolder(known[0]);
-              else workspace.openFolder(path, true);
-            }}
-            actions={{}}
-            messageDropBindings={undefined}
-          />
-        )}
-        {loadError && (
-          <button
-            type="button"
-            className="folder-entry"
-            title={loadError}
-            onClick={() => workspace.set({ folderReload: state.folderReload + 1 })}
-          >
-            <RotateCw />
-            Повторить загрузку папок
-          </button>
-        )}
+        <StandardFolders />
+        <AccountFolders />
+        <MoreScreens />
+        <RetryFolders />
       </nav>
       <SyncStatus />
       <PaneResizeHandle pane="folders" controls="folder-sidebar" />
@@ -84,10 +59,35 @@ export function FolderSidebar() {
   );
 }
 
+/** The standard folders that the account's own tree doesn't show, with the saved searches after the first two. */
+function StandardFolders() {
+  const { workspace, state, view } = useWorkspace();
+  const { snapshot, savedSearchWork } = state;
+  const resolved = resolveDefaultFolders(selectedAccountFolders(state));
+  return DEFAULT_FOLDERS.map((folder) => (
+    <Fragment key={folder.id}>
+      {!resolved.has(folder.id as RealStandardFolderId) && <StandardFolderEntry {...folder} />}
+      {folder.id === 'starred' && !state.demo && snapshot.savedSearches.length > 0 && (
+        <SavedSearchList
+          searches={snapshot.savedSearches.map((search) => {
+            const unavailable = unavailableReason(search, snapshot);
+            return { id: search.id, name: search.name, ...(unavailable && { unavailable }) };
+          })}
+          activeId={view.activeSearch?.id}
+          onOpen={workspace.openSavedSearch}
+          onRemove={workspace.removeSearch}
+          removingId={savedSearchWork === 'save' ? undefined : savedSearchWork}
+        />
+      )}
+    </Fragment>
+  ));
+}
+
 function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
   const { workspace, state, view } = useWorkspace();
   const current = !state.globalSearch && !view.activeSearch && !state.exactFolder && state.folder === id;
   const unread = id === 'INBOX' ? inboxUnreadTotal(state, view) : 0;
+  const takesMessages = id !== 'starred' && id !== 'drafts';
   return (
     <button
       type="button"
@@ -95,11 +95,57 @@ function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
       aria-label={label}
       aria-current={current ? 'page' : undefined}
       onClick={() => workspace.openFolder(id)}
+      {...(takesMessages && workspace.messageDropTarget(id))}
     >
       <Icon />
       <span className="ellipsis">{label}</span>
       {unread > 0 && <FolderCounts unread={unread} />}
-      {id === 'drafts' && view.drafts.length > 0 && <FolderCounts total={view.drafts.length} />}
+      {id === 'drafts' && view.draftsInScope.length > 0 && <FolderCounts total={view.draftsInScope.length} />}
+    </button>
+  );
+}
+
+/** Screens of their own that belong to the mail. */
+function MoreScreens() {
+  const { workspace, state, view } = useWorkspace();
+  const connected = !state.demo && view.accounts.length > 0;
+  const screens = [
+    {
+      key: 'offline',
+      label: 'Офлайн-письма',
+      icon: WifiOff,
+      offered: connected && state.snapshot.offlineReading,
+    },
+    {
+      key: 'scheduled',
+      label: 'Запланировано',
+      icon: Clock,
+      offered: connected && offers('listScheduledMail'),
+    },
+  ] as const satisfies { key: DialogKey; label: string; icon: typeof Clock; offered: boolean }[];
+  return screens
+    .filter(({ key, offered }) => offered && hasDialog(key))
+    .map(({ key, label, icon: Icon }) => (
+      <button key={key} type="button" className="folder-entry" onClick={() => workspace.openDialog(key, {})}>
+        <Icon />
+        <span className="ellipsis">{label}</span>
+      </button>
+    ));
+}
+
+function RetryFolders() {
+  const { workspace, state } = useWorkspace();
+  const { folderList, scope, folderReload } = state;
+  if (!folderList?.error || folderList.accountId !== scope.accountId) return null;
+  return (
+    <button
+      type="button"
+      className="folder-entry"
+      title={folderList.error}
+      onClick={() => workspace.set({ folderReload: folderReload + 1 })}
+    >
+      <RotateCw />
+      Повторить загрузку папок
     </button>
   );
 }
@@ -107,20 +153,15 @@ function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
 function SyncStatus() {
   const { workspace, state } = useWorkspace();
   const { connected, lastSynced } = state.snapshot.sync;
-  const shown = connected && !state.demo;
+  const synced = connected && !state.demo;
+  const detail = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
   return (
     <footer className="sidebar-foot">
       <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
-        {shown ? <CloudCheck /> : <CloudOff />}
+        {synced ? <CloudCheck /> : <CloudOff />}
         <span>
-          {shown ? 'Синхронизация' : 'Почта на всех устройствах'}
-          <small>
-            {!shown
-              ? 'Настроить синхронизацию'
-              : lastSynced
-                ? `Обновлено ${formatListDate(lastSynced)}`
-                : 'Аккаунт подключён'}
-          </small>
+          {synced ? 'Синхронизация' : 'Почта на всех устройствах'}
+          <small>{synced ? detail : 'Настроить синхронизацию'}</small>
         </span>
       </button>
       <small>Пароли защищены системой</small>

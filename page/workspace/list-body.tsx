@@ -1,8 +1,14 @@
 import { LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { memoizeLast } from '../kit/memoize.ts';
+import { buildMessageGroups, type GroupingMode } from '../messages/grouping.ts';
+import { foldersOf } from '../messages/message-place.ts';
+import { DraftRows } from './draft-rows.tsx';
+import { GroupedList } from './grouped-list.tsx';
 import { errorLine, filtersActive } from './list-texts.ts';
 import { MessageList } from './message-list.tsx';
 import { useWorkspace } from './workspace.ts';
+import type { OpenMessage, WorkspaceState } from './workspace-state.ts';
 
 /** The list itself, or what stands in its place. */
 export function ListBody() {
@@ -37,6 +43,7 @@ export function ListBody() {
     );
   }
   if (view.draftsView) {
+    if (view.draftsInScope.length > 0) return <DraftRows drafts={view.draftsInScope} />;
     return (
       <Placeholder title="Здесь ваши черновики">
         <p>Сохраните письмо, чтобы вернуться к нему позже.</p>
@@ -49,7 +56,11 @@ export function ListBody() {
   if (view.messages.length > 0) {
     return (
       <>
-        <MessageList messages={view.messages} />
+        {view.listMode === 'list' ? (
+          <MessageList messages={view.messages} />
+        ) : (
+          <GroupedList groups={groupsOf(view.messages, view.listMode, state.folderList, state.scope)} />
+        )}
         {feed.hasMore && (
           <button
             type="button"
@@ -103,3 +114,13 @@ function Placeholder({ title, children }: { title?: string; children: ReactNode 
     </div>
   );
 }
+
+const groupsOf = memoizeLast(
+  (
+    messages: OpenMessage[],
+    mode: GroupingMode,
+    folderList: WorkspaceState['folderList'],
+    scope: WorkspaceState['scope'],
+  ) =>
+    buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope, demo: false })),
+);

@@ -38,14 +38,14 @@ export function filtersActive(state: WorkspaceState, view: WorkspaceView): boole
 }
 
 /** How many messages or drafts the list shows, and where they come from. */
-export function listTotal(state: WorkspaceState, view: WorkspaceView, drafts: number): string {
+export function listTotal(state: WorkspaceState, view: WorkspaceView): string {
   const { globalSearch, feed } = state;
   const origin = listOrigin(state, view);
   if (view.emptyGlobalSearch) return origin;
   const busy = view.searchTyping || feed.loading;
   if (busy) return [origin, globalSearch ? 'Поиск…' : 'Обновление…'].filter(Boolean).join(' · ');
   const count = view.draftsView
-    ? pluralRu(drafts, 'черновик', 'черновика', 'черновиков')
+    ? pluralRu(view.draftsInScope.length, 'черновик', 'черновика', 'черновиков')
     : pluralRu(view.messages.length, 'письмо', 'письма', 'писем');
   const where = view.allFolders ? ' во всех папках' : ' во входящих';
   return [origin, count + (view.starredView && !view.activeSearch ? where : '')].filter(Boolean).join(' · ');

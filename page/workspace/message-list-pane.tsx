@@ -1,19 +1,24 @@
 import { RefreshCw, Rows3, Search, SlidersHorizontal, X } from 'lucide-react';
 import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
+import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { GroupingControl } from '../messages/group-section.tsx';
 import { QuickSearchFilters } from '../search/quick-search-filters.tsx';
+import { SaveSearchControl } from '../search/save-search-control.tsx';
+import { defaultSavedSearchName, hasSearchCriteria } from '../search/search-criteria.ts';
 import { SHORTCUT_MODIFIER_LABEL } from './constants.ts';
 import { hasDialog } from './dialogs.tsx';
 import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
 import { connectionText, listTitle, listTotal, searchScopeLine } from './list-texts.ts';
 import { focusSearchField, SCREEN } from './screen-focus.ts';
+import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
 import { useWorkspace } from './workspace.ts';
 import { EMPTY_SEARCH } from './workspace-state.ts';
 
 export function MessageListPane() {
-  const { state, view } = useWorkspace();
+  const { workspace, state, view } = useWorkspace();
   const { feed } = state;
   const working =
     !state.demo && (state.snapshot.mailMutations.pending > 0 || feed.loading || feed.refreshing);
@@ -29,10 +34,13 @@ export function MessageListPane() {
       <ListHeading />
       <SearchField />
       <Filters />
+      {view.groupingAvailable && <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />}
+      <SelectionToolbar />
       <ListNotices />
       <div id={SCREEN.list} className="message-list" aria-busy={feed.loading || view.searchTyping}>
         <ListBody />
       </div>
+      <RowMenu />
       <footer className="list-foot">
         <i data-working={(working && feed.errors.length === 0) || undefined} />
         {connectionText(state, view)}
@@ -54,9 +62,7 @@ function ListHeading() {
         <h1 id={SCREEN.heading} tabIndex={-1} title={title} className="ellipsis">
           {title}
         </h1>
-        <small aria-live={globalSearch ? 'polite' : undefined}>
-          {listTotal(state, view, view.drafts.length)}
-        </small>
+        <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
       </div>
       <button
         type="button"
@@ -72,7 +78,7 @@ function ListHeading() {
         <IconButton
           label="Обновить почту"
           disabled={!view.feedEnabled || refreshing || feed.loadingMore}
-          onClick={() => workspace.feed.refresh()}
+          onClick={workspace.refreshMail}
         >
           <RefreshCw className={refreshing ? 'spin' : ''} />
         </IconButton>
@@ -128,6 +134,16 @@ function SearchField() {
       ) : (
         !globalSearch && <kbd>{SHORTCUT_MODIFIER_LABEL} F</kbd>
       )}
+      {view.liveList &&
+        !view.emptyGlobalSearch &&
+        offers('saveMailSearch') &&
+        hasSearchCriteria(view.criteria) && (
+          <SaveSearchControl
+            suggestedName={defaultSavedSearchName(view.criteria)}
+            onSave={workspace.saveSearch}
+            disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
+          />
+        )}
       {view.accounts.length > 0 && hasDialog('searchOptions') && (
         <IconButton label="Параметры поиска" className="small" onClick={workspace.openSearchOptions}>
           <SlidersHorizontal />
@@ -179,6 +195,7 @@ function Filters() {
           unreadCount={plainInbox ? inboxUnreadTotal(state, view) : 0}
           onToggle={workspace.toggleQuickFilter}
           onReset={workspace.resetQuickFilters}
+          actions={<SelectionToggle />}
         />
       )}
     </>

@@ -29,6 +29,7 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
         marks={keys.map((key) => (key === openKey ? 'o' : '') + (checked.has(key) ? 'c' : '')).join()}
         compact={state.appearance.messageListView === 'compact'}
         busy={state.busy}
+        selecting={selection?.view === view.signature && selection.mode !== undefined}
         highlight={view.highlightQuery}
         sender={view.search.options.from ?? ''}
         signature={view.signature}
@@ -45,6 +46,7 @@ type BlockProps = {
   marks: string;
   compact: boolean;
   busy: boolean;
+  selecting: boolean;
   highlight: string;
   sender: string;
   signature: string;
@@ -68,17 +70,17 @@ const MessageBlock = memo(function MessageBlock(props: BlockProps) {
         accountColor={colorAt(position)}
         time={formatListDate(message.date)}
         opened={mark.includes('o')}
-        selectionMode={false}
+        selectionMode={props.selecting}
         checked={mark.includes('c')}
         busy={busy}
         searchQuery={highlight}
         senderQuery={sender}
-        onActivate={() => workspace.openMessage(message)}
-        onToggle={() => {}}
-        onContextMenu={() => {}}
+        onActivate={(event) => workspace.activateRow(message, event)}
+        onToggle={(event) => workspace.toggleRow(message, event)}
+        onContextMenu={(opener, x, y) => workspace.openRowMenu(message, opener, x, y)}
         onToggleStar={() => workspace.setMessageFlags(message, { starred: !message.starred })}
-        onMoveDragStart={undefined}
-        onMoveDragEnd={() => {}}
+        onMoveDragStart={(event) => workspace.startMessageDrag(message, event)}
+        onMoveDragEnd={workspace.endMessageDrag}
       />
     );
   });

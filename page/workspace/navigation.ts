@@ -1,3 +1,4 @@
+import type { GroupingMode } from '../messages/grouping.ts';
 import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
 import type { Notices } from './notices.ts';
@@ -101,7 +102,19 @@ export function createNavigation(core: WorkspaceCore, notices: Notices, { openDi
     openAccount();
   }
 
+  function changeGrouping(listMode: GroupingMode): void {
+    if (listMode === get().listMode) return;
+    set({ ...listLeft(get()), listMode, expandedGroups: new Set() });
+    scrollListToTop();
+  }
+
+  function toggleGroup(key: string): void {
+    set({ expandedGroups: get().expandedGroups.symmetricDifference(new Set([key])) });
+  }
+
   return {
+    changeGrouping,
+    toggleGroup,
     openMailScope,
     openAccount,
     openFolder,

@@ -27,6 +27,7 @@ export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
 export function createViewDeriver() {
   const accountsOf = memoizeLast(accountsInView);
   const draftsOf = memoizeLast(unscheduledDrafts);
+  const scopedDraftsOf = memoizeLast(draftsInScope);
   const listQueryOf = memoizeLast(
     (key: string, _day: string): MailListQuery => buildListQuery(JSON.parse(key) as SearchCriteria),
   );
@@ -56,17 +57,14 @@ export function createViewDeriver() {
       Boolean(search.options.allFolders) ||
       (starredView && !state.activeSearchId);
 
-    const criteria = viewCriteria(state, search);
+    const criteria = viewCriteria(state, search, allFolders);
     const activeSearch = matchingSavedSearch(
       snapshot.savedSearches,
       globalSearch?.savedId ?? state.activeSearchId,
       criteria,
     );
     const committed = globalSearch ? { ...criteria, query: state.committedQuery } : criteria;
-    const plainQuery = listQueryOf(
-      JSON.stringify({ ...committed, ...(allFolders && { allFolders }) }),
-      new Date().toISOString().slice(0, 10),
-    );
+    const plainQuery = listQueryOf(JSON.stringify(committed), new Date().toISOString().slice(0, 10));
     const listQuery = listMode === 'folder' ? groupedQueryOf(plainQuery) : plainQuery;
 
     const searchTyping = globalSearch !== undefined && globalSearch.query.trim() !== state.committedQuery;
@@ -76,16 +74,26 @@ export function createViewDeriver() {
     const listed = !emptyGlobalSearch && !searchTyping;
     const feedEnabled = liveList && listed && offers('listMessages');
 
-    const listed0 = demo ? demoListOf(state.demoMessages, listQuery, scope.accountId) : state.feed.messages;
-    const messages = shownOf(listed0, search.unreadOnly, starredView, allFolders && listMode !== 'folder');
+    const listedMessages = demo
+      ? demoListOf(state.demoMessages, listQuery, scope.accountId)
+      : state.feed.messages;
+    const messages = shownOf(
+      listedMessages,
+      search.unreadOnly,
+      starredView,
+      allFolders && listMode !== 'folder',
+    );
 
+    const drafts = demo ? NO_DRAFTS : draftsOf(snapshot);
     const syncOwner = snapshot.sync.connected ? snapshot.sync.userId : undefined;
     const remindersServed = !demo && offers('openMailReminder');
     return {
       accounts,
       groups,
       accountsInView: inAccounts,
-      drafts: demo ? NO_DRAFTS : draftsOf(snapshot),
+      drafts,
+      /** Those of the accounts in view that the search finds. */
+      draftsInScope: scopedDraftsOf(drafts, inAccounts, search.query),
       search,
       draftsView,
       starredView,
@@ -141,12 +149,25 @@ function unscheduledDrafts({ drafts, scheduledMail }: StateSnapshot): PublicDraf
   return drafts.filter((draft) => !draft.sharedScheduled && !scheduled.has(draft.id));
 }
 
-function viewCriteria(state: WorkspaceState, { query, options, unreadOnly }: ListSearch): SearchCriteria {
+function draftsInScope(drafts: PublicDraft[], accounts: PublicMailAccount[], query: string): PublicDraft[] {
+  const ids = new Set(accounts.map(({ id }) => id));
+  const wanted = query.trim().toLowerCase();
+  return drafts.filter(
+    ({ accountId, subject, to, text }) =>
+      ids.has(accountId) && [subject, to, text].join(' ').toLowerCase().includes(wanted),
+  );
+}
+
+function viewCriteria(
+  state: WorkspaceState,
+  { query, options, unreadOnly }: ListSearch,
+  allFolders: boolean,
+): SearchCriteria {
   const { scope, folder, exactFolder, globalSearch } = state;
   return normalizeSearchCriteria(
     globalSearch
       ? { ...options, folder: 'INBOX', allFolders: true, query, unreadOnly }
-      : { ...options, ...scope, folder, exactFolder, query, unreadOnly },
+      : { ...options, ...scope, folder, exactFolder, query, unreadOnly, allFolders },
   );
 }
 

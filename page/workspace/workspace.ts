@@ -1,11 +1,21 @@
 import { createContext, useContext, useSyncExternalStore } from 'react';
+import { createMessageDrag } from '../messages/message-drag.ts';
 import { MessageFeed } from '../messages/message-feed.ts';
 import { requestMessageList } from '../messages/message-list-request.ts';
 import { createMessageOperations } from '../messages/message-operations.ts';
+import { createReadingSteps } from '../messages/reading-sequence.ts';
+import { createSelectionActions } from '../messages/selection-actions.ts';
+import { createSenderSelection } from '../messages/sender-selection.ts';
 import { createDialogActions } from './dialog-actions.ts';
+import { createFolderActions } from './folder-actions.ts';
+import { createGroupActions } from './group-actions.ts';
 import { createNavigation } from './navigation.ts';
 import { createNotices } from './notices.ts';
 import { browserPage } from './page-signals.ts';
+import { createReaderActions } from './reader-actions.ts';
+import { createRefreshMail } from './refresh-mail.ts';
+import { createReminderActions } from './reminder-actions.ts';
+import { createSavedSearchActions } from './saved-search-actions.ts';
 import { createSearchActions } from './search-actions.ts';
 import { createSnapshotKeeper } from './snapshot-keeper.ts';
 import { createWorkspaceCore } from './workspace-core.ts';
@@ -18,19 +28,32 @@ export function createWorkspace() {
   const feed = new MessageFeed({
     ...browserPage,
     list: requestMessageList,
-    publish: (messages) => core.set({ feed: messages }),
+    publish: (state) => core.set({ feed: state }),
   });
   const notices = createNotices(core);
   const dialogs = createDialogActions(core);
+  const snapshot = createSnapshotKeeper(core, notices);
+  const navigation = createNavigation(core, notices, dialogs);
+  const messages = createMessageOperations(core, feed, notices);
   return {
     ...core,
     feed,
     ...notices,
     ...dialogs,
-    ...createNavigation(core, notices, dialogs),
+    ...snapshot,
+    ...navigation,
+    ...messages,
     ...createSearchActions(core, dialogs),
-    ...createSnapshotKeeper(core, notices),
-    ...createMessageOperations(core, feed, notices),
+    ...createSavedSearchActions(core, notices, snapshot),
+    ...createSelectionActions(core, messages),
+    ...createSenderSelection(core),
+    ...createReadingSteps(core, messages),
+    ...createMessageDrag(core, notices, messages),
+    ...createRefreshMail(core, feed, notices, snapshot),
+    ...createReaderActions(core, notices, snapshot),
+    ...createFolderActions(core, notices, navigation, snapshot),
+    ...createGroupActions(core, notices, navigation, snapshot),
+    ...createReminderActions(core, navigation, snapshot, messages),
   };
 }
 

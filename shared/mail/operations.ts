@@ -50,7 +50,8 @@ export const mailOperations = {
 
   getExternalImagePreferences: operation<string, ExternalImagePreferences>(),
   setExternalImagePreferences: operation<
-    ExternalImagePreferences & { accountId: string },
+    /** With `base`, the policy the caller started from, a policy changed elsewhere meanwhile is not overwritten. */
+    ExternalImagePreferences & { accountId: string; base?: ExternalImagePreferences },
     ExternalImagePreferences
   >(),
   loadExternalMailImage: operation<ExternalImageInput, string | null>(),

@@ -1,0 +1,52 @@
+import { Download } from 'lucide-react';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { offers } from '../kit/bridge.ts';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import type { Workspace } from '../workspace/workspace.ts';
+import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
+import { messageRef } from './message-keys.ts';
+import { isJunkMessage } from './message-place.ts';
+
+const MAIL_BACKUP_MAX = 1000;
+
+/** What can be done to the selected messages, for their toolbar and their menu. */
+export function bulkActionsFor(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction[] {
+  const state = workspace.get();
+  const view = workspace.view();
+  const place = { isJunk: (message: MessageSummary) => isJunkMessage(message, state, view) };
+  const ids = Object.keys(MESSAGE_ACTIONS) as BulkActionId[];
+  const actions = ids.map((id): BulkAction => {
+    const { label, icon, applies, primary, destructive } = MESSAGE_ACTIONS[id];
+    const messages = selected.filter((message) => applies(message, place));
+    return {
+      id,
+      label,
+      icon,
+      disabled: state.busy || messages.length === 0,
+      run: () => {
+        if (id === 'move') workspace.openDialog('move', { messages });
+        else return workspace.runBulkAction(messages, id);
+      },
+      ...(primary(selected, place) && { placement: 'primary' }),
+      ...(destructive && { destructive }),
+    };
+  });
+  if (!state.demo && offers('exportMailBackup') && hasDialog('mailBackup')) {
+    actions.push(backupAction(workspace, selected));
+  }
+  return actions;
+}
+
+function backupAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {
+  const { busy, selection } = workspace.get();
+  const tooMany = selected.length > MAIL_BACKUP_MAX;
+  const walking = selection?.sender !== undefined && selection.sender.messages === undefined;
+  return {
+    id: 'backup',
+    label: 'Экспортировать выбранные письма…',
+    detail: tooMany ? `Выберите до ${MAIL_BACKUP_MAX} писем на один файл` : undefined,
+    icon: Download,
+    disabled: busy || walking || tooMany || selected.length === 0,
+    run: () => workspace.openDialog('mailBackup', { messages: selected.map(messageRef) }),
+  };
+}

@@ -1,0 +1,127 @@
+import type { DragEvent } from 'react';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { MessageDropBindings } from '../folders/folder-tree.tsx';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import type { Notices } from '../workspace/notices.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import { messageKey } from './message-keys.ts';
+import type { Destinations, MessageOperations } from './message-operations.ts';
+import { selectedMessages } from './selection-actions.ts';
+import {
+  DEFAULT_FOLDERS,
+  type RealStandardFolderId,
+  resolveDefaultFolders,
+  STANDARD_FOLDER_SPECIAL_USE,
+  sameFolderPath,
+} from './standard-folders.ts';
+
+const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';
+
+/** Moves messages by dragging rows onto folders. The messages stay in the page; the drag carries only its type. */
+export function createMessageDrag(
+  core: WorkspaceCore,
+  notices: Notices,
+  { runBulkAction }: MessageOperations,
+) {
+  const { get, set, view } = core;
+  let dragged: { view: string; messages: readonly MessageSummary[] } | undefined;
+
+  function startMessageDrag(message: MessageSummary, event: DragEvent): void {
+    const { busy, selection } = get();
+    const walking = selection?.sender && !selection.sender.messages;
+    if (busy || walking || view().modalOpen || !view().listInteractive) {
+      event.preventDefault();
+      return;
+    }
+    const selected = selectedMessages(core);
+    const key = messageKey(message);
+    const messages = selected.some((candidate) => messageKey(candidate) === key) ? selected : [message];
+    event.dataTransfer.effectAllowed = 'move';
+    event.dataTransfer.setData(MESSAGES_DRAG_TYPE, 'move');
+    dragged = { view: view().signature, messages };
+    set({ rowMenu: undefined });
+  }
+
+  function endMessageDrag(): void {
+    dragged = undefined;
+    if (get().dropTarget) set({ dropTarget: undefined });
+  }
+
+  /** The dragged messages that a target would take. */
+  function droppable(event: DragEvent, folder: string, accountId: string | undefined): MessageSummary[] {
+    const { signature, modalOpen } = view();
+    if (!dragged || dragged.view !== signature || get().busy || modalOpen) return [];
+    if (!event.dataTransfer.types.includes(MESSAGES_DRAG_TYPE)) return [];
+    if (accountId && dragged.messages.some((message) => message.accountId !== accountId)) return [];
+    return dragged.messages.filter(
+      (message) => !sameFolderPath(message.folder, folder) && !(!accountId && isThere(message, folder)),
+    );
+  }
+
+  /** What makes a folder take dragged messages. Without an account it is a standard folder of every one. */
+  function messageDropTarget(folder: string, accountId?: string): MessageDropBindings {
+    const id = JSON.stringify([accountId ?? null, folder]);
+    return {
+      'data-drop-active': get().dropTarget === id || undefined,
+      onDragOver(event) {
+        if (droppable(event, folder, accountId).length === 0) return;
+        event.preventDefault();
+        event.dataTransfer.dropEffect = 'move';
+        if (get().dropTarget !== id) set({ dropTarget: id });
+      },
+      onDragLeave(event) {
+        const inside =
+          event.relatedTarget instanceof Node && event.currentTarget.contains(event.relatedTarget);
+        if (!inside && get().dropTarget === id) set({ dropTarget: undefined });
+      },
+      onDrop(event) {
+        const messages = droppable(event, folder, accountId);
+        if (messages.length === 0 || event.dataTransfer.getData(MESSAGES_DRAG_TYPE) !== 'move') return;
+        event.preventDefault();
+        endMessageDrag();
+        void drop(messages, folder, accountId);
+      },
+    };
+  }
+
+  async function drop(
+    messages: MessageSummary[],
+    folder: string,
+    accountId: string | undefined,
+  ): Promise<void> {
+    const accountIds = [...new Set(messages.map((message) => message.accountId))];
+    const known = accountId !== undefined || folder === 'INBOX' || get().demo;
+    const everywhere = Object.fromEntries(accountIds.map((id) => [id, folder]));
+    try {
+      await runBulkAction(
+        messages,
+        'move',
+        known ? everywhere : () => realFolders(accountIds, folder as RealStandardFolderId),
+      );
+    } catch (failure) {
+      notices.showError(errorMessage(failure));
+    }
+  }
+
+  async function realFolders(accountIds: readonly string[], id: RealStandardFolderId): Promise<Destinations> {
+    const entries = accountIds.map(async (accountId) => {
+      const folder = resolveDefaultFolders(await requireDesktopBridge().listFolders(accountId)).get(id);
+      if (folder) return [accountId, folder.path];
+      const label = DEFAULT_FOLDERS.find((standard) => standard.id === id)?.label ?? id;
+      const email = view().accounts.find((account) => account.id === accountId)?.email;
+      throw new Error(`Папка «${label}» недоступна${email ? ` в аккаунте ${email}` : ''}.`);
+    });
+    return Object.fromEntries(await Promise.all(entries));
+  }
+
+  return { startMessageDrag, endMessageDrag, messageDropTarget };
+}
+
+/** Whether the message lies in this standard folder under the name its server gives it. */
+function isThere({ folderRole }: MessageSummary, folder: string): boolean {
+  const role = STANDARD_FOLDER_SPECIAL_USE[folder as RealStandardFolderId];
+  return (
+    folderRole !== undefined && (folderRole === role || (folder === 'Archive' && folderRole === '\\All'))
+  );
+}

@@ -1,0 +1,90 @@
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { isNarrowLayout } from '../accounts/pane-layout.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { filterSummaryLabel } from '../search/search-criteria.ts';
+import { viewFolderLabel } from '../workspace/list-texts.ts';
+import { readerClosed } from '../workspace/navigation.ts';
+import { focusListHeading } from '../workspace/screen-focus.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import { collapseEmailCopies, messageKey } from './message-keys.ts';
+import { type MessageSelection, selectionKey } from './selection.ts';
+import { collectSenderMessages } from './sender-walk.ts';
+
+export type SenderSelectionActions = ReturnType<typeof createSenderSelection>;
+
+export function createSenderSelection(core: WorkspaceCore) {
+  const { get, set, view } = core;
+
+  /** Selects everything that one sender wrote, on all pages. Whatever ends the selection ends the search too. */
+  async function selectAllFromSender(message: MessageSummary, sender: string): Promise<void> {
+    const address = sender.trim().toLowerCase();
+    const { allFolders, signature, listQuery } = view();
+    const pending: MessageSelection = {
+      view: signature,
+      keys: new Set(),
+      mode: 'gesture',
+      anchor: messageKey(message),
+      sender: { address, scope: searchedScope(get(), view()) },
+    };
+    set({ selection: pending, rowMenu: undefined, errorText: '' });
+    if (isNarrowLayout()) {
+      set(readerClosed(get()));
+      focusListHeading();
+    }
+    const walk = new AbortController();
+    const unsubscribe = core.subscribe(() => {
+      if (get().selection !== pending) walk.abort();
+    });
+    try {
+      const found = get().demo
+        ? {
+            messages: view().messages.filter(({ from }) => from.address.trim().toLowerCase() === address),
+            errors: [],
+          }
+        : await collectSenderMessages(listQuery, address, walk.signal);
+      if (get().selection !== pending) return;
+      const kept = allFolders ? collapseEmailCopies(found.messages) : found.messages;
+      const messages = new Map(kept.map((candidate) => [selectionKey(candidate, allFolders), candidate]));
+      const lines = found.errors.map(({ accountId, message: text }) => {
+        const email = view().accounts.find(({ id }) => id === accountId)?.email;
+        return email ? `${email}: ${text}` : text;
+      });
+      set({
+        selection: {
+          ...pending,
+          keys: new Set(messages.keys()),
+          sender: { address, scope: pending.sender?.scope ?? '', messages },
+        },
+        errorText: lines.join('\n'),
+      });
+    } catch (failure) {
+      if (get().selection === pending) set({ selection: undefined, errorText: errorMessage(failure) });
+    } finally {
+      unsubscribe();
+    }
+  }
+
+  return { selectAllFromSender };
+}
+
+/** Where the sender's messages are looked for, in words. */
+function searchedScope(state: WorkspaceState, view: WorkspaceView): string {
+  const { scope, globalSearch } = state;
+  const { options, unreadOnly } = view.search;
+  const group = view.groups.find(({ id }) => id === scope.groupId);
+  const account = view.accounts.find(({ id }) => id === scope.accountId);
+  const parts = [
+    globalSearch ? 'Все ящики' : (group?.name ?? account?.email ?? 'Все ящики'),
+    view.allFolders || view.listMode === 'folder' ? 'Все папки' : viewFolderLabel(state),
+    view.activeSearch?.name,
+    view.highlightQuery && `Поиск «${view.highlightQuery}»`,
+    filterSummaryLabel(options, false),
+    unreadOnly && 'Непрочитанные',
+    view.starredView && 'Избранное',
+    options.attachmentsOnly && 'С вложениями',
+    options.recentDays && 'За 7 дней',
+  ];
+  return parts.filter(Boolean).join(' · ');
+}

@@ -1,0 +1,55 @@
+import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
+import type { AttachmentRef } from '../../shared/mail/operations.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { messageKey } from '../messages/message-keys.ts';
+import type { Notices } from './notices.ts';
+import type { SnapshotKeeper } from './snapshot-keeper.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+import type { OpenMessage } from './workspace-state.ts';
+
+export function createReaderActions(
+  core: WorkspaceCore,
+  notices: Notices,
+  { patchSnapshot }: SnapshotKeeper,
+) {
+  const { get, set } = core;
+
+  async function saveAttachmentFile(attachment: AttachmentRef): Promise<void> {
+    await notices.reporting(
+      requireDesktopBridge()
+        .saveAttachment(attachment)
+        .then((saved) => saved && notices.showToast('Вложение сохранено')),
+    );
+  }
+
+  /** Shows or hides the pictures of this one message. */
+  const overrideImages = (message: OpenMessage, enabled: boolean) =>
+    set({ imageOverride: { key: messageKey(message), enabled } });
+
+  /** Always loads the pictures of a sender or a domain, or no longer does. */
+  async function toggleImageRule(message: OpenMessage, kind: 'sender' | 'domain'): Promise<void> {
+    const { accountId } = message;
+    const sender = exactSender(message.from.address);
+    if (!sender || !offers('getExternalImagePreferences', 'setExternalImagePreferences')) return;
+    const bridge = requireDesktopBridge();
+    const base = await bridge.getExternalImagePreferences(accountId);
+    const [list, entry] =
+      kind === 'sender' ? (['senders', sender.address] as const) : (['domains', sender.domain] as const);
+    const trusted = base[list].includes(entry);
+    const preferences: ExternalImagePreferences = {
+      ...base,
+      mode: !trusted && base.mode === 'block' ? 'trusted' : base.mode,
+      [list]: trusted ? base[list].filter((known) => known !== entry) : [...base[list], entry],
+    };
+    const saved = await bridge.setExternalImagePreferences({ ...preferences, accountId, base });
+    patchSnapshot({
+      externalImagePreferences: { ...get().snapshot.externalImagePreferences, [accountId]: saved },
+    });
+    if (get().imageOverride?.key === messageKey(message)) set({ imageOverride: undefined });
+    notices.showToast(
+      trusted ? 'Разрешение для изображений убрано' : 'Правило загрузки изображений сохранено',
+    );
+  }
+
+  return { saveAttachmentFile, overrideImages, toggleImageRule };
+}

@@ -1,0 +1,37 @@
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import type { MessageFeed } from '../messages/message-feed.ts';
+import type { Notices } from './notices.ts';
+import type { SnapshotKeeper } from './snapshot-keeper.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+
+/** Whether the view shows a saved search of one real folder, which another device may have moved. */
+export function followsSavedFolder({ get }: WorkspaceCore): boolean {
+  const { activeSearchId, globalSearch, scope, exactFolder, snapshot, demo } = get();
+  return Boolean(
+    activeSearchId && !globalSearch && scope.accountId && exactFolder && snapshot.sync.connected && !demo,
+  );
+}
+
+export function createRefreshMail(
+  core: WorkspaceCore,
+  feed: MessageFeed,
+  { reporting }: Notices,
+  { refreshStateSnapshot }: SnapshotKeeper,
+) {
+  const { get, set } = core;
+
+  /** What the user expects of "refresh": everything on the screen is asked for again. */
+  async function refreshMail(): Promise<void> {
+    set({ errorText: '' });
+    feed.refresh();
+    if (get().scope.accountId) set({ folderReload: get().folderReload + 1 });
+    await reporting(
+      (async () => {
+        if (offers('retryMailArchive')) await requireDesktopBridge().retryMailArchive();
+        if (followsSavedFolder(core) && !get().savedSearchWork) await refreshStateSnapshot();
+      })(),
+    );
+  }
+
+  return { refreshMail };
+}
