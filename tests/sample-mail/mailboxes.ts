@@ -1,0 +1,40 @@
+import type { Dovecot, MailUser } from '../mail-servers/dovecot.ts';
+import type { StoredMessage } from '../mail-servers/maildir.ts';
+import { conversations } from './conversations.ts';
+import { conversationSources, type Letter } from './letter.ts';
+import { newsletters } from './newsletters.ts';
+import { notices } from './notices.ts';
+import { anna, type Person, studio } from './people.ts';
+
+export const LARGE_FOLDER = 'Уведомления';
+
+export const sampleAccounts: (MailUser & { displayName: string })[] = [
+  { email: anna.address, password: 'anna-vhod-7', displayName: anna.name },
+  { email: studio.address, password: 'studio-vhod-7', displayName: studio.name },
+];
+
+/** Gives the owners of the sample accounts some weeks of mail that ends now. */
+export async function fillMailboxes(imap: Dovecot, { messages = 1000, now = new Date() } = {}) {
+  const sources = await Promise.all(
+    [...conversations, ...newsletters].map((conversation) => conversationSources(conversation, now)),
+  );
+  const letters = sources.flat().sort((one, other) => one.date.getTime() - other.date.getTime());
+  for (const owner of [anna, studio]) {
+    const folders = new Map<string, StoredMessage[]>();
+    for (const { letter, date, source } of letters) {
+      const folder = folderFor(owner, letter);
+      if (!folder) continue;
+      const { unread = false, starred = false } = letter;
+      const stored = { source, receivedAt: date, read: !unread, starred };
+      folders.set(folder, [...(folders.get(folder) ?? []), stored]);
+    }
+    for (const [folder, stored] of folders) await imap.addMessages(owner.address, folder, stored);
+  }
+  await imap.addMessages(anna.address, LARGE_FOLDER, notices(messages, now));
+}
+
+/** Undefined when the letter passes this mailbox by. */
+function folderFor(owner: Person, { from, to = [anna], cc = [], folder }: Letter): string | undefined {
+  if (from === owner) return folder ?? 'Отправленные';
+  return [...to, ...cc].includes(owner) ? (folder ?? 'INBOX') : undefined;
+}
