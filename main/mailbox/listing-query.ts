@@ -1,6 +1,8 @@
 import type { ListPosition, SearchFilters } from '../../shared/mail/listing.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
+import { searchDay } from '../../shared/mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isIdentifier, isLine, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ListingFilters } from '../services/mail/mail-provider.ts';
 
@@ -32,18 +34,6 @@ function isListPosition(value: unknown): value is ListPosition {
         Number.isFinite(Date.parse(beforeDate)))) &&
     (pageToken === undefined || matches(pageToken, /^[!-~]{1,4096}$/))
   );
-}
-
-/** The start of a day in UTC; undefined for no day. */
-export function searchDay(value: unknown): Date | undefined {
-  if (value === undefined || value === null || value === '') return undefined;
-  if (!matches(value, /^\d{4}-\d{2}-\d{2}$/)) throw new UserError('Укажите дату в формате ГГГГ-ММ-ДД.');
-  const day = new Date(`${value}T00:00:00.000Z`);
-  // Some dates that do not exist, such as 30 February, are read as a day of the next month.
-  if (Number.isNaN(day.getTime()) || !day.toISOString().startsWith(value)) {
-    throw new UserError('Некорректная дата поиска.');
-  }
-  return day;
 }
 
 export function normalizeSearchFilters(filters: SearchFilters | undefined): ListingFilters | undefined {
@@ -108,13 +98,13 @@ export function normalizeGmailHistory(history: unknown): Map<string, string> {
 }
 
 function isHistoryEntry(entry: [string, unknown]): entry is [string, string] {
-  return isId(entry[0]) && matches(entry[1], /^[1-9]\d{0,19}$/);
+  return isIdentifier(entry[0]) && matches(entry[1], /^[1-9]\d{0,19}$/);
 }
 
 export function isMessageRef(value: unknown): value is MessageRef {
   return (
     isRecord(value) &&
-    isId(value.accountId) &&
+    isIdentifier(value.accountId) &&
     isFolderPath(value.folder) &&
     isUid(value.uid) &&
     (value.methodEpoch === undefined ||
@@ -126,18 +116,6 @@ export function isFolderPath(value: unknown): value is string {
   return isLine(value, 512) && value !== '';
 }
 
-function isId(value: unknown): boolean {
-  return matches(value, /^[A-Za-z0-9_-]{1,128}$/);
-}
-
 function isUid(value: unknown): boolean {
   return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_UID;
-}
-
-function isLine(value: unknown, maximum: number): value is string {
-  return typeof value === 'string' && value.length <= maximum && !/[\0\r\n]/.test(value);
-}
-
-export function matches(value: unknown, pattern: RegExp): value is string {
-  return typeof value === 'string' && pattern.test(value);
 }

@@ -1,9 +1,10 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
+import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { BatchInput, BatchResult, MailProvider } from '../services/mail/mail-provider.ts';
-import { isFolderPath, isMessageRef, matches } from './listing-query.ts';
+import { isFolderPath, isMessageRef } from './listing-query.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
 

@@ -1,5 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { Badge } from '../../shared/accounts/badge.ts';
+import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
 import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
 import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
@@ -10,6 +12,8 @@ import type { NotificationPreferences } from '../../shared/notices/notification-
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
+import type { SharedEntries } from '../services/sync/mailbox-scope.ts';
+import type { PortableAppearance } from '../services/sync/portable-appearance.ts';
 import type { SyncSession } from '../services/sync/sync-session.ts';
 
 /**
@@ -23,6 +27,12 @@ export type ProfileDocument = {
   appearance?: AppearancePreferences;
   folderAppearances?: FolderAppearances;
   externalImagePreferences?: Record<string, ExternalImagePreferences>;
+  /** What the devices of one sync user share; each belongs to the user it names. */
+  sharedPortableAppearance?: PortableAppearance;
+  sharedMailboxAppearance?: SharedEntries<MailboxAppearance>;
+  sharedSenderDisplayNames?: SharedEntries<string>;
+  sharedFolderAppearances?: SharedEntries<Record<string, Badge>>;
+  sharedExternalImagePreferences?: SharedEntries<ExternalImagePreferences>;
   savedSearches?: SavedSearch[];
   notificationPreferences?: NotificationPreferences;
   mailRules?: MailRule[];

@@ -1,5 +1,5 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { MailboxAppearance } from '../../shared/bridge/state-snapshot.ts';
+import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
 
 /** The account under the name and mark that the user gave its mailbox. An empty mark counts: it hides the account's own. */
 export function applyMailboxAppearance(

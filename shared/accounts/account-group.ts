@@ -1,4 +1,5 @@
 import { isRecord } from '../records.ts';
+import { isLine, isLowerCaseUuid } from '../text.ts';
 import { UserError } from '../user-error.ts';
 import { type Badge, normalizeBadge } from './badge.ts';
 
@@ -17,10 +18,9 @@ type GroupedProfile<Account extends { id: string }> = {
 };
 
 const NAME_MAX_LENGTH = 80;
-const LOWER_CASE_UUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export function accountGroupId(value: unknown): string {
-  if (typeof value !== 'string' || !LOWER_CASE_UUID.test(value)) {
+  if (!isLowerCaseUuid(value)) {
     throw new UserError('Некорректный идентификатор группы аккаунтов.');
   }
   return value;
@@ -30,12 +30,7 @@ export function accountGroupId(value: unknown): string {
 export function accountGroupFields(input: unknown): Pick<AccountGroup, 'name' | 'parentId' | 'accountIds'> {
   if (!isRecord(input)) throw new UserError('Некорректная группа аккаунтов.');
   const { name, parentId, accountIds } = input;
-  if (
-    typeof name !== 'string' ||
-    name.length > NAME_MAX_LENGTH ||
-    /[\0\r\n]/.test(name) ||
-    name.trim() === ''
-  ) {
+  if (!isLine(name, NAME_MAX_LENGTH) || name.trim() === '') {
     throw new UserError('Введите название группы длиной от 1 до 80 символов.');
   }
   const parent = parentId === null ? null : accountGroupId(parentId);

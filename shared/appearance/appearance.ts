@@ -1,3 +1,5 @@
+import { isRecord } from '../records.ts';
+
 export const THEMES = ['cosmos', 'dark', 'classic', 'light', 'gray'] as const;
 export const ACCENTS = ['blue', 'yellow', 'red', 'orange', 'green', 'purple', 'pink', 'slate'] as const;
 
@@ -11,3 +13,46 @@ export type AppearancePreferences = {
   messageListView: 'regular' | 'compact';
   railUnreadIndicator: 'count' | 'dot' | 'off';
 };
+
+export const DEFAULT_APPEARANCE: Readonly<AppearancePreferences> = {
+  theme: 'light',
+  accent: 'blue',
+  followSystem: false,
+  focus: false,
+  brightCalendar: false,
+  messageListView: 'regular',
+  railUnreadIndicator: 'count',
+};
+
+const CHOICES: Record<keyof AppearancePreferences, readonly unknown[]> = {
+  theme: THEMES,
+  accent: ACCENTS,
+  followSystem: [true, false],
+  focus: [true, false],
+  brightCalendar: [true, false],
+  messageListView: ['regular', 'compact'],
+  railUnreadIndicator: ['count', 'dot', 'off'],
+};
+const FIELDS = Object.keys(DEFAULT_APPEARANCE) as (keyof AppearancePreferences)[];
+
+/** Every field, defaults filled in; undefined for what is no appearance at all. */
+export function normalizeAppearance(value: unknown): AppearancePreferences | undefined {
+  return isRecord(value) ? { ...DEFAULT_APPEARANCE, ...normalizeAppearancePatch(value) } : undefined;
+}
+
+/** Only the fields that are given with a valid value. */
+export function normalizeAppearancePatch(value: unknown): Partial<AppearancePreferences> {
+  if (!isRecord(value)) return {};
+  const given = FIELDS.filter(
+    (field) => Object.hasOwn(value, field) && CHOICES[field].includes(value[field]),
+  );
+  return Object.fromEntries(given.map((field) => [field, value[field]]));
+}
+
+/** What a user has chosen away from the defaults. */
+export function customAppearance(value: unknown): Partial<AppearancePreferences> {
+  const chosen = Object.entries(normalizeAppearancePatch(value));
+  return Object.fromEntries(
+    chosen.filter(([field, choice]) => choice !== DEFAULT_APPEARANCE[field as keyof AppearancePreferences]),
+  );
+}

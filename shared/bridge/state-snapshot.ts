@@ -1,5 +1,6 @@
 import type { PublicMailAccount } from '../accounts/account.ts';
 import type { AccountGroup } from '../accounts/account-group.ts';
+import type { MailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import type { AppearancePreferences } from '../appearance/appearance.ts';
 import type { PublicDraft } from '../compose/draft.ts';
 import type { ScheduledMailView } from '../compose/scheduled-mail.ts';
@@ -8,9 +9,6 @@ import type { ExternalImagePreferences } from '../mail/external-images.ts';
 import type { FolderAppearances } from '../mail/folder.ts';
 import type { SavedSearch } from '../search/saved-search.ts';
 import type { SyncPublicState } from '../sync/public-state.ts';
-
-/** A mailbox's name and mark as the user's other devices show it. */
-export type MailboxAppearance = { name?: string; emoji?: string; color?: string };
 
 /** Queued changes that have not reached their server, and the last one that was refused. */
 export type MailMutationStatus = { pending: number; failed: number; accountId?: string; error?: string };

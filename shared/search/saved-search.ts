@@ -1,3 +1,9 @@
+import { accountGroupId } from '../accounts/account-group.ts';
+import { searchDay } from '../mail/search-day.ts';
+import { isRecord, type JsonRecord } from '../records.ts';
+import { isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
+import { UserError } from '../user-error.ts';
+
 /** What a search looks for, as it is stored: empty fields are absent and a flag is there only when it is true. */
 export type SearchCriteria = {
   folder: string;
@@ -15,3 +21,106 @@ export type SearchCriteria = {
 };
 
 export type SavedSearch = { id: string; name: string; criteria: SearchCriteria };
+
+export const MAX_SEARCHES = 30;
+const FLAGS = ['exactFolder', 'allFolders', 'unreadOnly', 'attachmentsOnly'] as const;
+const TEXTS = {
+  query: { label: 'поисковый запрос', max: 300 },
+  from: { label: 'отправитель', max: 320 },
+  since: { label: 'дата начала', max: 10 },
+  until: { label: 'дата окончания', max: 10 },
+} as const;
+const FIELDS = ['folder', 'accountId', 'groupId', 'recentDays', ...FLAGS, ...Object.keys(TEXTS)];
+
+/** The stored searches that can still be used. */
+export function publicSavedSearches(value: unknown): SavedSearch[] {
+  const searches = new Map<string, SavedSearch>();
+  for (const entry of Array.isArray(value) ? value.slice(0, MAX_SEARCHES) : []) {
+    const search = readSavedSearch(entry);
+    if (search && !searches.has(search.id)) searches.set(search.id, search);
+  }
+  return [...searches.values()];
+}
+
+export function searchName(value: unknown): string {
+  const name = readText(value, 'название поиска', 80);
+  if (!name) throw new UserError('Введите название поиска.');
+  return name;
+}
+
+/** Names that differ only in letter case or in how their letters are composed are the same to a reader. */
+export function sameSearchName(first: string, second: string): boolean {
+  const key = (name: string) => name.normalize('NFC').toLowerCase();
+  return key(first) === key(second);
+}
+
+export function searchCriteria(value: unknown): SearchCriteria {
+  if (!isRecord(value) || !hasOnly(value, FIELDS)) {
+    throw new UserError('Некорректные условия сохранённого поиска.');
+  }
+  const { folder, accountId, groupId, recentDays } = value;
+  if (!isLine(folder, 512) || folder === '') throw new UserError('Некорректная папка поиска.');
+  if (accountId !== undefined && !isIdentifier(accountId)) {
+    throw new UserError('Некорректный почтовый аккаунт.');
+  }
+  if (groupId !== undefined && accountId !== undefined) {
+    throw new UserError('Выберите почтовый аккаунт или группу.');
+  }
+  const criteria: SearchCriteria = {
+    folder,
+    ...(accountId !== undefined && { accountId }),
+    ...(groupId !== undefined && { groupId: accountGroupId(groupId) }),
+    ...readFlags(value),
+  };
+  if (folder === 'drafts' && !criteria.exactFolder) {
+    throw new UserError('Локальные черновики не поддерживают сохранённый поиск.');
+  }
+  for (const field of Object.keys(TEXTS) as (keyof typeof TEXTS)[]) {
+    const text = readText(value[field] ?? '', TEXTS[field].label, TEXTS[field].max);
+    if (text) criteria[field] = text;
+  }
+  const [since, until] = [searchDay(criteria.since), searchDay(criteria.until)];
+  if (since && until && since > until) throw new UserError('Дата начала позже даты окончания.');
+  if (recentDays !== undefined) {
+    if (recentDays !== 7 || since || until) {
+      throw new UserError('Выберите последние 7 дней или укажите конкретные даты.');
+    }
+    criteria.recentDays = recentDays;
+  }
+  if (!narrowsTheList(criteria)) {
+    throw new UserError('Введите запрос или выберите фильтр для сохранения поиска.');
+  }
+  return criteria;
+}
+
+function narrowsTheList({ folder, accountId, groupId, exactFolder, ...filters }: SearchCriteria): boolean {
+  return Object.keys(filters).length > 0 || (folder === 'starred' && !exactFolder);
+}
+
+function readFlags(value: JsonRecord): Partial<Record<(typeof FLAGS)[number], true>> {
+  const given = FLAGS.filter((flag) => value[flag] !== undefined);
+  if (!given.every((flag) => typeof value[flag] === 'boolean')) {
+    throw new UserError('Некорректные фильтры сохранённого поиска.');
+  }
+  return Object.fromEntries(given.filter((flag) => value[flag]).map((flag) => [flag, true]));
+}
+
+function readText(value: unknown, label: string, max: number): string {
+  if (!isLine(value, max)) throw new UserError(`Некорректное поле: ${label}.`);
+  return value.trim();
+}
+
+function readSavedSearch(entry: unknown): SavedSearch | undefined {
+  try {
+    if (!isRecord(entry) || !hasOnly(entry, ['id', 'name', 'criteria']) || !isLowerCaseUuid(entry.id)) {
+      return undefined;
+    }
+    return { id: entry.id, name: searchName(entry.name), criteria: searchCriteria(entry.criteria) };
+  } catch {
+    return undefined;
+  }
+}
+
+function hasOnly(value: JsonRecord, fields: readonly string[]): boolean {
+  return Object.keys(value).every((field) => fields.includes(field));
+}

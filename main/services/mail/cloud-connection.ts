@@ -4,17 +4,13 @@ import type {
   MethodSwitch,
 } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
+import { isIdentifier, matches } from '../../../shared/text.ts';
 import { fail } from './mail-input.ts';
 import { personalImapServers } from './mail-servers.ts';
 
 export const INVALID_CONNECTION = 'Некорректное подключение почты через Velmora.';
 
-const IDENTIFIER = /^[A-Za-z0-9_-]{1,128}$/;
 const STATUSES: readonly unknown[] = ['connected', 'reconnect_required', 'disconnected'];
-
-export function isIdentifier(value: unknown): value is string {
-  return typeof value === 'string' && IDENTIFIER.test(value);
-}
 
 /** The link to the sync service of a signed-in mailbox, or with `managedImap` of one whose password it holds. */
 export function validateCloudConnection(connection: unknown, managedImap = false): CloudConnection {
@@ -33,7 +29,7 @@ export function validateCloudConnection(connection: unknown, managedImap = false
     result.methodSwitch = validateMethodSwitch(methodSwitch, managedImap ? 'oauth' : 'app-password');
   }
   if (archiveMailboxId !== undefined) {
-    if (!managedImap || typeof archiveMailboxId !== 'string' || !/^[0-9a-f]{64}$/.test(archiveMailboxId)) {
+    if (!managedImap || !matches(archiveMailboxId, /^[0-9a-f]{64}$/)) {
       return fail('Некорректный идентификатор почтового архива.');
     }
     result.archiveMailboxId = archiveMailboxId;

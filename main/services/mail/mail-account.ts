@@ -13,7 +13,8 @@ import type {
 import { normalizeBadge } from '../../../shared/accounts/badge.ts';
 import { PRESETS, providerKey } from '../../../shared/accounts/presets.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
-import { INVALID_CONNECTION, isIdentifier, validateCloudConnection } from './cloud-connection.ts';
+import { isIdentifier, matches } from '../../../shared/text.ts';
+import { INVALID_CONNECTION, validateCloudConnection } from './cloud-connection.ts';
 import { cleanString, email, fail } from './mail-input.ts';
 import { serverConfig } from './mail-servers.ts';
 import {
@@ -131,7 +132,7 @@ function grant(provider: MailProviderKey, source: JsonRecord): Partial<MailOAuth
 
 function passwordAccount(identity: Identity, input: JsonRecord): PasswordAccount {
   const { password } = input;
-  if (typeof password !== 'string' || !/^[^\0]{1,4096}$/.test(password)) {
+  if (!matches(password, /^[^\0]{1,4096}$/)) {
     return fail('Введите пароль приложения почтового сервиса');
   }
   const username = cleanString(input.username || defaultUsername(identity), 'username', 320);

@@ -1,3 +1,4 @@
+import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 
 const MAX_UID = 4_294_967_295;
@@ -9,9 +10,7 @@ export function fail(message: string, code = 'VALIDATION'): never {
 
 /** One line of text, trimmed. The limit counts the text as it was given. */
 export function cleanString(value: unknown, name: string, max = 512, required = true): string {
-  if (typeof value !== 'string' || value.length > max || /[\0\r\n]/.test(value)) {
-    return fail(`Некорректное поле: ${name}`);
-  }
+  if (!isLine(value, max)) return fail(`Некорректное поле: ${name}`);
   const text = value.trim();
   if (required && text === '') return fail(`Некорректное поле: ${name}`);
   return text;
@@ -25,12 +24,7 @@ export function email(value: unknown): string {
 /** A folder path as the server spells it; no folder means the inbox. */
 export function folderName(value: unknown): string {
   if (value === undefined) return 'INBOX';
-  const acceptable =
-    typeof value === 'string' &&
-    value !== '' &&
-    value.length <= MAX_FOLDER_PATH_LENGTH &&
-    !/[\0\r\n]/.test(value);
-  return acceptable ? value : fail('Некорректная почтовая папка');
+  return isLine(value, MAX_FOLDER_PATH_LENGTH) && value !== '' ? value : fail('Некорректная почтовая папка');
 }
 
 export function messageUid(value: unknown): number {

@@ -5,6 +5,7 @@ import type {
 } from '../../../shared/accounts/account.ts';
 import { PRESETS } from '../../../shared/accounts/presets.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
+import { isLowerCaseUuid, matches } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 
 export type BrowserSignInProvider = 'gmail' | 'yandex';
@@ -20,11 +21,10 @@ const SERVERS: Record<BrowserSignInProvider, MailServers> = {
   },
 };
 const PERSONAL_OUTLOOK_SMTP: ServerConfig = { host: 'smtp-mail.outlook.com', port: 587, secure: false };
-const GUID = /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 /** The check of every access and refresh token, authorization code and client secret. */
 export function tokenValue(value: unknown): value is string {
-  return typeof value === 'string' && /^[\x21-\x7e]{1,32768}$/.test(value);
+  return matches(value, /^[\x21-\x7e]{1,32768}$/);
 }
 
 export function mailOAuthServers(provider: BrowserSignInProvider): MailServers {
@@ -49,11 +49,11 @@ export function microsoftServers({ mailbox }: Pick<MicrosoftConfiguration, 'mail
 
 export function microsoftConfiguration(source: JsonRecord | MicrosoftConfiguration): MicrosoftConfiguration {
   const clientId = lowerCased(source.clientId);
-  if (!GUID.test(clientId)) {
+  if (!isLowerCaseUuid(clientId)) {
     throw new UserError('Укажите Application (client) ID из регистрации Microsoft Entra.');
   }
   const tenant = lowerCased(source.tenant) || 'common';
-  if (!['common', 'organizations', 'consumers'].includes(tenant) && !GUID.test(tenant)) {
+  if (!['common', 'organizations', 'consumers'].includes(tenant) && !isLowerCaseUuid(tenant)) {
     throw new UserError('Укажите Directory (tenant) ID из регистрации Microsoft Entra.');
   }
   if (source.mailbox !== 'personal' && source.mailbox !== 'work') {

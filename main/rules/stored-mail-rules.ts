@@ -1,0 +1,32 @@
+import { randomUUID } from 'node:crypto';
+import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+
+/** Replaces the checked rules of a profile. An account whose rules differ gets a new revision. */
+export function storeMailRules(profile: ProfileDocument, next: MailRule[]): void {
+  const previous = mailRules(profile.mailRules, profile.accounts);
+  const revisions = profile.mailRuleRevisions ?? {};
+  profile.mailRuleRevisions = Object.fromEntries(
+    profile.accounts.flatMap(({ id }) => {
+      const rules = JSON.stringify(rulesOf(next, id));
+      const isSame = rules === JSON.stringify(rulesOf(previous, id));
+      const revision = isSame ? revisions[id] : randomUUID();
+      return rules !== '[]' && revision ? [[id, revision]] : [];
+    }),
+  );
+  profile.mailRules = next;
+}
+
+/** Changes with an account's rules: what was remembered under another version no longer counts. */
+export function mailRuleVersion(
+  profile: ProfileDocument,
+  accountId: string,
+  rules: readonly MailRule[],
+): string {
+  const enabled = () => rulesOf(rules, accountId).filter((rule) => rule.enabled);
+  return profile.mailRuleRevisions?.[accountId] ?? JSON.stringify(enabled());
+}
+
+function rulesOf(rules: readonly MailRule[], accountId: string): MailRule[] {
+  return rules.filter((rule) => rule.accountId === accountId);
+}

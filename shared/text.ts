@@ -1,0 +1,19 @@
+/** Checks of texts that come from a file, a server or the page. Lengths count UTF-16 code units. */
+
+export function matches(value: unknown, pattern: RegExp): value is string {
+  return typeof value === 'string' && pattern.test(value);
+}
+
+/** One line that a header, a command or a list entry can hold. It may be empty. */
+export function isLine(value: unknown, maxLength: number): value is string {
+  return typeof value === 'string' && value.length <= maxLength && !/[\0\r\n]/.test(value);
+}
+
+/** The id of an account, a rule, a device or a connection. */
+export function isIdentifier(value: unknown): value is string {
+  return matches(value, /^[A-Za-z0-9_-]{1,128}$/);
+}
+
+export function isLowerCaseUuid(value: unknown): value is string {
+  return matches(value, /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/);
+}
