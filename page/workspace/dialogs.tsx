@@ -1,4 +1,5 @@
 import { type ComponentType, lazy, Suspense } from 'react';
+import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
 import type { DialogKey, DialogRequests } from './dialog-requests.ts';
 import { useWorkspace, type Workspace } from './workspace.ts';
 
@@ -11,6 +12,15 @@ export type DialogProps<Key extends DialogKey> = {
 
 /** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
+  move: ({ workspace, request, onClose }) => (
+    <MoveMessagesDialog
+      messages={request.messages}
+      accounts={workspace.view().accounts}
+      demo={workspace.get().demo}
+      onMove={(destinations) => workspace.runBulkAction(request.messages, 'move', destinations)}
+      onClose={onClose}
+    />
+  ),
   settings: lazy(() => import('../settings/settings-dialog.tsx')),
 };
 

@@ -47,7 +47,7 @@ export function createFolderActions(
 
   async function afterFolderChange(toast: string): Promise<void> {
     await notices.reporting(refreshStateSnapshot());
-    set({ reload: get().reload + 1 });
+    notices.raiseReload();
     notices.showToast(toast);
   }
 

@@ -17,6 +17,7 @@ import { SHORTCUT_MODIFIER_LABEL } from './constants.ts';
 import type { DialogKey } from './dialog-requests.ts';
 import { hasDialog } from './dialogs.tsx';
 import { unavailableReason } from './saved-search-actions.ts';
+import { SCREEN } from './screen-focus.ts';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
 import { useWorkspace } from './workspace.ts';
 
@@ -25,7 +26,7 @@ export function FolderSidebar() {
   const [major, minor] = state.snapshot.version.split('.');
   return (
     <aside
-      id="folder-sidebar"
+      id={SCREEN.sidebar}
       className="folder-sidebar"
       aria-label="Папки"
       data-pane="folders"
@@ -54,7 +55,7 @@ export function FolderSidebar() {
         <RetryFolders />
       </nav>
       <SyncStatus />
-      <PaneResizeHandle pane="folders" controls="folder-sidebar" />
+      <PaneResizeHandle pane="folders" controls={SCREEN.sidebar} />
     </aside>
   );
 }

@@ -17,5 +17,8 @@ export function createNotices(core: WorkspaceCore) {
     }
   }
 
-  return { showToast, showError, reporting };
+  /** Lets the list and the folder list load again. */
+  const raiseReload = () => core.set({ reload: core.get().reload + 1 });
+
+  return { showToast, showError, reporting, raiseReload };
 }

@@ -1,28 +1,56 @@
-import { sanitizeUnreadCounts } from '../messages/message-keys.ts';
+import { readFavoriteAccounts } from '../accounts/favorite-accounts.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { listenToMainProcess } from './main-notices.ts';
+import { runTasks } from './polls.ts';
+import { listenToShortcuts } from './shortcuts.ts';
+import { keepConsistent } from './upkeep.ts';
 import type { Workspace } from './workspace.ts';
 
 /** Brings the screen to life, and ends everything it started when it goes. */
 export function startWorkspace(workspace: Workspace): () => void {
   const { get, set, view, feed } = workspace;
-  let reported = get().feed.inboxUnread;
-  const followFeed = () => {
+  const ended = new AbortController();
+  const { signal } = ended;
+
+  keepConsistent(workspace, signal);
+  const followView = () => {
     const { feedEnabled, listQuery, accountsInView } = view();
     feed.follow(feedEnabled ? listQuery : undefined, accountsInView, get().reload);
-    const { inboxUnread } = get().feed;
-    if (inboxUnread === reported) return;
-    reported = inboxUnread;
-    set({ inboxUnread: { ...get().inboxUnread, ...sanitizeUnreadCounts(inboxUnread) } });
   };
-  const unsubscribe = workspace.subscribe(followFeed);
-  followFeed();
-  void start(workspace);
+  signal.addEventListener('abort', workspace.subscribe(followView));
+  const systemTheme = matchMedia('(prefers-color-scheme: dark)');
+  systemTheme.addEventListener('change', () => set({ systemDark: systemTheme.matches }), { signal });
+  listenToShortcuts(workspace, signal);
+
+  if (window.velmora) {
+    listenToMainProcess(workspace, signal);
+    runTasks(workspace, signal);
+    void workspace.reporting(load(workspace, signal)).finally(() => set({ starting: false }));
+  } else set({ starting: false });
+
   return () => {
-    unsubscribe();
+    ended.abort();
     feed.close();
   };
 }
 
-async function start({ refreshStateSnapshot, reporting, set }: Workspace): Promise<void> {
-  if (window.velmora) await reporting(refreshStateSnapshot());
-  set({ starting: false });
+async function load(workspace: Workspace, signal: AbortSignal): Promise<void> {
+  await workspace.refreshStateSnapshot();
+  if (signal.aborted) return;
+  await workspace.initializeMainAppearance();
+  if (signal.aborted) return;
+  await handOverFavorites(workspace);
+  if (signal.aborted) return;
+  if (offers('startAutomaticSync')) await requireDesktopBridge().startAutomaticSync();
+}
+
+/** Earlier versions kept the favourites in the page. */
+async function handOverFavorites({ get, refreshStateSnapshot }: Workspace): Promise<void> {
+  const { accounts, railFavoriteAccounts } = get().snapshot;
+  if (railFavoriteAccounts || !offers('setRailFavoriteAccounts')) return;
+  const favorites = readFavoriteAccounts();
+  const accountIds = accounts.map(({ id }) => id).filter((id) => favorites.has(id));
+  if (accountIds.length === 0) return;
+  await requireDesktopBridge().setRailFavoriteAccounts({ accountIds, initialize: true });
+  await refreshStateSnapshot();
 }

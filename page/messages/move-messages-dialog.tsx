@@ -1,0 +1,135 @@
+import { type FormEvent, useEffect, useState } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import type { Destinations } from './message-operations.ts';
+import { DEFAULT_FOLDERS, sameFolderPath } from './standard-folders.ts';
+
+type Props = {
+  messages: readonly MessageSummary[];
+  accounts: readonly PublicMailAccount[];
+  demo: boolean;
+  onMove: (destinations: Destinations) => Promise<void>;
+  onClose: () => void;
+};
+/** The folders that an account's messages can go to, or why they couldn't be loaded. */
+type Choice = { account: PublicMailAccount; folders: { path: string; label: string }[]; error?: string };
+
+export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }: Props) {
+  const [choices, setChoices] = useState<Choice[]>();
+  const [attempt, setAttempt] = useState(0);
+  const [chosen, setChosen] = useState<Destinations>({});
+  const [moving, setMoving] = useState(false);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog moves what it was opened for
+  useEffect(() => {
+    let shown = true;
+    setChoices(undefined);
+    const involved = accounts.filter(({ id }) => messages.some(({ accountId }) => accountId === id));
+    Promise.all(involved.map((account) => loadChoice(account, messages, demo))).then((loaded) => {
+      if (shown) setChoices(loaded);
+    });
+    return () => {
+      shown = false;
+    };
+  }, [attempt]);
+
+  const destinations: Destinations = {};
+  for (const { account, folders } of choices ?? []) {
+    const path = chosen[account.id];
+    if (path && folders.some((folder) => folder.path === path)) destinations[account.id] = path;
+  }
+  const leaving = messages.filter(({ accountId, folder }) => {
+    const destination = destinations[accountId];
+    return destination !== undefined && !sameFolderPath(destination, folder);
+  }).length;
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    setMoving(true);
+    await onMove(destinations);
+    onClose();
+  }
+
+  return (
+    <Modal
+      title={messages.length === 1 ? 'Переместить письмо' : 'Переместить выбранные письма'}
+      onClose={() => {
+        if (!moving) onClose();
+      }}
+    >
+      <form onSubmit={submit}>
+        {!choices && <p className="note">Загружаем папки…</p>}
+        {choices && choices.length > 1 && (
+          <p className="note">
+            Выберите папку для каждого аккаунта. Если оставить поле пустым, письма этого аккаунта останутся на
+            месте.
+          </p>
+        )}
+        {choices?.map(({ account, folders, error }) => (
+          <label key={account.id} className="field">
+            {choices.length === 1 ? 'Папка назначения' : account.email}
+            <select
+              value={destinations[account.id] ?? ''}
+              disabled={moving || folders.length === 0}
+              onChange={(event) => setChosen({ ...chosen, [account.id]: event.target.value })}
+            >
+              <option value="">{folders.length > 0 ? 'Выберите папку' : 'Нет доступных папок'}</option>
+              {folders.map(({ path, label }) => (
+                <option key={path} value={path}>
+                  {label}
+                </option>
+              ))}
+            </select>
+            {error && <InlineError>{error}</InlineError>}
+          </label>
+        ))}
+        {choices?.some(({ error }) => error) && (
+          <button type="button" className="button" disabled={moving} onClick={() => setAttempt(attempt + 1)}>
+            Повторить загрузку папок
+          </button>
+        )}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={moving} onClick={onClose}>
+            Отмена
+          </button>
+          <button type="submit" className="button primary" disabled={moving || !choices || leaving === 0}>
+            {submitLabel(moving, leaving, messages.length)}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+function submitLabel(moving: boolean, leaving: number, total: number): string {
+  if (moving) return 'Перемещаем…';
+  return leaving > 0 && leaving < total ? `Переместить ${leaving} из ${total}` : 'Переместить';
+}
+
+async function loadChoice(
+  account: PublicMailAccount,
+  messages: readonly MessageSummary[],
+  demo: boolean,
+): Promise<Choice> {
+  const own = messages.filter(({ accountId }) => accountId === account.id);
+  const useful = ({ path, selectable }: Pick<MailFolder, 'path' | 'selectable'>) =>
+    selectable !== false && own.some(({ folder }) => !sameFolderPath(folder, path));
+  if (demo) {
+    const standard = DEFAULT_FOLDERS.filter(({ id }) => id !== 'starred' && id !== 'drafts');
+    return {
+      account,
+      folders: standard.map(({ id, label }) => ({ path: id, label })).filter(useful),
+    };
+  }
+  try {
+    const folders = await requireDesktopBridge().listFolders(account.id);
+    return { account, folders: folders.filter(useful).map(({ path }) => ({ path, label: path })) };
+  } catch (failure) {
+    return { account, folders: [], error: errorMessage(failure) };
+  }
+}

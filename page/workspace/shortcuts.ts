@@ -1,0 +1,43 @@
+import { isNarrowLayout } from '../accounts/pane-layout.ts';
+import { handleReadingKey } from '../messages/selection-keys.ts';
+import { focusSavedSearch, focusSearchField, isSidebarHidden } from './screen-focus.ts';
+import type { Workspace } from './workspace.ts';
+
+/** The keys that work everywhere in the window. */
+export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): void {
+  document.addEventListener(
+    'keydown',
+    (event) => {
+      if (event.defaultPrevented || event.isComposing || handleReadingKey(workspace, event)) return;
+      if (event.key === 'Escape') leaveSearch(workspace);
+      else if ((event.ctrlKey || event.metaKey) && !event.altKey) handleCommand(workspace, event);
+    },
+    { signal },
+  );
+}
+
+function leaveSearch({ get, view, closeGlobalSearch }: Workspace): void {
+  if (get().globalSearch && !view().modalOpen) closeGlobalSearch();
+}
+
+function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
+  const { get, view } = workspace;
+  // On a Russian layout the key that carries K types another letter.
+  const is = (letter: string) =>
+    event.key.toLowerCase() === letter || event.code === `Key${letter.toUpperCase()}`;
+  if (event.key.toLowerCase() === 'n') {
+    event.preventDefault();
+    if (!view().modalOpen && view().accounts.length > 0 && !get().demo) workspace.startCompose();
+  } else if (view().modalOpen) return;
+  else if (event.shiftKey && is('k')) {
+    if (get().demo || get().snapshot.savedSearches.length === 0) return;
+    event.preventDefault();
+    if (isSidebarHidden()) workspace.set({ foldersPaneOpen: true });
+    requestAnimationFrame(focusSavedSearch);
+  } else if (!event.shiftKey && (is('k') || is('f'))) {
+    event.preventDefault();
+    if (get().globalSearch && isNarrowLayout()) workspace.closeOpenMessage();
+    workspace.openGlobalSearch();
+    focusSearchField();
+  }
+}

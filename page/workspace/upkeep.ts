@@ -1,0 +1,149 @@
+import type { SavedSearch } from '../../shared/search/saved-search.ts';
+import { messageKey, sanitizeUnreadCounts } from '../messages/message-keys.ts';
+import { criteriaKey } from '../search/search-criteria.ts';
+import type { OpenDialog } from './dialog-requests.ts';
+import { listLeft, readerClosed } from './navigation.ts';
+import type { WorkspaceCore } from './workspace-core.ts';
+import type { WorkspaceState } from './workspace-state.ts';
+import type { WorkspaceView } from './workspace-view.ts';
+
+type Change = Partial<WorkspaceState> | undefined;
+/** What must follow from a change that came from outside: a listing, a new snapshot, another view. */
+type Rule = (before: WorkspaceState, state: WorkspaceState, view: WorkspaceView) => Change;
+
+const RULES: Rule[] = [
+  countUnread,
+  endUseOfOldSignIn,
+  followListedMessage,
+  leaveForeignMessage,
+  keepSelectionListed,
+  followMovedSearch,
+  closeGroundlessDialogs,
+];
+
+/** Applies the rules after every change of the state, until `signal` ends. */
+export function keepConsistent(core: WorkspaceCore, signal: AbortSignal): void {
+  let known = core.get();
+  const unsubscribe = core.subscribe(() => {
+    const before = known;
+    known = core.get();
+    for (const rule of RULES) {
+      const change = rule(before, core.get(), core.view());
+      if (change) core.set(change);
+    }
+  });
+  signal.addEventListener('abort', unsubscribe);
+}
+
+function countUnread(before: WorkspaceState, { feed, inboxUnread }: WorkspaceState): Change {
+  if (feed.inboxUnread === before.feed.inboxUnread) return undefined;
+  return { inboxUnread: { ...inboxUnread, ...sanitizeUnreadCounts(feed.inboxUnread) } };
+}
+
+/** A mailbox that signs in another way numbers its messages anew: no reference to the old ones may stay in use. */
+function endUseOfOldSignIn(before: WorkspaceState, state: WorkspaceState): Change {
+  const { accounts } = state.snapshot;
+  if (accounts === before.snapshot.accounts) return undefined;
+  const epochs = new Map(
+    before.snapshot.accounts.map(({ id, cloudConnection }) => [id, cloudConnection?.methodEpoch]),
+  );
+  const changed = new Set(
+    accounts
+      .filter(({ id, cloudConnection }) => epochs.has(id) && epochs.get(id) !== cloudConnection?.methodEpoch)
+      .map(({ id }) => id),
+  );
+  if (changed.size === 0) return undefined;
+  const { openMessage, reading, scope } = state;
+  const closes = openMessage ? changed.has(openMessage.accountId) : reading === 'loading';
+  const reader = closes ? readerClosed(state) : {};
+  const dialogs = (reader.dialogs ?? state.dialogs).filter(({ key }) => key !== 'move');
+  const common = { ...reader, selection: undefined, undo: undefined, rowMenu: undefined, dialogs };
+  if (!scope.accountId || !changed.has(scope.accountId)) return common;
+  return {
+    ...common,
+    folder: 'INBOX',
+    exactFolder: false,
+    folderList: undefined,
+    dialogs: dialogs.filter(({ key }) => key !== 'folder' && key !== 'folderAppearance'),
+  };
+}
+
+/** The reader goes along with its row: to a new place, to other flags, or away. */
+function followListedMessage(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
+  const { openMessage, feed, reading } = state;
+  if (!openMessage || !view.feedEnabled || feed === before.feed) return undefined;
+  const key = messageKey(openMessage);
+  const settled = feed.replaced.get(key);
+  if (settled) {
+    const { id, folder, uid, uidValidity, read, starred } = settled;
+    return {
+      openMessage: { ...openMessage, id, folder, uid, ...(uidValidity && { uidValidity }), read, starred },
+    };
+  }
+  if (feed.removedKeys.has(key)) return readerClosed(state);
+  if (reading === 'loading' || feed.messages === before.feed.messages) return undefined;
+  const row = feed.messages.find((message) => messageKey(message) === key);
+  if (!row || (row.read === openMessage.read && row.starred === openMessage.starred)) return undefined;
+  return { openMessage: { ...openMessage, read: row.read, starred: row.starred } };
+}
+
+function leaveForeignMessage(_: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
+  const { openMessage, scope } = state;
+  if (!openMessage || !scope.groupId || view.accountsInView.some(({ id }) => id === openMessage.accountId)) {
+    return undefined;
+  }
+  return readerClosed(state);
+}
+
+function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
+  const { selection, rowMenu, feed } = state;
+  const menuGone = rowMenu && (rowMenu.view !== view.signature || view.modalOpen);
+  if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
+  if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
+  if (menuGone) return { rowMenu: undefined };
+  if (feed.loading || feed === before.feed || selection.keys.size === 0 || selection.sender) return undefined;
+  const listed = new Set(view.messages.map(messageKey));
+  const keys = new Set<string>();
+  for (const key of selection.keys) {
+    const settled = feed.replaced.get(key);
+    const current = settled ? messageKey(settled) : key;
+    if (listed.has(current)) keys.add(current);
+  }
+  if (keys.size === selection.keys.size && keys.isSubsetOf(selection.keys)) return undefined;
+  return keys.size > 0 ? { selection: { ...selection, keys } } : { selection: undefined, rowMenu: undefined };
+}
+
+/** A saved search of one folder stays with it when the folder gets another name or place elsewhere. */
+function followMovedSearch(before: WorkspaceState, state: WorkspaceState): Change {
+  const { activeSearchId, scope, folder, exactFolder, snapshot, globalSearch } = state;
+  if (!activeSearchId || globalSearch || snapshot.savedSearches === before.snapshot.savedSearches)
+    return undefined;
+  const find = (searches: SavedSearch[]) => searches.find(({ id }) => id === activeSearchId)?.criteria;
+  const old = find(before.snapshot.savedSearches);
+  const now = find(snapshot.savedSearches);
+  if (!old?.accountId || !now || old.folder === now.folder) return undefined;
+  const shown =
+    old.accountId === scope.accountId &&
+    old.groupId === scope.groupId &&
+    old.folder === folder &&
+    Boolean(old.exactFolder) === exactFolder;
+  if (!shown || criteriaKey({ ...old, folder: now.folder }) !== criteriaKey(now)) return undefined;
+  return { ...listLeft(state), folder: now.folder };
+}
+
+function closeGroundlessDialogs(_: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
+  const dialogs = state.dialogs.filter((dialog) => hasGround(dialog, state, view));
+  return dialogs.length < state.dialogs.length ? { dialogs } : undefined;
+}
+
+function hasGround({ key, request }: OpenDialog, state: WorkspaceState, view: WorkspaceView): boolean {
+  if (key === 'mailReminders') return view.reminderOwners.length > 0;
+  if (key === 'mailReminder') return view.reminderOwners.includes(request.syncOwner);
+  if (key === 'accountSettings') return state.snapshot.accounts.some(({ id }) => id === request.accountId);
+  if (key === 'attachmentPreview') {
+    const { openMessage } = state;
+    const sameMessage = openMessage && messageKey(openMessage) === messageKey(request.attachment);
+    return Boolean(sameMessage) && request.owner === view.syncOwner;
+  }
+  return true;
+}
