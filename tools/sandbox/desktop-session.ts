@@ -8,26 +8,21 @@ import { type OwnedProcess, startOwned, temporaryFolder } from '../../tests/mail
 
 /**
  * A session bus of its own with an unlocked, empty keyring. Programs started with `env` find it; nothing they do
- * reaches the real desktop's keyring. With `keyring: false` the bus has no service
- * until `startKeyring()`.
+ * reaches the real desktop's keyring. With `keyring: false` the bus offers no
+ * service until `startKeyring()`.
  */
 export async function startDesktopSession({ keyring = true, env: base = process.env } = {}) {
   const { path: folder, remove } = temporaryFolder('session');
   const config = join(folder, 'bus.conf');
   await writeFile(config, busConfig(folder, keyring));
-  const directories = { XDG_DATA_HOME: join(folder, 'data'), XDG_RUNTIME_DIR: folder };
-
-  const bus = startOwned('dbus-daemon', [`--config-file=${config}`, '--nofork', '--print-address'], {
-    ...base,
-    ...directories,
-  });
+  const bus = startOwned('dbus-daemon', [`--config-file=${config}`, '--nofork', '--print-address'], base);
   const [address] = await Promise.race([once(bus.stdout, 'data'), bus.ended]);
   if (!bus.isRunning()) throw new Error(`The session bus did not start: ${bus.errors()}`);
-  const env = { ...base, ...directories, DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
+  const env = { ...base, DBUS_SESSION_BUS_ADDRESS: String(address).trim() };
   let service: OwnedProcess | undefined;
 
   async function start() {
-    service = await startKeyring(env);
+    service = await startKeyring(folder, env);
   }
 
   if (keyring) await start();
@@ -35,17 +30,8 @@ export async function startDesktopSession({ keyring = true, env: base = process.
     env,
     startKeyring: start,
     /** As the desktop does when the screen locks. There is nobody here to unlock it. */
-    async lockKeyring() {
-      await promisify(execFile)(
-        'dbus-send',
-        [
-          ...['--session', '--print-reply', '--dest=org.freedesktop.secrets', '/org/freedesktop/secrets'],
-          'org.freedesktop.Secret.Service.Lock',
-          'array:objpath:/org/freedesktop/secrets/collection/login',
-        ],
-        { env },
-      );
-    },
+    lockKeyring: () =>
+      ask(env, KEYRING, 'Secret.Service.Lock', 'array:objpath:/org/freedesktop/secrets/collection/login'),
     async close() {
       await service?.stop();
       await bus.stop();
@@ -55,29 +41,28 @@ export async function startDesktopSession({ keyring = true, env: base = process.
 }
 export type DesktopSession = Awaited<ReturnType<typeof startDesktopSession>>;
 
-async function startKeyring(env: NodeJS.ProcessEnv) {
+async function startKeyring(folder: string, env: NodeJS.ProcessEnv) {
   const service = startOwned(
     'gnome-keyring-daemon',
-    ['--foreground', '--unlock', '--components=secrets'],
-    env,
+    ['--foreground', '--unlock', '--components=secrets', `--control-directory=${folder}`],
+    // Where its files lie.
+    { ...env, XDG_DATA_HOME: folder },
   );
   service.stdin.end('sandbox');
-  const question = [
-    ...[
-      '--session',
-      '--print-reply',
-      '--dest=org.freedesktop.DBus',
-      '/',
-      'org.freedesktop.DBus.NameHasOwner',
-    ],
-    'string:org.freedesktop.secrets',
-  ];
-  for (;;) {
-    const { stdout } = await promisify(execFile)('dbus-send', question, { env });
-    if (stdout.includes('boolean true')) return service;
+  while (!(await ask(env, BUS, 'DBus.NameHasOwner', `string:${KEYRING.service}`)).includes('boolean true')) {
     if (!service.isRunning()) throw new Error(`The keyring did not start: ${service.errors()}`);
     await pause(10);
   }
+  return service;
+}
+
+const BUS = { service: 'org.freedesktop.DBus', path: '/' };
+const KEYRING = { service: 'org.freedesktop.secrets', path: '/org/freedesktop/secrets' };
+
+async function ask(env: NodeJS.ProcessEnv, { service, path }: typeof BUS, method: string, input: string) {
+  const call = ['--session', '--print-reply', `--dest=${service}`, path, `org.freedesktop.${method}`, input];
+  const { stdout } = await promisify(execFile)('dbus-send', call, { env });
+  return stdout;
 }
 
 const busConfig = (folder: string, services: boolean) => `<!DOCTYPE busconfig PUBLIC
