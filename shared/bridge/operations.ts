@@ -1,11 +1,17 @@
 import { accountOperations } from '../accounts/operations.ts';
 import { appearanceOperations } from '../appearance/operations.ts';
 import { archiveOperations } from '../archive/operations.ts';
+import { calendarOperations } from '../calendar/operations.ts';
 import { composeOperations } from '../compose/operations.ts';
+import { connectedOperations } from '../connected/operations.ts';
 import { mailOperations } from '../mail/operations.ts';
+import { noticeOperations } from '../notices/operations.ts';
 import { reminderOperations } from '../reminders/operations.ts';
+import { ruleOperations } from '../rules/operations.ts';
 import { searchOperations } from '../search/operations.ts';
 import { syncOperations } from '../sync/operations.ts';
+import { translationOperations } from '../translation/operations.ts';
+import { updateOperations } from '../update/operations.ts';
 import { operation, type Served } from './operation.ts';
 import type { StateSnapshot } from './state-snapshot.ts';
 
@@ -20,6 +26,12 @@ export const bridgeOperations = {
   ...searchOperations,
   ...reminderOperations,
   ...syncOperations,
+  ...connectedOperations,
+  ...calendarOperations,
+  ...ruleOperations,
+  ...noticeOperations,
+  ...translationOperations,
+  ...updateOperations,
 };
 
 export type BridgeOperations = Served<typeof bridgeOperations>;

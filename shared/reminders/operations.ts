@@ -1,13 +1,18 @@
 import type { ReminderNotice } from '../bridge/desktop-bridge.ts';
 import { operation } from '../bridge/operation.ts';
-import type { MessageRef } from '../mail/message.ts';
+import type { MailReminder, RemindedMessage } from './mail-reminder.ts';
 
-/** A reminder belongs to the sync user, or to this computer under the owner ":local". */
+/** `revision` is the one that the page last saw. */
+type ReminderVersion = ReminderNotice & { revision: number };
+
 export const reminderOperations = {
-  /** Answers where the reminder's message is now. */
-  openMailReminder: operation<ReminderNotice, MessageRef>(),
+  listMailReminders: operation<{ syncOwner: string }, MailReminder[]>(),
   createMailReminder: operation<
-    ReminderNotice & { subject: string; message: MessageRef & { emailId?: string }; dueAt: string },
-    void
+    ReminderNotice & { subject?: string; message: RemindedMessage; dueAt: string },
+    MailReminder
   >(),
+  updateMailReminder: operation<ReminderVersion & ({ completed: true } | { dueAt: string }), MailReminder>(),
+  deleteMailReminder: operation<ReminderVersion, void>(),
+  /** Answers where the reminder's message is now. */
+  openMailReminder: operation<ReminderNotice, RemindedMessage>(),
 };

@@ -1,0 +1,64 @@
+import { operation } from '../bridge/operation.ts';
+import type { AttachmentRef } from '../mail/operations.ts';
+import type {
+  CalendarCopyPreview,
+  CalendarEvent,
+  CalendarImportResult,
+  ListedCalendarEvent,
+  SavedCalendarEvent,
+} from './calendar-event.ts';
+import type {
+  GoogleCalendarCreateOperation,
+  GoogleCalendarCreateResult,
+  GoogleCalendarEvent,
+  GoogleCalendarMonthResult,
+  GoogleCalendarState,
+  GoogleCalendarTarget,
+  GoogleEventRef,
+  GoogleInvitationAnswer,
+} from './google-calendar.ts';
+
+/** "YYYY-MM" */
+type Month = { month: string };
+type Targeted = { target?: GoogleCalendarTarget };
+type EventVersion = Targeted & GoogleEventRef & { calendarId: string };
+type EventDeletion = EventVersion & { connectionId: string };
+
+export const calendarOperations = {
+  listCalendarEvents: operation<Month, ListedCalendarEvent[]>(),
+  /** With an id it changes that event. */
+  saveCalendarEvent: operation<CalendarEvent & { id?: string }, SavedCalendarEvent>(),
+  deleteCalendarEvent: operation<string, void>(),
+  previewCalendarCopy: operation<void, CalendarCopyPreview>(),
+  copyLocalCalendar: operation<CalendarCopyPreview, { copied: number; skipped: number }>(),
+  /** Null when the user chose no file. */
+  importCalendarFile: operation<void, CalendarImportResult | null>(),
+  importCalendarAttachment: operation<AttachmentRef, CalendarImportResult>(),
+
+  getGoogleCalendarState: operation<void, GoogleCalendarState>(),
+  importGoogleCalendarClient: operation<void, GoogleCalendarState>(),
+  connectGoogleCalendar: operation<GoogleCalendarTarget | undefined, GoogleCalendarState>(),
+  cancelGoogleCalendarConnection: operation<void, void>(),
+  disconnectGoogleCalendar: operation<GoogleCalendarTarget | undefined, GoogleCalendarState>(),
+  openGoogleCalendarInBrowser: operation<{ syncOwner: string }, GoogleCalendarState>(),
+  setGoogleCalendarSelection: operation<Targeted & { calendarIds: string[] }, GoogleCalendarState>(),
+  /** What is saved of a month. */
+  getGoogleCalendarMonth: operation<Targeted & Month, GoogleCalendarMonthResult>(),
+  /** The month as Google has it now. */
+  refreshGoogleCalendar: operation<Targeted & Month, GoogleCalendarMonthResult>(),
+  updateGoogleCalendarEvent: operation<EventVersion & { event: CalendarEvent }, GoogleCalendarEvent>(),
+  respondToGoogleCalendarEvent: operation<
+    EventVersion & { responseStatus: GoogleInvitationAnswer },
+    GoogleCalendarEvent
+  >(),
+  createGoogleCalendarEvent: operation<
+    Targeted & GoogleCalendarCreateOperation & { event: CalendarEvent; invitees?: string[] },
+    GoogleCalendarCreateResult
+  >(),
+  getGoogleCalendarCreateStatus: operation<
+    Targeted & GoogleCalendarCreateOperation,
+    GoogleCalendarCreateResult
+  >(),
+  deleteGoogleCalendarEvent: operation<EventDeletion, { status: 'deleted' | 'unknown' }>(),
+  getGoogleCalendarDeleteStatus: operation<EventDeletion, { status: 'deleted' | 'present' | 'unknown' }>(),
+};

@@ -1,0 +1,21 @@
+import { operation } from '../bridge/operation.ts';
+
+export type MailTranslationRequest = {
+  syncOwner: string;
+  subject: string;
+  text: string;
+  /** "auto" or absent: the service finds out. */
+  sourceLanguage?: string;
+  targetLanguage: string;
+};
+
+export type MailTranslationResult = {
+  subject: string;
+  text: string;
+  sourceLanguage: string;
+  targetLanguage: string;
+};
+
+export const translationOperations = {
+  translateMail: operation<MailTranslationRequest, MailTranslationResult>(),
+};
