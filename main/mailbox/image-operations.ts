@@ -1,0 +1,93 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import {
+  allowsExternalMailImage,
+  normalizeExternalImagePreferences,
+} from '../../shared/mail/external-images.ts';
+import type { ExternalImageInput } from '../../shared/mail/operations.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { inputText } from '../accounts/input-text.ts';
+import { findAccount } from '../accounts/stored-account.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { type ExternalImageLoader, safeExternalImageUrl } from '../services/mail/external-images.ts';
+import { accountImagePolicy, writeExternalImagePreferences } from '../services/sync/image-policies.ts';
+import type { RecentImages } from './recent-images.ts';
+
+type Dependencies = ProfileStore & {
+  loadImage: ExternalImageLoader;
+  recentImages: RecentImages;
+  accountsChanged: () => void;
+  /** The user has yet to choose between two versions of the shared settings. */
+  hasWorkspaceConflict?: (profile: ProfileDocument) => boolean;
+};
+
+/** Whether pictures from the network may load in an account's messages, and the loading of one. */
+export function createImageOperations(dependencies: Dependencies) {
+  const { load, mutate, loadImage, recentImages, accountsChanged } = dependencies;
+  const { hasWorkspaceConflict = () => false } = dependencies;
+
+  /** An allowance for one message covers its own pictures only; without one the account's policy decides. */
+  function isAllowed(profile: ProfileDocument, url: string, input: ExternalImageInput): boolean {
+    const { accountId, sender, allowForMessage } = input;
+    const account = profile.accounts.find(({ id }) => id === accountId);
+    if (!account) return false;
+    if (allowForMessage) {
+      return allowForMessage.accountId === accountId && recentImages.includes(allowForMessage, url);
+    }
+    const isTrustworthy =
+      !account.cloudConnection ||
+      (isSharedPolicyUsable(profile, accountId) && !hasWorkspaceConflict(profile));
+    return isTrustworthy && allowsExternalMailImage(storedPolicy(profile, accountId), sender);
+  }
+
+  return {
+    async getExternalImagePreferences(input) {
+      const accountId = inputText(input, 'аккаунт', 128);
+      const profile = await load();
+      findAccount(profile, accountId);
+      return storedPolicy(profile, accountId);
+    },
+
+    async setExternalImagePreferences(input) {
+      const accountId = inputText(input.accountId, 'аккаунт', 128);
+      const policy = normalizeExternalImagePreferences(input, true);
+      const base = input.base === undefined ? undefined : normalizeExternalImagePreferences(input.base, true);
+      await mutate((profile) => {
+        const account = profile.accounts.find(({ id }) => id === accountId);
+        if (!account) throw new UserError('Почтовый аккаунт не найден.');
+        if (base && !isDeepStrictEqual(storedPolicy(profile, accountId), base)) {
+          throw new UserError(
+            'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.',
+          );
+        }
+        writeExternalImagePreferences(profile, account, policy);
+      });
+      accountsChanged();
+      return policy;
+    },
+
+    async loadExternalMailImage(input) {
+      const url = safeExternalImageUrl(input.url);
+      if (!url || !isAllowed(await load(), url, input)) return null;
+      const image = await loadImage(url);
+      // The user may have blocked pictures, signed out or removed the account while it loaded.
+      return image && isAllowed(await load(), url, input) ? image : null;
+    },
+  } satisfies OperationTable;
+}
+
+function storedPolicy(profile: ProfileDocument, accountId: string) {
+  return normalizeExternalImagePreferences(accountImagePolicy(profile, accountId));
+}
+
+/** The policy of a connected mailbox counts only while its user is signed in and can read the shared settings. */
+function isSharedPolicyUsable({ accounts, sync }: ProfileDocument, accountId: string): boolean {
+  const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
+  return (
+    connection?.status !== 'disconnected' &&
+    Boolean(sync?.token) &&
+    sync?.userId === connection?.ownerId &&
+    !sync?.dataKeyLocked &&
+    !sync?.dataKeyUnavailable
+  );
+}

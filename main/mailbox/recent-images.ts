@@ -1,0 +1,56 @@
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import { isRecord } from '../../shared/records.ts';
+import { matches } from '../../shared/text.ts';
+import { safeExternalImageUrl } from '../services/mail/external-images.ts';
+import { isMessageRef } from './listing-query.ts';
+
+const MAX_RECENT_IMAGE_MESSAGES = 24;
+const MAX_IMAGES_PER_MESSAGE = 8;
+
+/**
+ * The pictures of the messages that the user opened last. When the user allows the pictures of one message, exactly
+ * these may load, whatever the page asks for.
+ */
+export type RecentImages = {
+  /** Called for every message that was read for the page. */
+  record(message: FormattedMessage): void;
+  includes(message: unknown, url: string): boolean;
+};
+
+export function createRecentImages(): RecentImages {
+  const messages = new Map<string, Set<string>>();
+  return {
+    record(message) {
+      const key = imageMessageKey(message);
+      if (!key) return;
+      messages.delete(key);
+      const urls = messageImageUrls(message.document);
+      if (urls.size > 0) messages.set(key, urls);
+      const [oldest] = messages.keys();
+      if (oldest && messages.size > MAX_RECENT_IMAGE_MESSAGES) messages.delete(oldest);
+    },
+    includes(message, url) {
+      return messages.get(imageMessageKey(message) ?? '')?.has(url) ?? false;
+    },
+  };
+}
+
+/** Names a message under any sign-in method; undefined for what is no message reference. */
+export function imageMessageKey(value: unknown): string | undefined {
+  if (!isRecord(value)) return undefined;
+  const { accountId, folder, uid, uidValidity = '' } = value;
+  const isComplete = isMessageRef({ accountId, folder, uid }) && matches(uidValidity, /^\d{0,20}$/);
+  return isComplete ? JSON.stringify([accountId, folder, uid, uidValidity]) : undefined;
+}
+
+/** The first addresses of external pictures in a document, in reading order. */
+export function messageImageUrls(nodes: unknown, found = new Set<string>()): Set<string> {
+  for (const node of Array.isArray(nodes) ? nodes : []) {
+    if (found.size >= MAX_IMAGES_PER_MESSAGE) break;
+    if (!isRecord(node)) continue;
+    const url = safeExternalImageUrl(node.remoteImage);
+    if (url) found.add(url);
+    else messageImageUrls(node.children, found);
+  }
+  return found;
+}
