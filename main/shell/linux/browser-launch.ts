@@ -1,0 +1,136 @@
+import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { UserError } from '../../../shared/user-error.ts';
+import { type DevToolsPipe, startBrowser } from './devtools-pipe.ts';
+import { findChromium } from './find-chromium.ts';
+
+export type BrowserOptions = {
+  env: NodeJS.ProcessEnv;
+  /** An address shown at once, in a window without tabs and address bar. */
+  address: string;
+  size: { width: number; height: number };
+  /** Where the browser may keep its files while it runs. */
+  directory: string;
+  zoom?: number;
+  /** Reachable without the proxy that leads nowhere. */
+  reachableHost?: string | undefined;
+  /** Told the address at which other programs can look into the window. Without it there is none. */
+  onDevToolsAddress?: ((address: string) => void) | undefined;
+};
+
+/** What a page could ask the user for. All of it is refused without asking. */
+const PERMISSIONS = [
+  'ar',
+  'bluetooth_guard',
+  'bluetooth_scanning',
+  'clipboard',
+  'file_system_read_guard',
+  'file_system_write_guard',
+  'geolocation',
+  'hid_guard',
+  'idle_detection',
+  'local_fonts',
+  'local_network',
+  'local_network_access',
+  'loopback_network',
+  'media_stream_camera',
+  'media_stream_mic',
+  'midi_sysex',
+  'notifications',
+  'payment_handler',
+  'popups',
+  'sensors',
+  'serial_guard',
+  'usb_guard',
+  'vr',
+  'window_placement',
+];
+const BLOCK = 2;
+
+const FOLDER_PREFIX = 'browser-';
+
+/** Opens a window of the installed browser that keeps nothing on disk and reaches no network. */
+export async function launchBrowser(options: BrowserOptions): Promise<DevToolsPipe> {
+  if (!options.env.DISPLAY && !options.env.WAYLAND_DISPLAY) {
+    throw new UserError(
+      'Нет графического экрана, поэтому окно не открыть. Попробовать программу без экрана: npm run sandbox.',
+    );
+  }
+  const path = findChromium(options.env);
+  const folder = await prepareFolder(options.directory, options.zoom ?? 1);
+  const browser = startBrowser(path, browserArguments(folder, options), options.env);
+  const lastWords = listenToErrors(browser, options.onDevToolsAddress);
+  void browser.ended.then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 })).catch(() => {});
+  try {
+    await browser.browser.send('Browser.getVersion');
+    return browser;
+  } catch (cause) {
+    throw new UserError(`Не удалось открыть окно браузера. ${lastWords()}`.trim(), { cause });
+  }
+}
+
+function browserArguments(folder: string, options: BrowserOptions): string[] {
+  const { size, reachableHost, onDevToolsAddress, address } = options;
+  return [
+    '--remote-debugging-pipe',
+    ...(onDevToolsAddress ? ['--remote-debugging-port=0'] : []),
+    `--user-data-dir=${folder}`,
+    // An ordinary window would write what is typed into a letter to its session files, in the clear.
+    '--incognito',
+    '--no-first-run',
+    '--no-default-browser-check',
+    '--disable-background-networking',
+    '--disable-component-update',
+    '--disable-sync',
+    '--disable-breakpad',
+    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    // The page's requests are answered by the program. What escapes that, such as a web socket, ends here.
+    '--proxy-server=http://0.0.0.0:9',
+    `--proxy-bypass-list=${['<-loopback>', ...(reachableHost ? [reachableHost] : [])].join(';')}`,
+    '--webrtc-ip-handling-policy=disable_non_proxied_udp',
+    '--enable-unsafe-extension-debugging',
+    // The browser refuses to sandbox itself as root, and then warns about it above the page.
+    ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
+    '--lang=ru',
+    '--class=velmora-mail',
+    '--password-store=basic',
+    `--window-size=${size.width},${size.height}`,
+    `--app=${address}`,
+  ];
+}
+
+/** Every start gets a folder of its own: a killed start may leave a locked one behind. */
+async function prepareFolder(directory: string, zoom: number): Promise<string> {
+  await mkdir(directory, { recursive: true, mode: 0o700 });
+  for (const name of await readdir(directory)) {
+    if (name.startsWith(FOLDER_PREFIX)) {
+      await rm(join(directory, name), { recursive: true, force: true }).catch(() => {});
+    }
+  }
+  const folder = await mkdtemp(join(directory, FOLDER_PREFIX));
+  await mkdir(join(folder, 'Default'));
+  // Zoom levels are steps of 20 percent on a logarithmic scale.
+  const preferences = {
+    browser: { custom_chrome_frame: false },
+    profile: {
+      default_content_setting_values: Object.fromEntries(PERMISSIONS.map((name) => [name, BLOCK])),
+    },
+    partition: { default_zoom_level: { x: Math.log(zoom) / Math.log(1.2) } },
+  };
+  await writeFile(join(folder, 'Default', 'Preferences'), JSON.stringify(preferences));
+  return folder;
+}
+
+/** Gives the last line that the browser wrote about itself. */
+function listenToErrors({ process }: DevToolsPipe, onDevToolsAddress?: (address: string) => void) {
+  let text = '';
+  process.stderr?.on('data', (data: Buffer) => {
+    text = (text + data).slice(-4000);
+    const address = /DevTools listening on (ws:\S+)\s/.exec(text)?.[1];
+    if (address && onDevToolsAddress) {
+      onDevToolsAddress(address);
+      text = '';
+    }
+  });
+  return () => text.trim().split('\n').at(-1) ?? '';
+}

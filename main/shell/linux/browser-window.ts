@@ -1,0 +1,198 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { UserError } from '../../../shared/user-error.ts';
+import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
+import type { DevToolsPipe, DevToolsSession } from './devtools-pipe.ts';
+import { guardPage } from './page-guards.ts';
+import { answerPageRequests, pageAddress } from './page-requests.ts';
+import { openPageStorage } from './page-storage.ts';
+import { deliveryExpression, transportScript } from './page-transport.ts';
+import { createPageZoom } from './page-zoom.ts';
+
+const LOAD_TIMEOUT = 30_000;
+/** A page that does not answer in this time can't refuse to be left. */
+const CLOSE_TIMEOUT = 5_000;
+
+export type BrowserWindow = DesktopWindow & {
+  /** Puts a text on the clipboard, which only a window can reach. */
+  copyText(text: string): Promise<void>;
+};
+
+export async function openBrowserWindow(
+  options: WindowOptions,
+  { env, onDevToolsAddress }: Pick<BrowserOptions, 'env' | 'onDevToolsAddress'>,
+): Promise<BrowserWindow> {
+  const { title, background, developmentOrigin } = options;
+  const storage = await openPageStorage(options.storageDirectory);
+  const blank = `<title>${title}</title><body style="background:${background}">`;
+  const pipe = await launchBrowser({
+    address: `data:text/html,${encodeURIComponent(blank)}`,
+    size: options.size,
+    directory: options.storageDirectory,
+    zoom: storage.zoom(),
+    reachableHost: developmentOrigin && new URL(developmentOrigin).host,
+    env,
+    onDevToolsAddress,
+  });
+  const { browser, ended } = pipe;
+  const targetId = await findPage(pipe);
+  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+  const session = pipe.session(sessionId);
+  const frames = await followFrames(session);
+  let expected = '';
+
+  const frame = (id: string): PageFrame => ({
+    page: targetId,
+    isTopFrame: id === targetId,
+    address: frames.get(id),
+  });
+
+  const closed = Promise.race([
+    browser.next('Target.targetDestroyed', (event) => event.targetId === targetId),
+    ended,
+  ]).then(async () => {
+    frames.clear();
+    browser.send('Browser.close').catch(() => {});
+    await storage.flush();
+    options.onClosed();
+  });
+
+  session.on('Page.javascriptDialogOpening', () => {
+    // A page that refuses to be left stays, and the user is not asked in the browser's words.
+    session.send('Page.handleJavaScriptDialog', { accept: false }).catch(() => {});
+  });
+  session.on('Inspector.targetCrashed', () => {
+    session.send('Page.navigate', { url: expected }).catch(() => {});
+  });
+  closeOtherWindows(browser, targetId);
+
+  const origins = [
+    new URL(pageAddress('app', '/')).origin,
+    ...(developmentOrigin ? [developmentOrigin] : []),
+  ];
+  await Promise.all([
+    browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      // A development server reloads the page itself.
+      source: `(${guardPage})(${developmentOrigin !== undefined});`,
+      worldName: 'velmora-guard',
+    }),
+    storage.follow(session, origins),
+    session.send('Page.addScriptToEvaluateOnNewDocument', {
+      source: transportScript(options.pageScript, origins),
+    }),
+    answerPageRequests({
+      ...options,
+      session,
+      frame,
+      isExpected: (address) => address === expected,
+      setZoom: createPageZoom(pipe, storage),
+    }),
+  ]);
+
+  async function setWindowState(windowState: 'normal' | 'minimized') {
+    const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
+    const isMinimized = bounds.windowState === 'minimized';
+    if (isMinimized !== (windowState === 'minimized')) {
+      await browser.send('Browser.setWindowBounds', { windowId, bounds: { windowState } });
+    }
+  }
+
+  async function destroy() {
+    browser.send('Browser.close').catch(() => {});
+    if ((await Promise.race([closed, late(CLOSE_TIMEOUT)])) === 'late') pipe.process.kill('SIGKILL');
+    await closed;
+  }
+
+  return {
+    page: () => (frames.has(targetId) ? frame(targetId) : undefined),
+
+    async load(target) {
+      expected = new URL('path' in target ? pageAddress('app', target.path) : target.developmentAddress).href;
+      const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
+      const { errorText } = await session.send('Page.navigate', { url: expected });
+      if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);
+      if ((await Promise.race([loaded, closed, late(LOAD_TIMEOUT)])) === 'late') {
+        throw new UserError('Страница программы не загрузилась вовремя.');
+      }
+      // The way back would lead to the empty page that opened the window.
+      await session.send('Page.resetNavigationHistory').catch(() => {});
+    },
+
+    async reveal() {
+      await setWindowState('normal');
+      await session.send('Page.bringToFront');
+    },
+    hide: () => setWindowState('minimized'),
+    async setCloseAction(action) {
+      if (action === 'hide')
+        throw new Error('A closed window can be brought back only where there is a tray');
+    },
+
+    async close() {
+      const refusal = session.next('Page.javascriptDialogOpening', ({ type }) => type === 'beforeunload');
+      session.send('Page.close').catch(() => {});
+      const answer = await Promise.race([closed, refusal.then(() => 'refused'), late(CLOSE_TIMEOUT)]);
+      if (answer === 'late') await destroy();
+      return answer !== 'refused';
+    },
+    destroy,
+
+    async send(channel, payload) {
+      await session.send('Runtime.evaluate', { expression: deliveryExpression(channel, payload) });
+    },
+
+    async copyText(text) {
+      const { result } = await session.send('Runtime.evaluate', {
+        expression: `(${copyFromPage})(${JSON.stringify(text)})`,
+        userGesture: true,
+        returnByValue: true,
+      });
+      if (result.value !== true) throw new UserError('Не удалось скопировать текст в буфер обмена.');
+    },
+  };
+}
+
+const late = (milliseconds: number) => delay(milliseconds, 'late' as const, { ref: false });
+
+/** Needs neither the focus nor a permission, unlike the clipboard that pages are offered. */
+function copyFromPage(text: string): boolean {
+  const fill = (event: ClipboardEvent) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    event.clipboardData?.setData('text/plain', text);
+  };
+  window.addEventListener('copy', fill, { capture: true, once: true });
+  const done = document.execCommand('copy');
+  window.removeEventListener('copy', fill, { capture: true });
+  return done;
+}
+
+async function findPage({ browser, ended }: DevToolsPipe): Promise<string> {
+  const created = browser.next('Target.targetCreated', ({ targetInfo }) => targetInfo.type === 'page');
+  await browser.send('Target.setDiscoverTargets', { discover: true });
+  const found = await Promise.race([created, ended, late(LOAD_TIMEOUT)]);
+  if (!found || found === 'late') throw new UserError('Окно программы не открылось.');
+  return found.targetInfo.targetId;
+}
+
+/** The address that every frame of the page shows now, by the frame's id. */
+async function followFrames(session: DevToolsSession): Promise<Map<string, string>> {
+  const frames = new Map<string, string>();
+  session.on('Page.frameNavigated', ({ frame }) => frames.set(frame.id, frame.url));
+  session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frames.set(frameId, url));
+  session.on('Page.frameDetached', ({ frameId }) => frames.delete(frameId));
+  await session.send('Page.enable');
+  const { frame } = (await session.send('Page.getFrameTree')).frameTree;
+  return frames.set(frame.id, frame.url);
+}
+
+/** The program has one window. Whatever the browser opens beside it is closed before it can do anything. */
+function closeOtherWindows(browser: DevToolsSession, targetId: string): void {
+  browser.on('Target.targetCreated', ({ targetInfo }) => {
+    const isWindow = targetInfo.type === 'page' || targetInfo.url.startsWith('devtools://');
+    if (isWindow && targetInfo.targetId !== targetId) {
+      browser.send('Target.closeTarget', { targetId: targetInfo.targetId }).catch(() => {});
+    }
+  });
+}

@@ -1,0 +1,122 @@
+import { type ChildProcess, spawn } from 'node:child_process';
+import type { Readable, Writable } from 'node:stream';
+import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
+
+type Commands = ProtocolMapping.Commands;
+type Events = ProtocolMapping.Events;
+type Listener = { sessionId: string | undefined; method: string; call: (params: never) => void };
+type Pending = { resolve: (result: never) => void; reject: (error: Error) => void; method: string };
+
+/** One conversation with the browser itself or with one of its pages. */
+export type DevToolsSession = {
+  send<Method extends keyof Commands>(
+    method: Method,
+    ...params: Commands[Method]['paramsType']
+  ): Promise<Commands[Method]['returnType']>;
+  on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): void;
+  /** The first event that matches, from now on. */
+  next<Event extends keyof Events>(
+    event: Event,
+    matches?: (params: Events[Event][0]) => boolean,
+  ): Promise<Events[Event][0]>;
+};
+
+export type DevToolsPipe = {
+  browser: DevToolsSession;
+  session(id: string): DevToolsSession;
+  process: ChildProcess;
+  /** Settles when the browser has ended. */
+  ended: Promise<void>;
+};
+
+/**
+ * Starts the browser and speaks its DevTools protocol over a pipe of its own, so that no port is open. The client
+ * libraries for this protocol take half a second to load, which would be half of the program's start.
+ */
+export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEnv): DevToolsPipe {
+  // In a group of its own, so that Ctrl+C in the terminal reaches the program and not the window.
+  const process = spawn(path, args, {
+    env,
+    stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
+    detached: true,
+  });
+  const requests = process.stdio[3] as Writable;
+  const replies = process.stdio[4] as Readable;
+  const pending = new Map<number, Pending>();
+  const listeners = new Set<Listener>();
+  let lastId = 0;
+
+  function receive(text: string) {
+    const message = JSON.parse(text);
+    if (message.id === undefined) {
+      for (const listener of listeners) {
+        if (listener.sessionId === message.sessionId && listener.method === message.method) {
+          listener.call(message.params as never);
+        }
+      }
+      return;
+    }
+    const call = pending.get(message.id);
+    pending.delete(message.id);
+    if (message.error) call?.reject(new Error(`${call.method}: ${message.error.message}`));
+    else call?.resolve(message.result as never);
+  }
+
+  function session(sessionId?: string): DevToolsSession {
+    return {
+      send(method, ...[params]) {
+        return new Promise((resolve, reject) => {
+          if (!requests.writable) return reject(new Error(`${method}: the browser has ended`));
+          lastId += 1;
+          pending.set(lastId, { resolve, reject, method });
+          requests.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+        });
+      },
+      on(method, call) {
+        listeners.add({ sessionId, method, call });
+      },
+      next(method, matches = () => true) {
+        return new Promise((resolve) => {
+          const listener: Listener = {
+            sessionId,
+            method,
+            call(params) {
+              if (!matches(params)) return;
+              listeners.delete(listener);
+              resolve(params);
+            },
+          };
+          listeners.add(listener);
+        });
+      },
+    };
+  }
+
+  const ended = new Promise<void>((resolve) => {
+    const end = () => {
+      for (const call of pending.values()) call.reject(new Error(`${call.method}: the browser has ended`));
+      pending.clear();
+      resolve();
+    };
+    process.once('exit', end);
+    process.once('error', end);
+  });
+  requests.on('error', () => {}); // The browser ended; every call in flight is told so above.
+  splitAtZero(replies, receive);
+  return { browser: session(), session, process, ended };
+}
+
+/** Messages end with a zero byte and arrive in pieces; a large one is joined only once. */
+function splitAtZero(stream: Readable, receive: (text: string) => void) {
+  let pieces: Buffer[] = [];
+  stream.on('data', (data: Buffer) => {
+    let start = 0;
+    for (let end = data.indexOf(0); end !== -1; end = data.indexOf(0, start)) {
+      pieces.push(data.subarray(start, end));
+      receive(Buffer.concat(pieces).toString());
+      pieces = [];
+      start = end + 1;
+    }
+    if (start < data.length) pieces.push(data.subarray(start));
+  });
+}

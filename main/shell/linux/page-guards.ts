@@ -1,0 +1,67 @@
+/**
+ * Runs in every frame of the window, in a world that the page can't reach and that works even where the frame's own
+ * scripts are off. It keeps the browser under the window from acting on its own: leaving the page, opening windows,
+ * and its many keyboard shortcuts. The page's own handlers see every event first.
+ */
+export function guardPage(mayReload: boolean) {
+  const browserKeys = new Set('DFGHJKLMNOPRSTU'.split('').map((letter) => `Key${letter}`));
+  const editingKeys = new Set(['KeyK', 'KeyU']);
+  const browserFunctionKeys = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F12', 'BrowserBack', 'BrowserForward']);
+
+  function isEditable(target: EventTarget | null) {
+    return target instanceof HTMLElement && (target.isContentEditable || target.matches('input, textarea'));
+  }
+
+  function isBrowserShortcut(event: KeyboardEvent) {
+    const { code } = event;
+    if (browserFunctionKeys.has(code)) return true;
+    if (event.altKey && !event.ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(code);
+    if (!event.ctrlKey) return false;
+    if (editingKeys.has(code) && !event.shiftKey && isEditable(event.target)) return false;
+    if (event.shiftKey && ['KeyI', 'KeyC', 'KeyB', 'KeyW', 'Delete'].includes(code)) return true;
+    return (
+      browserKeys.has(code) || /^(Digit|Numpad)\d$|^(Minus|Equal|NumpadAdd|NumpadSubtract|Tab)$/.test(code)
+    );
+  }
+
+  /** Registered while the event is on its way down, a listener is the last to see it on its way back up. */
+  function afterPage<Name extends keyof WindowEventMap>(
+    name: Name,
+    act: (event: WindowEventMap[Name]) => void,
+  ) {
+    window.addEventListener(name, () => window.addEventListener(name, act, { once: true }), true);
+  }
+
+  afterPage('keydown', (event) => {
+    if (isBrowserShortcut(event)) event.preventDefault();
+  });
+  // With a target, a modifier or the middle button the browser opens a link in a window of its own.
+  const keepLink = (event: MouseEvent) => {
+    const link = event.composedPath().find((node) => node instanceof HTMLAnchorElement);
+    const isModified = event.button === 1 || event.ctrlKey || event.shiftKey || event.altKey;
+    if (link && (link.target || isModified)) event.preventDefault();
+  };
+  afterPage('click', keepLink);
+  afterPage('auxclick', keepLink);
+  afterPage('contextmenu', (event) => {
+    // The browser's menu serves where there is text to copy or paste, and nowhere else.
+    if (!isEditable(event.target) && !window.getSelection()?.toString()) event.preventDefault();
+  });
+  for (const name of ['dragover', 'drop'] as const) {
+    // A file dropped beside a field would be opened in place of the page.
+    afterPage(name, (event) => {
+      if (!event.defaultPrevented && !isEditable(event.target)) event.preventDefault();
+    });
+  }
+  window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });
+
+  const { navigation } = window as unknown as { navigation: EventTarget };
+  navigation.addEventListener('navigate', (event) => {
+    const { destination, navigationType } = event as Event & {
+      destination: { sameDocument: boolean };
+      navigationType: string;
+    };
+    if (destination.sameDocument || (mayReload && navigationType === 'reload')) return;
+    event.preventDefault();
+  });
+}

@@ -1,0 +1,81 @@
+import type { Protocol } from 'devtools-protocol';
+import type { PageFile, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import type { DevToolsSession } from './devtools-pipe.ts';
+import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
+
+/**
+ * The browser knows no address scheme of ours, so the page lives at a secure origin that exists nowhere and every
+ * request is answered here.
+ */
+const DOMAIN = 'velmora-mail.invalid';
+export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
+
+type Dependencies = Pick<WindowOptions, 'pageFiles' | 'developmentOrigin' | 'onCall'> & {
+  session: DevToolsSession;
+  frame: (id: string) => PageFrame;
+  /** The one address that the window may be taken to now. */
+  isExpected: (address: string) => boolean;
+  setZoom: (factor: number) => Promise<void>;
+};
+
+/** Answers the page's calls, serves its files and refuses everything else. */
+export async function answerPageRequests(dependencies: Dependencies): Promise<void> {
+  const { session, pageFiles, developmentOrigin, onCall, frame, isExpected, setZoom } = dependencies;
+
+  async function answer({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) {
+    const address = new URL(request.url);
+    const isOwn = address.hostname.endsWith(`.${DOMAIN}`);
+    const isDevelopment = address.origin === developmentOrigin;
+    const isLeaving = resourceType === 'Document' && !isExpected(request.url);
+    if (isLeaving || !(isOwn || isDevelopment)) {
+      // "Aborted" leaves the page as it is; any other reason would show the browser's error page.
+      return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    }
+    if (request.method === 'POST' && address.pathname.startsWith(CALL_PATH)) {
+      const name = decodeURIComponent(address.pathname.slice(CALL_PATH.length));
+      return respond(requestId, await callAnswer(frame(frameId), name, request));
+    }
+    if (request.method === 'POST' && address.pathname.startsWith(ZOOM_PATH)) {
+      if (frame(frameId).isTopFrame) await setZoom(Number(address.pathname.slice(ZOOM_PATH.length)));
+      return respond(requestId, { status: 204, headers: {}, body: Buffer.alloc(0) });
+    }
+    if (isDevelopment) return session.send('Fetch.continueRequest', { requestId });
+    const host = address.hostname.slice(0, -DOMAIN.length - 1);
+    return respond(requestId, await pageFiles({ method: request.method, host, path: address.pathname }));
+  }
+
+  async function callAnswer(
+    caller: PageFrame,
+    name: string,
+    request: Protocol.Network.Request,
+  ): Promise<PageFile> {
+    const headers = { 'Content-Type': 'application/json' };
+    try {
+      const value = await onCall({ caller, name, input: readInput(request) });
+      return { status: 200, headers, body: Buffer.from(JSON.stringify(value) ?? '') };
+    } catch (error) {
+      return { status: 500, headers, body: Buffer.from(String(error)) };
+    }
+  }
+
+  function respond(requestId: string, { status, headers, body }: PageFile) {
+    return session.send('Fetch.fulfillRequest', {
+      requestId,
+      responseCode: status,
+      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
+      body: body.toString('base64'),
+    });
+  }
+
+  session.on('Fetch.requestPaused', (event) => {
+    // The frame or the whole window may be gone before its answer is there.
+    answer(event).catch(() => {});
+  });
+  await session.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] });
+}
+
+function readInput({ postDataEntries }: Protocol.Network.Request): unknown {
+  const bytes = postDataEntries?.map((entry) => Buffer.from(entry.bytes ?? '', 'base64')) ?? [];
+  const text = Buffer.concat(bytes).toString();
+  return text === '' ? undefined : JSON.parse(text);
+}

@@ -1,0 +1,102 @@
+import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { isRecord } from '../../../shared/records.ts';
+import type { DevToolsSession } from './devtools-pipe.ts';
+
+/** What the window remembers from one start to the next: the page's local storage and its zoom. */
+export type PageStorage = {
+  zoom(): number;
+  setZoom(factor: number): void;
+  /** Fills the local storage of the page that loads next and follows its changes from then on. */
+  follow(session: DevToolsSession, origins: string[]): Promise<void>;
+  /** Waits until every change is in the file. */
+  flush(): Promise<void>;
+};
+
+const WRITE_DELAY = 500;
+
+/**
+ * The browser itself remembers nothing: on disk it would also keep what the user typed into a letter. So the few
+ * settings that the page stores for itself are kept here.
+ */
+export async function openPageStorage(directory: string): Promise<PageStorage> {
+  const file = join(directory, 'page-storage.json');
+  const stored = await readStored(file);
+  const items = new Map(Object.entries(stored.items));
+  let { zoom } = stored;
+  let timer: NodeJS.Timeout | undefined;
+  let writing = Promise.resolve();
+
+  function write() {
+    clearTimeout(timer);
+    timer = undefined;
+    const text = JSON.stringify({ zoom, items: Object.fromEntries(items) });
+    writing = writing
+      .then(() => mkdir(directory, { recursive: true, mode: 0o700 }))
+      .then(() => writeFile(`${file}.new`, text, { mode: 0o600 }))
+      .then(() => rename(`${file}.new`, file))
+      .catch(() => {}); // Pane widths are not worth a failure; the next change tries again.
+  }
+
+  function changed() {
+    timer ??= setTimeout(write, WRITE_DELAY).unref();
+  }
+
+  return {
+    zoom: () => zoom,
+    setZoom(factor) {
+      zoom = factor;
+      changed();
+    },
+    async follow(session, origins) {
+      const ours = ({ storageId }: { storageId: { isLocalStorage: boolean; storageKey?: string } }) =>
+        storageId.isLocalStorage && origins.some((origin) => storageId.storageKey?.startsWith(origin));
+      const keep = (event: { storageId: never; key: string; newValue: string }) => {
+        if (!ours(event)) return;
+        items.set(event.key, event.newValue);
+        changed();
+      };
+      session.on('DOMStorage.domStorageItemAdded', (event) => keep(event as never));
+      session.on('DOMStorage.domStorageItemUpdated', (event) => keep(event as never));
+      session.on('DOMStorage.domStorageItemRemoved', (event) => {
+        if (ours(event) && items.delete(event.key)) changed();
+      });
+      session.on('DOMStorage.domStorageItemsCleared', (event) => {
+        if (!ours(event)) return;
+        items.clear();
+        changed();
+      });
+      await session.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: `(${fillStorage})(${JSON.stringify(Object.fromEntries(items))}, ${JSON.stringify(origins)});`,
+      });
+      await session.send('DOMStorage.enable');
+    },
+    async flush() {
+      if (timer) write();
+      await writing;
+    },
+  };
+}
+
+/** Runs in the page, before its own scripts. A page that is loaded again still has its own newer items. */
+function fillStorage(items: Record<string, string>, origins: string[]) {
+  if (window !== window.top || !origins.includes(location.origin) || sessionStorage.length > 0) return;
+  sessionStorage.setItem('velmora-storage', 'filled');
+  for (const [key, value] of Object.entries(items)) localStorage.setItem(key, value);
+}
+
+async function readStored(file: string): Promise<{ zoom: number; items: Record<string, string> }> {
+  try {
+    const stored: unknown = JSON.parse(await readFile(file, 'utf8'));
+    if (!isRecord(stored)) return { zoom: 1, items: {} };
+    const items = isRecord(stored.items) ? Object.entries(stored.items) : [];
+    return {
+      zoom: typeof stored.zoom === 'number' && stored.zoom > 0 ? stored.zoom : 1,
+      items: Object.fromEntries(
+        items.filter((item): item is [string, string] => typeof item[1] === 'string'),
+      ),
+    };
+  } catch {
+    return { zoom: 1, items: {} }; // Nothing stored yet, or nothing usable: the page starts with its defaults.
+  }
+}

@@ -1,0 +1,53 @@
+import { join } from 'node:path';
+import type { DevToolsPipe } from './devtools-pipe.ts';
+import type { PageStorage } from './page-storage.ts';
+
+const EXTENSION = join(import.meta.dirname, 'zoom-extension');
+
+/**
+ * Zooms the page as the browser's own zoom does, to any percentage. The browser offers that only to extensions, so
+ * an empty one is loaded when the zoom first changes. A start begins with the zoom of the last one.
+ */
+export function createPageZoom({ browser, session }: DevToolsPipe, storage: PageStorage) {
+  let worker: ReturnType<typeof startWorker> | undefined;
+
+  async function startWorker() {
+    const created = browser.next(
+      'Target.targetCreated',
+      ({ targetInfo }) => targetInfo.type === 'service_worker',
+    );
+    await browser.send('Extensions.loadUnpacked', { path: EXTENSION, enableInIncognito: true });
+    const { targetId } = (await created).targetInfo;
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const started = session(sessionId);
+    // Until its script has run, the functions of extensions are there but never answer.
+    const ready = started.next('Runtime.consoleAPICalled');
+    await started.send('Runtime.enable');
+    await ready;
+    return started;
+  }
+
+  return async function setZoom(factor: number): Promise<void> {
+    if (factor === storage.zoom()) return;
+    storage.setZoom(factor);
+    worker ??= startWorker();
+    const expression = `(${zoomTabs})(${factor})`;
+    await (await worker).send('Runtime.evaluate', { expression, awaitPromise: true });
+  };
+}
+
+declare const chrome: {
+  tabs: {
+    query(filter: object): Promise<{ id: number }[]>;
+    setZoomSettings(id: number, settings: { scope: 'per-tab' }): Promise<void>;
+    setZoom(id: number, factor: number): Promise<void>;
+  };
+};
+
+/** Runs in the extension. */
+async function zoomTabs(factor: number) {
+  for (const { id } of await chrome.tabs.query({})) {
+    await chrome.tabs.setZoomSettings(id, { scope: 'per-tab' });
+    await chrome.tabs.setZoom(id, factor);
+  }
+}
