@@ -1,0 +1,26 @@
+import { expect, test } from 'vitest';
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import { createMailRuleView } from './mail-rule-view.ts';
+
+test('rules are shown with the folder names of the page and what they last did', async () => {
+  const accounts = [validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' })];
+  const { load } = createProfileInMemory({ accounts, mailRuleRevisions: { a: 'second' } });
+  const rule: MailRule = { id: 'r', accountId: 'a', from: 'x', subject: '', action: 'move', enabled: true };
+  const outcome = { succeeded: 1, failed: 0, checkedAt: '2025-07-01T00:00:00.000Z' };
+  const shared = { ...outcome, succeeded: 5 };
+  const { operations } = createMailRuleView({
+    load,
+    readRules: async () => [
+      { ...rule, destination: 'Проекты' },
+      { ...rule, id: 's', action: 'read', outcome: shared },
+    ],
+    mutations: { projectedFolder: () => 'Работа' },
+    ruleOutcome: (_id, version) => (version === 'second' ? outcome : undefined),
+  });
+  expect(await operations.getMailRules()).toEqual([
+    { ...rule, destination: 'Работа', outcome },
+    { ...rule, id: 's', action: 'read', outcome: shared },
+  ]);
+});

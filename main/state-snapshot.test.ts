@@ -1,0 +1,98 @@
+import { expect, test } from 'vitest';
+import type { PublicDraft } from '../shared/compose/draft.ts';
+import { createProfileInMemory } from '../tests/profile-in-memory.ts';
+import type { MailMutationJob } from './changes/mail-mutation.ts';
+import { validateAccount } from './services/mail/mail-account.ts';
+import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
+import { createStateSnapshot } from './state-snapshot.ts';
+
+const gmail = validateAccount({
+  id: 'g',
+  provider: 'gmail',
+  email: 'anna@gmail.com',
+  oauth: { clientId: 'c', refreshToken: 'r' },
+});
+const build = { version: '1.2.3', syncOrigin: SYNC_ORIGIN };
+
+test('a build without further services shows what the profile holds', async () => {
+  const { load } = createProfileInMemory({ accounts: [gmail], railFavoriteAccounts: ['gone', 'g'] });
+  const { getState } = createStateSnapshot({ load, ...build });
+  const state = await getState();
+  expect(state).toEqual({
+    accounts: [expect.objectContaining({ email: 'anna@gmail.com', authRequired: false })],
+    drafts: [],
+    sync: { email: '', connected: false },
+    version: '1.2.3',
+    mailMutations: { pending: 0, failed: 0 },
+    mailConnections: { providers: [] },
+    mailboxAppearance: {},
+    senderDisplayNames: {},
+    offlineReading: false,
+    scheduledMail: [],
+    savedSearches: [],
+    accountGroups: [],
+    railFavoriteAccounts: ['g'],
+    externalImagePreferences: {},
+    folderAppearances: {},
+  });
+  expect(JSON.stringify(state)).not.toContain('refreshToken');
+});
+
+test('accounts tell what they need and what the sync service does for them; drafts are listed newest first', async () => {
+  const linked = validateAccount({
+    ...gmail,
+    id: 'l',
+    oauth: { clientId: 'c' },
+    cloudConnection: { id: 'c', ownerId: 'u', status: 'connected', revision: 1 },
+  });
+  const draft = (id: string, updatedAt: string) => ({ id, updatedAt }) as PublicDraft;
+  const { load } = createProfileInMemory({ accounts: [gmail, linked] });
+  const { getState } = createStateSnapshot({
+    load,
+    ...build,
+    syncOrigin: 'https://test.example',
+    mailOAuth: { hasConfiguration: () => false },
+    accountSync: {
+      publicState: async () => ({ email: 'a@b.ru', connected: true, dataKeyUnavailable: true }),
+    },
+    localDrafts: () => [draft('local', '2025-07-01'), draft('new', '2025-07-02')],
+    sharedDrafts: {
+      state: async () => ({
+        enabled: true,
+        ids: ['l'],
+        schedulingEnabled: true,
+        managedImapScheduling: false,
+        drafts: [draft('shared', '2025-07-01')],
+        schedules: [],
+      }),
+    },
+  });
+  const state = await getState();
+  expect(state.accounts).toMatchObject([
+    { id: 'g', authRequired: true },
+    { id: 'l', sharedDrafts: true, sharedScheduling: true },
+  ]);
+  expect(state.drafts.map(({ id }) => id)).toEqual(['new', 'shared', 'local']);
+  expect(state).toMatchObject({
+    stagingSyncOrigin: 'https://test.example',
+    sharedDraftError: expect.stringContaining('Ключ общих черновиков временно недоступен.'),
+  });
+});
+
+test('the mark of a folder follows a rename that is still queued, and the stored one stays', async () => {
+  const mark = { emoji: '📁' };
+  const folderAppearances = { g: { Проекты: mark, 'Проекты/2025': mark, Прочее: mark } };
+  const { load } = createProfileInMemory({ accounts: [gmail], folderAppearances });
+  const folderChange = { previousPath: 'Проекты', path: 'Работа', delimiter: '/', renamedPaths: [] };
+  const jobs = [{ folderChange }, { folderChange: { ...folderChange, path: 'Нет' }, appliedAt: 1 }];
+  const { getState } = createStateSnapshot({
+    load,
+    ...build,
+    mutations: {
+      jobsFor: () => jobs as unknown as MailMutationJob[],
+      status: () => ({ pending: 1, failed: 0 }),
+    },
+  });
+  expect((await getState()).folderAppearances.g).toEqual({ Работа: mark, 'Работа/2025': mark, Прочее: mark });
+  expect((await load()).folderAppearances).toEqual(folderAppearances);
+});

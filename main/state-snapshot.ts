@@ -1,0 +1,138 @@
+import type { MailAccount, OAuthAccount, PublicMailAccount } from '../shared/accounts/account.ts';
+import { publicAccountGroups } from '../shared/accounts/account-group.ts';
+import type { MailboxAppearance } from '../shared/accounts/mailbox-appearance.ts';
+import type { OperationTable } from '../shared/bridge/operations.ts';
+import type { PublicDraft } from '../shared/compose/draft.ts';
+import type { ScheduledMailView } from '../shared/compose/scheduled-mail.ts';
+import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts';
+import type { FolderAppearances } from '../shared/mail/folder.ts';
+import { publicSavedSearches } from '../shared/search/saved-search.ts';
+import type { SyncPublicState } from '../shared/sync/public-state.ts';
+import { moveFolderAppearances } from './changes/folder-appearance-moves.ts';
+import type { MailMutationQueue } from './changes/mail-mutation.ts';
+import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
+import { publicAccount } from './services/mail/mail-account.ts';
+import { accountFolderAppearances, cleanFolderAppearances } from './services/sync/folder-appearances.ts';
+import { effectiveExternalImagePreferences } from './services/sync/image-policies.ts';
+import { effectiveAppearance } from './services/sync/portable-appearance.ts';
+import { senderNamesForAccounts } from './services/sync/sender-names.ts';
+import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
+
+export type SharedDraftState = {
+  enabled: boolean;
+  /** The accounts whose drafts are kept on the sync service. */
+  ids: readonly string[];
+  schedulingEnabled: boolean;
+  managedImapScheduling: boolean;
+  drafts: PublicDraft[];
+  schedules: ScheduledMailView[];
+  error?: string;
+};
+
+/** A service that this build lacks is absent and adds nothing to the snapshot. */
+type Dependencies = {
+  load: ProfileStore['load'];
+  version: string;
+  syncOrigin: string;
+  mutations?: Pick<MailMutationQueue, 'status' | 'jobsFor'>;
+  mailOAuth?: { hasConfiguration(profile: ProfileDocument, account: OAuthAccount): boolean };
+  localDrafts?: (profile: ProfileDocument) => PublicDraft[];
+  localSchedules?: (profile: ProfileDocument) => ScheduledMailView[];
+  offersLocalReminders?: boolean;
+  /** Ends an expired session first. */
+  accountSync?: { publicState(): Promise<SyncPublicState> };
+  workspace?: {
+    refresh(): unknown;
+    error(profile: ProfileDocument): string | undefined;
+    conflict(profile: ProfileDocument): boolean;
+    mailboxAppearance(profile: ProfileDocument): Record<string, MailboxAppearance>;
+  };
+  sharedDrafts?: { state(profile: ProfileDocument): Promise<SharedDraftState> };
+  cloudMail?: { capabilities(profile: ProfileDocument): CloudMailCapabilities };
+};
+
+export function createStateSnapshot(dependencies: Dependencies) {
+  const { load, version, syncOrigin, mutations, mailOAuth, accountSync, workspace, sharedDrafts } =
+    dependencies;
+  const { localDrafts, localSchedules, offersLocalReminders, cloudMail } = dependencies;
+
+  function listedAccount(
+    profile: ProfileDocument,
+    stored: MailAccount,
+    shared: SharedDraftState | undefined,
+  ): PublicMailAccount {
+    const account = publicAccount(stored);
+    const lostItsClient =
+      account.authType && stored.oauth && mailOAuth && !mailOAuth.hasConfiguration(profile, stored);
+    if (lostItsClient) account.authRequired = true;
+    if (!shared?.ids.includes(stored.id)) return account;
+    const isManagedImap = stored.provider === 'custom';
+    const canSchedule =
+      shared.schedulingEnabled &&
+      stored.cloudConnection?.status === 'connected' &&
+      (!isManagedImap || shared.managedImapScheduling);
+    return { ...account, sharedDrafts: true, ...(canSchedule && { sharedScheduling: true }) };
+  }
+
+  /** Marks of folders under the names that queued renames give them. The stored ones follow when those are done. */
+  function folderAppearances(profile: ProfileDocument): FolderAppearances {
+    const projected = { ...profile };
+    const entries = profile.accounts.map((account) => {
+      for (const { appliedAt, folderChange } of mutations?.jobsFor(profile, account) ?? []) {
+        const { previousPath, path } = folderChange ?? {};
+        if (appliedAt !== undefined || !folderChange || !previousPath || !path) continue;
+        moveFolderAppearances(projected, account.id, { ...folderChange, previousPath, path });
+      }
+      return [account.id, cleanFolderAppearances(accountFolderAppearances(projected, account.id))] as const;
+    });
+    return Object.fromEntries(entries.filter(([, marks]) => Object.keys(marks).length > 0));
+  }
+
+  return {
+    async getState() {
+      void workspace?.refresh();
+      const sync = (await accountSync?.publicState()) ?? { email: '', connected: false };
+      const profile = await load();
+      const shared = await sharedDrafts?.state(profile);
+      const drafts = [...(shared?.drafts ?? []), ...(localDrafts?.(profile) ?? [])];
+      const sharedDraftError =
+        shared?.error ??
+        (sync.dataKeyUnavailable &&
+          'Ключ общих черновиков временно недоступен. Повторите синхронизацию в настройках.');
+      const workspaceSyncError = workspace?.error(profile);
+      const appearance = effectiveAppearance(profile);
+      const { accounts, railFavoriteAccounts } = profile;
+      return {
+        accounts: accounts.map((account) => listedAccount(profile, account, shared)),
+        drafts: drafts.toSorted((first, second) => compareTexts(second.updatedAt, first.updatedAt)),
+        sync,
+        version,
+        ...(sharedDraftError && { sharedDraftError }),
+        ...(workspaceSyncError && { workspaceSyncError }),
+        ...(workspace?.conflict(profile) && { workspaceConflict: true }),
+        mailMutations: mutations?.status(profile) ?? { pending: 0, failed: 0 },
+        ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
+        mailConnections: cloudMail?.capabilities(profile) ?? { providers: [] },
+        ...(offersLocalReminders && { localMailReminders: true }),
+        ...(appearance && { appearance }),
+        mailboxAppearance: workspace?.mailboxAppearance(profile) ?? {},
+        senderDisplayNames: senderNamesForAccounts(profile),
+        offlineReading: profile.offlineReading === true,
+        scheduledMail: [...(shared?.schedules ?? []), ...(localSchedules?.(profile) ?? [])],
+        savedSearches: publicSavedSearches(profile.savedSearches),
+        accountGroups: publicAccountGroups(profile),
+        ...(Array.isArray(railFavoriteAccounts) && {
+          railFavoriteAccounts: railFavoriteAccounts.filter((id) =>
+            accounts.some((account) => account.id === id),
+          ),
+        }),
+        externalImagePreferences: effectiveExternalImagePreferences(profile),
+        folderAppearances: folderAppearances(profile),
+      };
+    },
+  } satisfies OperationTable;
+}
+
+function compareTexts(first = '', second = ''): number {
+  return Number(first > second) - Number(first < second);
+}
