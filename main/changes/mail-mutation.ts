@@ -35,7 +35,7 @@ export type MessageOperation = keyof MessageInputs;
 /** The copy of a listed message that a job keeps. Members that would be empty or false are absent. */
 export type QueuedSummary = Pick<MutationSummary, 'date'> & Partial<Omit<MutationSummary, 'date'>>;
 
-export type MessagePlace = { folder: string; uidValidity: string; uid: number };
+export type MessagePlace = Pick<MessageRef, 'folder' | 'uidValidity' | 'uid'>;
 export type QueuedMessage = {
   /** Where the message was when the job was queued; uidValidity "0" marks the place of an earlier queued move. */
   source: MessageRef;
@@ -44,10 +44,8 @@ export type QueuedMessage = {
   summary?: QueuedSummary;
   /** The read state of a message whose summary had no room. */
   read?: boolean;
-  /** The new place that the server reported. */
+  /** Where the message is since the server answered: its new place, or the old one when the move was refused. */
   real?: MessagePlace;
-  /** The folder the server chose, when it is not the planned one. */
-  displayFolder?: string;
 };
 
 /** One folder change as it was planned against the folders the user saw. */
@@ -123,14 +121,21 @@ export type ExecuteMutation = (
   signal: AbortSignal,
 ) => Promise<MutationResult | void>;
 
+export type MessageJobOptions = {
+  /** The messages as they are shown now, by UID. */
+  summaries?: ReadonlyMap<number, MutationSummary>;
+  /** The folder that a move goes to. */
+  target?: string;
+  changes?: FlagChanges;
+};
+
 /** Every change of a mailbox goes through it: written first, shown at once, carried out in order. */
 export type MailMutationQueue = {
-  /** `summaries` go by UID; `target` is the folder of a move, `changes` are the flags of a flag change. */
   queueMessages<Operation extends MessageOperation>(
     account: MailAccount,
     operation: Operation,
     input: MessageInputs[Operation],
-    options: { summaries?: ReadonlyMap<number, MutationSummary>; target?: string; changes?: FlagChanges },
+    options: MessageJobOptions,
   ): Promise<QueuedMessage[]>;
   /** `validate` may refuse the planned change inside the write that would queue it. */
   queueFolder<Operation extends FolderOperation>(
@@ -151,7 +156,10 @@ export type MailMutationQueue = {
   listingFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
   /** The path that a folder of the server will have; null when it is about to go. */
   projectedFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
+  /** Asks for work now or after `delay` milliseconds. */
   wake(delay?: number): void;
+  /** The account's server can be reached: changes that wait for it are tried at once. */
+  serverAnswered(account: MailAccount): void;
   status(document: ProfileDocument): MailMutationStatus;
   /** Completes when the running work has ended. Nothing runs or is recorded afterwards. */
   stop(): Promise<void>;

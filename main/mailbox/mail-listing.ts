@@ -142,7 +142,7 @@ function addAccountPage(listing: CursorListing, accountId: string, page: ListedP
 }
 
 /** Messages of the same moment keep the order of their accounts. */
-function newestFirst(messages: MessageSummary[]): MessageSummary[] {
+export function newestFirst(messages: MessageSummary[]): MessageSummary[] {
   return messages
     .map((message) => ({ message, instant: Date.parse(message.date) || 0 }))
     .sort((one, other) => other.instant - one.instant)

@@ -1,0 +1,114 @@
+import { randomUUID } from 'node:crypto';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { latestPath } from './folder-paths.ts';
+import type {
+  MailMutationJob,
+  MessageInputs,
+  MessageJobOptions,
+  MessageOperation,
+  QueuedMessage,
+} from './mail-mutation.ts';
+import { hasStableUids, mailboxBinding, sameMailbox } from './mailbox-binding.ts';
+import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
+import { isNeeded, isPending, jobsOf, neededPlaces, PROVISIONAL, pruneJobs } from './queued-jobs.ts';
+import { limitSummaries, queuedSummary } from './queued-summary.ts';
+
+const MAX_UID = 4_294_967_295;
+
+/** About what a job and each of its messages take in the profile without a summary, and what all may take. */
+const JOB_SIZE = 500;
+const MESSAGE_SIZE = 250;
+const MAX_QUEUE_SIZE = 6_000_000;
+
+/** Adds a change of messages to the document and answers its messages as listings will show them. */
+export function enqueueMessages<Operation extends MessageOperation>(
+  document: ProfileDocument,
+  account: MailAccount,
+  operation: Operation,
+  request: MessageInputs[Operation],
+  { summaries, target, changes }: MessageJobOptions,
+): QueuedMessage[] {
+  const jobs = jobsOf(document, account);
+  const input = withLatestPaths(jobs, request);
+  const sources = sourcesOf(account, input);
+  if (input.uidValidity === PROVISIONAL) {
+    const findPlace = createPlaceFinder(jobs);
+    if (!sources.map(findPlace).every(isKnown)) throw unknownPlace();
+  }
+  const destination = target === undefined ? undefined : latestPath(jobs, target);
+  const messages = sources.map((source): QueuedMessage => {
+    const summary = queuedSummary(summaries?.get(source.uid));
+    return {
+      source,
+      ...(destination !== undefined && { target: placeIn(document, account, source, destination) }),
+      ...(summary && { summary }),
+    };
+  });
+  addJob(document, account, { operation, input, messages, ...(changes && { changes }) });
+  return messages;
+}
+
+/** The page may still name folders as they were called before a change it has not heard of. */
+function withLatestPaths<Input extends MessageInputs[MessageOperation]>(
+  jobs: MailMutationJob[],
+  input: Input,
+): Input {
+  const destination = 'destination' in input ? input.destination : undefined;
+  return {
+    ...input,
+    folder: latestPath(jobs, input.folder),
+    ...(destination !== undefined && { destination: latestPath(jobs, destination) }),
+  };
+}
+
+function sourcesOf(account: MailAccount, input: MessageInputs[MessageOperation]): MessageRef[] {
+  const { folder, uidValidity, methodEpoch } = input;
+  const uids = 'uids' in input ? input.uids : [input.uid];
+  return uids.map((uid) => ({
+    accountId: account.id,
+    folder,
+    uid,
+    ...(uidValidity !== undefined && { uidValidity }),
+    ...(methodEpoch !== undefined && { methodEpoch }),
+  }));
+}
+
+/** The place that a moved message is shown at until the server has given it a UID of its own. */
+function placeIn(
+  document: ProfileDocument,
+  account: MailAccount,
+  source: MessageRef,
+  folder: string,
+): MessageRef {
+  if (hasStableUids(account)) return { ...source, folder };
+  document.mailMutationUid = ((document.mailMutationUid ?? 0) % MAX_UID) + 1;
+  return { ...source, folder, uid: document.mailMutationUid, uidValidity: PROVISIONAL };
+}
+
+/** `detail` is the operation with its input and what it changes. */
+export function addJob(document: ProfileDocument, account: MailAccount, detail: object): MailMutationJob {
+  const binding = mailboxBinding(account);
+  if (!document.accounts.some((known) => sameMailbox(mailboxBinding(known), binding))) {
+    throw new UserError('Настройки аккаунта изменились. Обновите список писем.');
+  }
+  const job = { id: randomUUID(), ...binding, ...detail } as MailMutationJob;
+  document.mailMutations = withRoom([...pruneJobs(document, Date.now()), job]);
+  limitSummaries(document.mailMutations);
+  return job;
+}
+
+/** A profile that is full could save nothing any more, not even a draft. */
+function withRoom(jobs: MailMutationJob[]): MailMutationJob[] {
+  if (sizeOf(jobs) <= MAX_QUEUE_SIZE) return jobs;
+  const needed = neededPlaces(jobs);
+  const unfinished = jobs.filter((job) => isPending(job) || isNeeded(job, needed));
+  if (sizeOf(unfinished) <= MAX_QUEUE_SIZE) return unfinished;
+  throw new UserError('Слишком много изменений ждёт отправки на почтовый сервер. Дождитесь синхронизации.');
+}
+
+function sizeOf(jobs: readonly MailMutationJob[]): number {
+  return jobs.reduce((size, job) => size + JOB_SIZE + (job.messages?.length ?? 0) * MESSAGE_SIZE, 0);
+}

@@ -1,0 +1,88 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { MailMutationJob, MessageJob, MessagePlace, QueuedMessage } from './mail-mutation.ts';
+import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
+import { jobsOf } from './queued-jobs.ts';
+import { findMessages, type ServerCheck } from './server-check.ts';
+
+/** A job whose input names its messages where they are now. */
+export type ReadyJob<Job = MailMutationJob> = {
+  job: Job;
+  /** Of each message of the job: its UID now, or why this run leaves it out. */
+  uids: (number | 'elsewhere' | 'gone')[];
+};
+
+export function hasWork({ job, uids }: ReadyJob): boolean {
+  return job.messages === undefined || uids.some((uid) => typeof uid === 'number');
+}
+
+/**
+ * Messages that an earlier queued move brought are known by the UID that the server gave them. When its answer was
+ * lost, they are looked for by their Message-ID. All messages of one run are in one folder; others wait for the next.
+ */
+export async function readyJob(
+  document: ProfileDocument,
+  account: MailAccount,
+  job: MailMutationJob,
+  server: ServerCheck | undefined,
+): Promise<ReadyJob> {
+  if (job.messages === undefined) return { job, uids: [] };
+  const jobs = jobsOf(document, account);
+  const position = jobs.findIndex(({ id }) => id === job.id);
+  const findPlace = createPlaceFinder(jobs.slice(0, position));
+  const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
+  if (server) await findLost(server, account, job.messages, places);
+
+  const first = places.find(isKnown);
+  if (!first) {
+    const wereLookedFor = server !== undefined && job.messages.every(({ summary }) => summary?.messageId);
+    // Like known messages that have left their folder, these are no failure of a bulk action.
+    if (wereLookedFor && job.operation === 'batchMessages') return { job, uids: places.map(() => 'gone') };
+    throw unknownPlace();
+  }
+  const uids = places.map((place) => {
+    if (!isKnown(place)) return 'gone';
+    return place.folder === first.folder && place.uidValidity === first.uidValidity ? place.uid : 'elsewhere';
+  });
+  const presentUids = uids.filter((uid) => typeof uid === 'number');
+  return { job: moveInput(job, first, presentUids), uids };
+}
+
+async function findLost(
+  server: ServerCheck,
+  account: MailAccount,
+  messages: readonly QueuedMessage[],
+  places: MessagePlace[],
+): Promise<void> {
+  const lost = places.flatMap((place, index) => {
+    const messageId = messages[index]?.summary?.messageId;
+    return isKnown(place) || !messageId ? [] : [{ index, messageId, folder: place.folder }];
+  });
+  for (const [folder, group] of Map.groupBy(lost, (message) => message.folder)) {
+    const found = await findMessages(
+      server,
+      account,
+      folder,
+      group.map(({ messageId }) => messageId),
+    );
+    for (const { index, messageId } of group) {
+      const place = found.get(messageId);
+      if (place) places[index] = place;
+    }
+  }
+}
+
+export function inputUids({ operation, input }: MessageJob): number[] {
+  return operation === 'batchMessages' ? input.uids : [input.uid];
+}
+
+/** The same job for messages at another place. */
+export function moveInput(
+  job: MessageJob,
+  { folder, uidValidity }: Omit<MessagePlace, 'uid'>,
+  uids: number[],
+): MessageJob {
+  const place = { folder, ...(uidValidity !== undefined && { uidValidity }) };
+  if (job.operation === 'batchMessages') return { ...job, input: { ...job.input, ...place, uids } };
+  return { ...job, input: { ...job.input, ...place, uid: uids[0] ?? job.input.uid } };
+}

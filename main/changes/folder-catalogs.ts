@@ -1,0 +1,60 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { hasStableUids, mailboxKey } from './mailbox-binding.ts';
+
+/** What a connected Gmail mailbox always has. */
+const GMAIL_FOLDERS = [
+  ['INBOX', null],
+  ['Sent', '\\Sent'],
+  ['Archive', '\\Archive'],
+  ['Trash', '\\Trash'],
+  ['Junk', '\\Junk'],
+  ['Drafts', '\\Drafts'],
+].map(
+  ([path, specialUse]): MailFolder => ({
+    path: String(path),
+    name: String(path),
+    specialUse: specialUse ?? null,
+    delimiter: '/',
+    selectable: true,
+    protected: true,
+    canCreateChild: false,
+  }),
+);
+
+/**
+ * The folders of every mailbox as they were last confirmed. Kept in memory; the profile holds them only for mailboxes
+ * with queued folder changes, which are shown on top of them after a restart.
+ */
+export function createFolderCatalogs() {
+  const remembered = new Map<string, MailFolder[]>();
+
+  function stored(document: ProfileDocument, account: MailAccount): MailFolder[] | undefined {
+    const catalog = document.mailFolderCatalogs?.[account.id];
+    return catalog?.key === mailboxKey(account) ? catalog.folders : undefined;
+  }
+
+  return {
+    has: (account: MailAccount) => remembered.has(mailboxKey(account)),
+    remember(account: MailAccount, folders: MailFolder[]): void {
+      remembered.set(mailboxKey(account), folders);
+    },
+    confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
+      const known = remembered.get(mailboxKey(account)) ?? stored(document, account);
+      return known ?? (hasStableUids(account) ? GMAIL_FOLDERS : []);
+    },
+    store(document: ProfileDocument, account: MailAccount, folders: MailFolder[]): void {
+      document.mailFolderCatalogs = {
+        ...document.mailFolderCatalogs,
+        [account.id]: { key: mailboxKey(account), folders },
+      };
+    },
+    /** Takes over what the profile holds now. */
+    recall(document: ProfileDocument, account: MailAccount): void {
+      const folders = stored(document, account);
+      if (folders) remembered.set(mailboxKey(account), folders);
+    },
+  };
+}
+export type FolderCatalogs = ReturnType<typeof createFolderCatalogs>;

@@ -1,0 +1,82 @@
+import { rebasePath } from './folder-changes.ts';
+import { DELETED_FOLDER, newPathOf } from './folder-paths.ts';
+import type { FolderJob, MailMutationJob } from './mail-mutation.ts';
+
+type Rebase = <Value>(value: Value) => Value;
+
+/**
+ * The server has changed the folder, perhaps under another path than planned. Later jobs go on with the real path,
+ * and what earlier ones recorded follows the folder: applied jobs always name folders as they are on the server now.
+ * `jobs` are the mailbox's, oldest first.
+ */
+export function confirmFolderChange(
+  jobs: readonly MailMutationJob[],
+  settled: FolderJob,
+  path: string | undefined,
+): void {
+  const plan = settled.folderChange;
+  const planned = plan.path;
+  const earlier = jobs.slice(0, jobs.indexOf(settled));
+  if (planned !== undefined && path !== undefined && path !== planned) {
+    const rebase = rebaseTo(planned, path, plan.delimiter);
+    rebasePlan(settled, rebase);
+    rebaseLaterJobs(jobs, settled, planned, rebase);
+    plan.provisionalPath = planned;
+  }
+  for (const { source, target, real } of earlier.flatMap((job) => job.messages ?? [])) {
+    for (const place of [source, target, real]) if (place) place.folder = folderAfter(settled, place.folder);
+  }
+}
+
+function folderAfter(settled: FolderJob, folder: string): string {
+  const path = newPathOf(settled, folder);
+  return path === null ? DELETED_FOLDER : (path ?? folder);
+}
+
+/** The server refused to rename or move the folder: later jobs that name it by its new path go on with the old one. */
+export function revertFolderChange(jobs: readonly MailMutationJob[], refused: FolderJob): void {
+  const { previousPath, path, delimiter } = refused.folderChange;
+  if (previousPath === undefined || path === undefined) return;
+  rebaseLaterJobs(jobs, refused, path, rebaseTo(path, previousPath, delimiter));
+}
+
+function rebaseTo(from: string, to: string, delimiter: string): Rebase {
+  return <Value>(value: Value) => rebasePath(value, from, to, delimiter) as Value;
+}
+
+function rebaseLaterJobs(
+  jobs: readonly MailMutationJob[],
+  settled: FolderJob,
+  planned: string,
+  rebase: Rebase,
+): void {
+  for (const job of jobs.slice(jobs.indexOf(settled) + 1)) {
+    const leavesPath = job.folderChange !== undefined && newPathOf(job, planned) !== undefined;
+    rebaseInput(job, rebase);
+    rebasePlan(job, rebase);
+    for (const { source, target } of job.messages ?? []) {
+      source.folder = rebase(source.folder);
+      if (target) target.folder = rebase(target.folder);
+    }
+    // From here on the path means another folder.
+    if (leavesPath) return;
+  }
+}
+
+function rebaseInput(job: MailMutationJob, rebase: Rebase): void {
+  const input: Record<string, unknown> = job.input;
+  for (const key of ['path', 'parentPath', 'folder', 'destination']) {
+    if (input[key] !== undefined) input[key] = rebase(input[key]);
+  }
+}
+
+function rebasePlan({ folderChange: plan }: MailMutationJob, rebase: Rebase): void {
+  if (!plan) return;
+  if (plan.path !== undefined) plan.path = rebase(plan.path);
+  if (plan.previousPath !== undefined) plan.previousPath = rebase(plan.previousPath);
+  if (plan.entry) {
+    plan.entry.path = rebase(plan.entry.path);
+    if (plan.entry.parentPath !== undefined) plan.entry.parentPath = rebase(plan.entry.parentPath);
+  }
+  plan.renamedPaths = plan.renamedPaths.map(([previousPath, path]) => [rebase(previousPath), rebase(path)]);
+}

@@ -1,0 +1,147 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { hasWork, type ReadyJob, readyJob } from './execution.ts';
+import type { FolderCatalogs } from './folder-catalogs.ts';
+import { applyFolderChanges } from './folder-changes.ts';
+import { confirmFolderChange, revertFolderChange } from './folder-settlement.ts';
+import type {
+  ExecuteMutation,
+  FolderChangePlan,
+  FolderJob,
+  MailMutationJob,
+  MessageJob,
+  MutationResult,
+} from './mail-mutation.ts';
+import { afterApplied, afterRefused } from './message-settlement.ts';
+import { jobsOf, pruneJobs } from './queued-jobs.ts';
+import { isAccepted, isFinal, postpone } from './retry.ts';
+import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
+
+export type JobDependencies = ProfileStore & {
+  execute: ExecuteMutation;
+  describeError: (error: unknown) => string;
+  /** The state and the listings are no longer what the page shows. */
+  changed: () => void;
+  /** Carries settings that name a changed folder along, in the write that records the change. */
+  applyFolder?: (
+    document: ProfileDocument,
+    account: MailAccount,
+    plan: FolderChangePlan,
+    result: MutationResult,
+  ) => void;
+  folderSettled?: () => void;
+  /** The live mail, to see whether a change arrived whose answer was lost. */
+  server?: ServerCheck;
+  logError?: (error: unknown, job?: MailMutationJob) => void;
+};
+
+type Outcome = { ready?: ReadyJob; result: MutationResult } | { ready?: ReadyJob; error: unknown };
+
+/** Carries out single jobs and records in the profile what became of them. */
+export function createJobProcessor(
+  dependencies: JobDependencies,
+  catalogs: FolderCatalogs,
+  signal: AbortSignal,
+) {
+  const { load, mutate, execute, describeError, changed, applyFolder, folderSettled, server } = dependencies;
+  /** Folder changes of this run of the program that have not reached the server yet. */
+  const neverSent = new Set<string>();
+  /** Outcomes that could not be written yet. Their jobs must not run again. */
+  const unrecorded = new Map<string, Outcome>();
+
+  async function process(account: MailAccount, job: MailMutationJob): Promise<void> {
+    const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
+    // What was cut short runs again after the next start.
+    if (signal.aborted && 'error' in outcome) return;
+    unrecorded.set(job.id, outcome);
+    await mutate((document) => record(document, account, job.id, outcome));
+    unrecorded.delete(job.id);
+    if ('error' in outcome && !isFinal(outcome.error)) return;
+    neverSent.delete(job.id);
+    if (job.folderChange && 'result' in outcome) {
+      catalogs.recall(await load(), account);
+      folderSettled?.();
+    }
+    changed();
+  }
+
+  async function carryOut(account: MailAccount, job: MailMutationJob): Promise<Outcome> {
+    let ready: ReadyJob | undefined;
+    try {
+      ready = await readyJob(await load(), account, job, server);
+      if (!hasWork(ready)) return { ready, result: { applied: [] } };
+      return { ready, result: (await execute(account, ready.job, signal)) ?? {} };
+    } catch (error) {
+      if (!signal.aborted && !isAccepted(error)) dependencies.logError?.(error, job);
+      if (job.folderChange) return await afterFolderFailure(account, job, error);
+      return { ...(ready && { ready }), error };
+    }
+  }
+
+  /**
+   * A folder change whose answer was lost, by a crash or a broken connection, is refused when it is repeated. It has
+   * not failed when the server has the folders as planned.
+   */
+  async function afterFolderFailure(account: MailAccount, job: FolderJob, error: unknown): Promise<Outcome> {
+    const code = errorCode(error);
+    // Only a failure of the changing command itself comes without a code.
+    if (code === undefined) neverSent.delete(job.id);
+    if (!server || neverSent.has(job.id) || (code !== 'FOLDER_MISSING' && code !== 'FOLDER_CONFLICT'))
+      return { error };
+    try {
+      return (await isFolderChangeDone(server, account, job.folderChange)) ? { result: {} } : { error };
+    } catch (checkError) {
+      return { error: checkError };
+    }
+  }
+
+  function record(document: ProfileDocument, account: MailAccount, id: string, outcome: Outcome): void {
+    const stored = document.mailMutations?.find((job) => job.id === id);
+    if (!stored) return;
+    const now = Date.now();
+    if ('result' in outcome) recordSuccess(document, account, stored, outcome, now);
+    else if (isFinal(outcome.error)) recordFailure(document, account, stored, outcome, now);
+    else postpone(stored, outcome.error, now);
+    document.mailMutations = pruneJobs(document, now);
+  }
+
+  function recordSuccess(
+    document: ProfileDocument,
+    account: MailAccount,
+    stored: MailMutationJob,
+    { ready, result }: { ready?: ReadyJob; result: MutationResult },
+    now: number,
+  ): void {
+    const jobs = document.mailMutations ?? [];
+    if (!stored.folderChange) {
+      document.mailMutations = afterApplied(jobs, stored, ready as ReadyJob<MessageJob>, result, now);
+      return;
+    }
+    applyFolder?.(document, account, stored.folderChange, result);
+    confirmFolderChange(jobsOf(document, account), stored, result.path);
+    const folders = applyFolderChanges(catalogs.confirmed(document, account), [stored.folderChange]);
+    catalogs.store(document, account, folders);
+    stored.appliedAt = now;
+  }
+
+  function recordFailure(
+    document: ProfileDocument,
+    account: MailAccount,
+    stored: MailMutationJob,
+    { ready, error }: { ready?: ReadyJob; error: unknown },
+    now: number,
+  ): void {
+    const jobs = document.mailMutations ?? [];
+    if (stored.folderChange) {
+      revertFolderChange(jobsOf(document, account), stored);
+      document.mailMutations = jobs.filter((job) => job !== stored);
+    } else {
+      document.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
+    }
+    const count = (document.mailMutationFailure?.count ?? 0) + 1;
+    document.mailMutationFailure = { accountId: account.id, count, error: describeError(error) };
+  }
+
+  return { process, willRun: (id: string) => neverSent.add(id) };
+}

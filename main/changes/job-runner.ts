@@ -1,0 +1,126 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import type { MailMutationJob } from './mail-mutation.ts';
+import { expiryOf, pendingJobs, pruneJobs } from './queued-jobs.ts';
+
+const MAX_ACTIVE_MAILBOXES = 4;
+const PAUSE_AFTER_JOB = 250;
+const PAUSE_AFTER_FAILED_PASS = 5_000;
+
+type Dependencies = ProfileStore & {
+  /** Carries out the job and records the outcome. Fails only when that could not be written. */
+  run: (account: MailAccount, job: MailMutationJob) => Promise<void>;
+  onError: (error: unknown) => void;
+};
+
+/**
+ * Runs the oldest pending job of up to four mailboxes at a time. The jobs of one mailbox follow one another; a job
+ * that waits for its next attempt holds those behind it.
+ */
+export function createJobRunner({ load, mutate, run, onError }: Dependencies) {
+  const running = new Map<string, Promise<void>>();
+  const retryNow = new Set<string>();
+  let timer: { fires: number; handle: NodeJS.Timeout } | undefined;
+  let pass: Promise<void> | undefined;
+  let wanted = false;
+  let stopped = false;
+
+  function wake(delay = 0): void {
+    if (stopped) return;
+    if (delay > 0) {
+      schedule(Date.now() + delay);
+      return;
+    }
+    if (pass) {
+      wanted = true;
+      return;
+    }
+    cancelTimer();
+    pass = startReadyJobs()
+      .catch((error) => {
+        onError(error);
+        wake(PAUSE_AFTER_FAILED_PASS);
+      })
+      .then(() => {
+        pass = undefined;
+        if (!wanted) return;
+        wanted = false;
+        wake();
+      });
+  }
+
+  function schedule(time: number): void {
+    if (stopped || (timer && timer.fires <= time)) return;
+    cancelTimer();
+    const handle = setTimeout(() => {
+      timer = undefined;
+      wake();
+    }, time - Date.now());
+    handle.unref();
+    timer = { fires: time, handle };
+  }
+
+  function cancelTimer(): void {
+    clearTimeout(timer?.handle);
+    timer = undefined;
+  }
+
+  async function startReadyJobs(): Promise<void> {
+    const document = await load();
+    if (stopped) return;
+    await dropExpiredJobs(document.mailMutations ?? []);
+    const now = Date.now();
+    for (const { account, job } of pendingJobs(document).first) {
+      if (running.size >= MAX_ACTIVE_MAILBOXES) return;
+      if (running.has(account.id)) continue;
+      if (job.retryAt !== undefined && job.retryAt > now && !retryNow.has(account.id)) schedule(job.retryAt);
+      else start(account, job);
+    }
+  }
+
+  function start(account: MailAccount, job: MailMutationJob): void {
+    retryNow.delete(account.id);
+    const ended = (pause: number) => {
+      running.delete(account.id);
+      wake(pause);
+    };
+    const work = run(account, job).then(
+      () => ended(PAUSE_AFTER_JOB),
+      (error) => {
+        onError(error);
+        ended(PAUSE_AFTER_FAILED_PASS);
+      },
+    );
+    running.set(account.id, work);
+  }
+
+  /** Every other write of the queue drops them too; a write only for this waits until the last one has expired. */
+  async function dropExpiredJobs(jobs: readonly MailMutationJob[]): Promise<void> {
+    if (jobs.length === 0) return;
+    const now = Date.now();
+    const lastExpiry = jobs.reduce((latest, job) => Math.max(latest, expiryOf(job) ?? 0), 0);
+    if (lastExpiry > now) {
+      schedule(lastExpiry);
+      return;
+    }
+    if (pruneJobs(await load(), now).length === jobs.length) return;
+    await mutate((document) => {
+      document.mailMutations = pruneJobs(document, now);
+    });
+  }
+
+  return {
+    wake,
+    /** The server can be reached: a change that waits for it need not wait any longer. */
+    retry(accountId: string): void {
+      retryNow.add(accountId);
+      wake();
+    },
+    async stop(): Promise<void> {
+      stopped = true;
+      cancelTimer();
+      await pass;
+      await Promise.all(running.values());
+    },
+  };
+}

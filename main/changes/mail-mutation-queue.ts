@@ -1,0 +1,84 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { addJob, enqueueMessages } from './enqueue.ts';
+import { createFolderCatalogs } from './folder-catalogs.ts';
+import { applyFolderChanges, planFolderChange } from './folder-changes.ts';
+import { folderPlans, listingPath, projectedPath } from './folder-paths.ts';
+import { createJobProcessor, type JobDependencies } from './job-processor.ts';
+import { createJobRunner } from './job-runner.ts';
+import type { MailMutationQueue } from './mail-mutation.ts';
+import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
+import { jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
+
+export function createMailMutationQueue(dependencies: JobDependencies): MailMutationQueue {
+  const { load, mutate, changed, logError } = dependencies;
+  const stopping = new AbortController();
+  const catalogs = createFolderCatalogs();
+  const processor = createJobProcessor(dependencies, catalogs, stopping.signal);
+  const runner = createJobRunner({
+    load,
+    mutate,
+    run: processor.process,
+    onError: (error) => logError?.(error),
+  });
+
+  const jobsFor = (document: ProfileDocument, account: MailAccount) =>
+    shownJobs(document, account, Date.now());
+  const foldersFor: MailMutationQueue['foldersFor'] = (document, account, folders) => {
+    const confirmed = folders ?? catalogs.confirmed(document, account);
+    return applyFolderChanges(confirmed, folderPlans(jobsFor(document, account)));
+  };
+
+  return {
+    jobsFor,
+    foldersFor,
+    rememberFolders: catalogs.remember,
+    hasCatalog: catalogs.has,
+    listingFolder: (document, account, folder) => listingPath(jobsFor(document, account), folder),
+    projectedFolder: (document, account, folder) => projectedPath(jobsFor(document, account), folder),
+
+    async queueMessages(account, operation, input, options) {
+      const messages = await mutate((document) =>
+        enqueueMessages(document, account, operation, input, options),
+      );
+      changed();
+      runner.wake();
+      return messages;
+    },
+
+    async queueFolder(account, operation, input, validate) {
+      const plan = await mutate((document) => {
+        const plan = planFolderChange(foldersFor(document, account), operation, input);
+        validate?.(document, plan);
+        if (plan.previousPath === undefined || plan.renamedPaths.length > 0) {
+          catalogs.store(document, account, catalogs.confirmed(document, account));
+          processor.willRun(addJob(document, account, { operation, input, folderChange: plan }).id);
+        }
+        return plan;
+      });
+      changed();
+      runner.wake();
+      return plan.path === undefined ? {} : { path: plan.path };
+    },
+
+    resolveReference(document, account, ref) {
+      const place = createPlaceFinder(jobsOf(document, account))(ref);
+      if (!isKnown(place)) throw unknownPlace();
+      return place;
+    },
+
+    wake: runner.wake,
+    serverAnswered: (account) => runner.retry(account.id),
+
+    status(document) {
+      const { accountId, count: failed = 0, error } = document.mailMutationFailure ?? {};
+      const failure = accountId !== undefined && error !== undefined ? { accountId, error } : {};
+      return { pending: pendingJobs(document).count, failed, ...failure };
+    },
+
+    async stop() {
+      stopping.abort();
+      await runner.stop();
+    },
+  };
+}

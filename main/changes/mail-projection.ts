@@ -1,0 +1,96 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { type MailFolder, samePath } from '../../shared/mail/folder.ts';
+import type { CursorListing, MailListQuery, OffsetListing } from '../../shared/mail/listing.ts';
+import { folderScope } from '../mailbox/all-folders-listing.ts';
+import { newestFirst } from '../mailbox/mail-listing.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { confirmedFolder } from './folder-paths.ts';
+import { folderPathFor } from './folder-roles.ts';
+import { pendingInboxDelta } from './inbox-delta.ts';
+import { flagsMatch, messageMatches } from './listing-match.ts';
+import type { MailMutationJob, MailMutationQueue } from './mail-mutation.ts';
+import { type ProjectedMessage, playJobs } from './projected-messages.ts';
+
+/** What queued changes correct of a page; a page by offset has only its messages. */
+type Page = Pick<CursorListing, 'messages'> & {
+  [Member in 'nextCursor' | 'inboxUnread' | 'cachedScopes' | 'availableScopes' | 'observed']?:
+    | CursorListing[Member]
+    | undefined;
+};
+
+/** Shows the queued changes of the accounts in a page that their servers or the archive answered. */
+export function projectMessages<Listing extends CursorListing | OffsetListing>(
+  page: Listing,
+  request: MailListQuery,
+  accounts: readonly MailAccount[],
+  document: ProfileDocument,
+  queue: Pick<MailMutationQueue, 'jobsFor' | 'foldersFor'>,
+): Listing {
+  let projected: Page = page;
+  for (const account of accounts) {
+    const jobs = queue.jobsFor(document, account);
+    if (jobs.length === 0) continue;
+    projected = projectAccount(projected, request, account.id, jobs, queue.foldersFor(document, account));
+  }
+  return projected === page ? page : { ...page, ...projected, messages: newestFirst(projected.messages) };
+}
+
+function projectAccount(
+  page: Page,
+  request: MailListQuery,
+  accountId: string,
+  jobs: readonly MailMutationJob[],
+  folders: readonly MailFolder[],
+): Page {
+  const isOwn = (entry: { accountId: string }) => entry.accountId === accountId;
+  const isForeign = (entry: { accountId: string }) => !isOwn(entry);
+  const listedFolder = confirmedFolder(
+    jobs,
+    folderPathFor(folders, request.folder || 'INBOX', request.exactFolder),
+  );
+  const covers = (folder: string) => request.allFolders === true || samePath(folder, listedFolder);
+  const scopeOf = (folder: string) => (request.allFolders ? folderScope(accountId, folder) : accountId);
+
+  const played = playJobs(jobs, folders, page.messages.filter(isOwn), (page.observed ?? []).filter(isOwn));
+  const messages = played.messages.filter((projected) => {
+    const { message, listedIn, moved, flagged, gone } = projected;
+    if (gone || !covers(message.folder)) return false;
+    if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
+    return joinsPage(projected, page, request, scopeOf(message.folder)) && messageMatches(message, request);
+  });
+  const observed = played.observed.filter(({ folder }) => covers(folder));
+  const added = messages
+    .filter(({ listedIn }) => listedIn === undefined)
+    .map(({ message }) => scopeOf(message.folder));
+  const unread = page.inboxUnread?.[accountId];
+
+  return {
+    ...page,
+    messages: [...page.messages.filter(isForeign), ...messages.map(({ message }) => message)],
+    ...((page.observed || observed.length > 0) && {
+      observed: [...(page.observed ?? []).filter(isForeign), ...observed],
+    }),
+    ...(request.cacheOnly && { cachedScopes: [...new Set([...(page.cachedScopes ?? []), ...added])] }),
+    ...(page.availableScopes && {
+      availableScopes: [...new Set([...page.availableScopes, ...folders.map(({ path }) => scopeOf(path))])],
+    }),
+    ...(typeof unread === 'number' && {
+      inboxUnread: { ...page.inboxUnread, [accountId]: Math.max(0, unread + pendingInboxDelta(jobs)) },
+    }),
+  };
+}
+
+/** Whether a message that the server did not list belongs to this page of its scope. */
+function joinsPage(
+  { message, moved }: ProjectedMessage,
+  { nextCursor }: Page,
+  request: MailListQuery,
+  scope: string,
+): boolean {
+  if (request.offset || (request.cursor && Object.hasOwn(request.cursor, scope))) return false;
+  // Only a move and a filter by flags bring messages into a listing.
+  if (!moved && !request.unreadOnly && !request.starredOnly) return false;
+  const next = nextCursor?.[scope];
+  if (!next || next.pageToken || next.beforeDate || next.uidValidity !== message.uidValidity) return true;
+  return message.uid >= next.beforeUid;
+}

@@ -1,0 +1,113 @@
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
+import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
+import { isPending, PROVISIONAL } from './queued-jobs.ts';
+
+/**
+ * Equal for two references to one message. A provisional UID is given out once, so it names its message whatever
+ * its folder is called meanwhile.
+ */
+export function placeKey({ accountId, folder, uidValidity, uid, methodEpoch }: MessageRef): string {
+  if (uidValidity === PROVISIONAL) return JSON.stringify([accountId, PROVISIONAL, uid]);
+  return JSON.stringify([accountId, folder, uidValidity, uid, methodEpoch ?? 0]);
+}
+
+/** Whether the place names the message on the server, not only in listings. */
+export function isKnown({ uidValidity }: Pick<MessageRef, 'uidValidity'>): boolean {
+  return uidValidity !== PROVISIONAL;
+}
+
+export function unknownPlace(): UserError {
+  return new UserError('Почтовый сервер не подтвердил новый адрес письма. Обновите папку.', {
+    code: 'MAIL_MUTATION_REFERENCE',
+  });
+}
+
+/**
+ * Answers where a message that the page shows, or showed before it was moved, is on the server now: a queued move has
+ * not happened yet, an applied one has left the new place. Where the server never told the new UID, the place names only
+ * the folder (see `isKnown`).
+ */
+export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessageRef) => MessageRef {
+  const { bySource, byTarget } = indexMoves(jobs);
+  const latestPaths = new Map<string, string>();
+  const renames = jobs.flatMap((job, position) =>
+    job.folderChange && isPending(job) ? [{ job, position }] : [],
+  );
+
+  function withLatestPath(ref: MessageRef): MessageRef {
+    const folder = latestPaths.get(ref.folder) ?? latestPath(jobs, ref.folder);
+    latestPaths.set(ref.folder, folder);
+    return { ...ref, folder };
+  }
+
+  /** The place where listings show the message when every job is done. */
+  function lastPlace(ref: MessageRef): MessageRef {
+    let place = withLatestPath(ref);
+    let position = -1;
+    for (;;) {
+      const move = bySource.get(placeKey(place))?.find((move) => move.position > position);
+      if (!move) return place;
+      position = move.position;
+      place = move.lastPlace;
+    }
+  }
+
+  return (ref) => {
+    let place = lastPlace(ref);
+    let end = jobs.length;
+    for (;;) {
+      const move = byTarget.get(placeKey(place))?.findLast(({ position }) => position < end);
+      const start = move?.position ?? -1;
+      const rename = renames.findLast(
+        ({ job, position }) =>
+          position < end && position > start && oldPathOf(job, place.folder) !== undefined,
+      );
+      if (rename) {
+        end = rename.position;
+        place = { ...place, folder: oldPathOf(rename.job, place.folder) ?? place.folder };
+      } else if (move?.message.real) {
+        return { ...place, ...move.message.real };
+      } else if (move && isPending(move.job)) {
+        end = move.position;
+        place = move.message.source;
+      } else {
+        return place;
+      }
+    }
+  };
+}
+
+type Move = {
+  position: number;
+  job: MailMutationJob;
+  message: QueuedMessage;
+  /** The target, with its folder as it is called after all jobs. */
+  lastPlace: MessageRef;
+};
+
+function indexMoves(jobs: readonly MailMutationJob[]) {
+  const bySource = new Map<string, Move[]>();
+  const byTarget = new Map<string, Move[]>();
+  // Applied jobs name folders as they are on the server, pending ones as they were when the job was queued.
+  const folderChanges = folderJobs(jobs).filter(isPending);
+  for (const [position, job] of jobs.entries()) {
+    if (job === folderChanges[0]) folderChanges.shift();
+    const atTheEnd = (ref: MessageRef) => ({ ...ref, folder: pathAfter(folderChanges, ref.folder) });
+    for (const message of job.messages ?? []) {
+      const { source, target } = message;
+      if (!target) continue;
+      const move = { position, job, message, lastPlace: atTheEnd(target) };
+      addTo(bySource, placeKey(atTheEnd(source)), move);
+      addTo(byTarget, placeKey(target), move);
+    }
+  }
+  return { bySource, byTarget };
+}
+
+function addTo(moves: Map<string, Move[]>, key: string, move: Move): void {
+  const known = moves.get(key);
+  if (known) known.push(move);
+  else moves.set(key, [move]);
+}

@@ -1,0 +1,83 @@
+import { randomUUID } from 'node:crypto';
+import { inputUids, moveInput, type ReadyJob } from './execution.ts';
+import type {
+  MailMutationJob,
+  MessageJob,
+  MessagePlace,
+  MutationResult,
+  QueuedMessage,
+} from './mail-mutation.ts';
+import { isNeeded, neededPlaces, PROVISIONAL } from './queued-jobs.ts';
+
+/** The queue after a message job was applied. */
+export function afterApplied(
+  jobs: readonly MailMutationJob[],
+  stored: MessageJob,
+  ready: ReadyJob<MessageJob>,
+  result: MutationResult,
+  now: number,
+): MailMutationJob[] {
+  const messages = appliedMessages(stored, ready, result);
+  const settled = messages.length > 0 ? [{ ...stored, messages, appliedAt: now }] : [];
+  return replaceJob(jobs, stored, [...settled, ...remainder(stored, ready)]);
+}
+
+/**
+ * The queue after a message job was refused. Its messages are where they were, and later changes of the same
+ * messages find them there.
+ */
+export function afterRefused(
+  jobs: readonly MailMutationJob[],
+  stored: MessageJob,
+  ready: ReadyJob<MessageJob> | undefined,
+  now: number,
+): MailMutationJob[] {
+  if (!ready) return replaceJob(jobs, stored, []);
+  if (!isNeeded(stored, neededPlaces(jobs))) return replaceJob(jobs, stored, remainder(stored, ready));
+  return afterApplied(jobs, stored, ready, { moved: false }, now);
+}
+
+function appliedMessages(
+  stored: MessageJob,
+  { job, uids }: ReadyJob<MessageJob>,
+  result: MutationResult,
+): QueuedMessage[] {
+  const applied = new Set(result.applied ?? inputUids(job));
+  const newPlaces = new Map(result.undo?.map(({ sourceUid, ...place }) => [sourceUid, place]));
+  return stored.messages.flatMap((message, index) => {
+    const uid = uids[index];
+    const isApplied = typeof uid === 'number' && applied.has(uid);
+    if (!message.target) return isApplied ? [message] : [];
+    // A message that is gone may have been moved by an earlier run whose answer was lost. It has left its folder.
+    if (!isApplied) return uid === 'elsewhere' ? [] : [message];
+    const place =
+      result.moved === false ? { ...job.input, uid } : (newPlaces.get(uid) ?? knownPlace(message, result));
+    return [place ? { ...message, real: pickPlace(place) } : message];
+  });
+}
+
+/** Where UIDs last in every folder, the new place is certain without the server naming it. */
+function knownPlace({ target }: QueuedMessage, { destination }: MutationResult): MessagePlace | undefined {
+  if (!target || target.uidValidity === PROVISIONAL) return undefined;
+  return { ...target, folder: destination ?? target.folder };
+}
+
+function pickPlace({ folder, uidValidity, uid }: MessagePlace): MessagePlace {
+  return { folder, uid, ...(uidValidity !== undefined && { uidValidity }) };
+}
+
+/** The messages that the run left out because they are in another folder than the others. */
+function remainder(stored: MessageJob, { uids }: ReadyJob<MessageJob>): MessageJob[] {
+  const messages = stored.messages.filter((_, index) => uids[index] === 'elsewhere');
+  if (messages.length === 0) return [];
+  const sourceUids = messages.map(({ source }) => source.uid);
+  return [{ ...moveInput(stored, stored.input, sourceUids), id: randomUUID(), messages }];
+}
+
+function replaceJob(
+  jobs: readonly MailMutationJob[],
+  job: MailMutationJob,
+  replacement: MailMutationJob[],
+): MailMutationJob[] {
+  return jobs.flatMap((other) => (other === job ? replacement : [other]));
+}

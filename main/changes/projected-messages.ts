@@ -1,0 +1,180 @@
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
+import { folderRoleOf } from './folder-roles.ts';
+import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
+import { placeKey } from './message-places.ts';
+import { isPending } from './queued-jobs.ts';
+import { fullSummary } from './queued-summary.ts';
+
+/** One message while the jobs are played through. */
+export type ProjectedMessage = {
+  message: MessageSummary;
+  /** The folder it was listed in, when it is on the page: then the server has matched it with the request. */
+  listedIn: string | undefined;
+  moved: boolean;
+  flagged: boolean;
+  /** Deleted with its folder, or listed by the server at its new place. */
+  gone: boolean;
+};
+
+/**
+ * Plays the jobs of one account through on the messages of a page. Answers every message that the page lists or the
+ * jobs know, as it will be, and what was learnt about references that the page may still hold.
+ */
+export function playJobs(
+  jobs: readonly MailMutationJob[],
+  folders: readonly MailFolder[],
+  listed: readonly MessageSummary[],
+  observed: readonly ObservedMessage[],
+) {
+  const messages: ProjectedMessage[] = [];
+  const byPlace = new Map<string, { ref: MessageRef; projected: ProjectedMessage }>();
+  const observations = new Map(observed.map((entry) => [referenceKey(entry), entry]));
+  /** Moved by the server to a place that it did not name. */
+  const lost = new Set<ProjectedMessage>();
+  for (const message of listed) track(message, message.folder);
+
+  function track(message: MessageSummary, listedIn?: string): ProjectedMessage {
+    const projected = { message, listedIn, moved: false, flagged: false, gone: false };
+    messages.push(projected);
+    keepPlace(message, projected);
+    return projected;
+  }
+
+  /** Later jobs may name the message by any place it has had. */
+  function keepPlace(ref: MessageRef, projected: ProjectedMessage): void {
+    byPlace.set(placeKey(ref), { ref, projected });
+  }
+
+  function messageAt(ref: MessageRef): ProjectedMessage | undefined {
+    return byPlace.get(placeKey(ref))?.projected;
+  }
+
+  /** The page lists the message itself at the place where it was expected. */
+  function replace(expected: ProjectedMessage, listed: ProjectedMessage): void {
+    expected.gone = true;
+    for (const place of byPlace.values()) if (place.projected === expected) place.projected = listed;
+  }
+
+  function changeFolder(job: FolderJob): void {
+    const newPath = (folder: string) => (isReused(jobs, job, folder) ? undefined : newPathOf(job, folder));
+    for (const projected of messages) {
+      const folder = newPath(projected.message.folder);
+      if (folder === null) projected.gone = true;
+      else if (folder !== undefined) projected.message = { ...projected.message, folder };
+    }
+    const changed = [...byPlace].filter(([, { ref }]) => newPath(ref.folder) !== undefined);
+    for (const [key] of changed) byPlace.delete(key);
+    for (const [, { ref, projected }] of changed) {
+      const folder = newPath(ref.folder);
+      if (!folder) continue;
+      const arrived = messageAt({ ...ref, folder });
+      if (arrived && arrived !== projected) replace(projected, arrived);
+      else keepPlace({ ...ref, folder }, projected);
+    }
+  }
+
+  function move(queued: QueuedMessage, target: MessageRef, job: MailMutationJob): void {
+    const { source, real } = queued;
+    const current = messageAt(source) ?? trackQueued(queued);
+    const destination = { ...target, ...real };
+    if (placeKey(destination) === placeKey(source)) {
+      // The server refused the move.
+      if (current) keepPlace(target, current);
+      return;
+    }
+    for (const ref of current ? [source, current.message] : [source]) observeMissing(ref);
+    observations.delete(referenceKey(destination));
+    // A move that failed may have happened all the same, with its answer lost.
+    const arrived =
+      messageAt(destination) ??
+      (isPending(job) && job.attempts ? findListed(current, destination.folder) : undefined);
+    if (arrived && arrived !== current) {
+      if (current) replace(current, arrived);
+      keepPlace(target, arrived);
+      return;
+    }
+    if (!current) return;
+    const { scopePath: _scopePath, folderRole: _folderRole, ...message } = current.message;
+    const role = folderRoleOf(folders, destination.folder);
+    current.message = {
+      ...message,
+      ...destination,
+      id: idOf(destination),
+      ...(role && { folderRole: role }),
+    };
+    keepPlace(destination, current);
+    keepPlace(target, current);
+    current.moved = true;
+    current.gone = destination.folder === DELETED_FOLDER;
+    if (!isPending(job) && !real) lost.add(current);
+    else lost.delete(current);
+  }
+
+  function findListed(moved: ProjectedMessage | undefined, folder: string): ProjectedMessage | undefined {
+    const messageId = moved?.message.messageId;
+    if (!messageId) return undefined;
+    return messages.find(
+      ({ message, listedIn, gone }) => listedIn === folder && !gone && message.messageId === messageId,
+    );
+  }
+
+  /** The server lists these under UIDs that it did not tell. */
+  function findLost(): void {
+    for (const projected of lost) {
+      const found = findListed(projected, projected.message.folder);
+      if (found === projected) continue;
+      projected.gone = true;
+      if (found) replace(projected, found);
+    }
+    lost.clear();
+  }
+
+  function changeFlags(queued: QueuedMessage, changes: NonNullable<MailMutationJob['changes']>): void {
+    const current = messageAt(queued.source) ?? trackQueued(queued);
+    const reference = current?.message ?? queued.source;
+    const seen = observations.get(referenceKey(reference));
+    if (seen?.missing) return;
+    const { read, starred } = { ...current?.message, ...seen, ...changes };
+    if (current) {
+      current.message = { ...current.message, ...changes };
+      current.flagged = true;
+    }
+    const { accountId, folder, uid, uidValidity } = reference;
+    if (read === undefined || starred === undefined || uidValidity === undefined) return;
+    const entry = { accountId, folder, uid, uidValidity, read, starred };
+    observations.set(referenceKey(entry), entry);
+  }
+
+  function trackQueued({ source, summary }: QueuedMessage): ProjectedMessage | undefined {
+    if (!summary) return undefined;
+    const { messageId = '', ...known } = fullSummary(summary);
+    return track({ ...known, messageId, ...source, id: idOf(source), cc: [], size: 0 });
+  }
+
+  function observeMissing({ accountId, folder, uid, uidValidity = '' }: MessageRef): void {
+    const entry = { accountId, folder, uid, uidValidity, missing: true as const };
+    observations.set(referenceKey(entry), entry);
+  }
+
+  for (const job of jobs) {
+    if (isPending(job)) findLost();
+    if (job.folderChange) changeFolder(job);
+    for (const queued of job.messages ?? []) {
+      if (queued.target) move(queued, queued.target, job);
+      else if (job.changes) changeFlags(queued, job.changes);
+    }
+  }
+  findLost();
+  return { messages, observed: [...observations.values()] };
+}
+
+/** Equal for two references that the page takes for one. */
+function referenceKey({ accountId, folder, uid, uidValidity }: MessageRef): string {
+  return JSON.stringify([accountId, folder, uidValidity, uid]);
+}
+
+function idOf({ accountId, folder, uid }: MessageRef): string {
+  return `${accountId}:${encodeURIComponent(folder)}:${uid}`;
+}

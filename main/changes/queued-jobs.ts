@@ -1,0 +1,87 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { MailMutationJob } from './mail-mutation.ts';
+import { mailboxBinding, sameMailbox } from './mailbox-binding.ts';
+
+/** An applied job still shows in listings this long: a page may have been read just before, or from a cache. */
+const PROJECTION_TTL = 120_000;
+
+export const PROVISIONAL = '0';
+
+export function isPending(job: MailMutationJob): boolean {
+  return job.appliedAt === undefined;
+}
+
+/** When an applied job stops to show; undefined for a pending one. */
+export function expiryOf(job: MailMutationJob): number | undefined {
+  return job.appliedAt === undefined ? undefined : job.appliedAt + PROJECTION_TTL;
+}
+
+function isShown(job: MailMutationJob, now: number): boolean {
+  return now < (expiryOf(job) ?? Number.POSITIVE_INFINITY);
+}
+
+/** Every job of the account's present mailbox, oldest first. */
+export function jobsOf(document: ProfileDocument, account: MailAccount): MailMutationJob[] {
+  const binding = mailboxBinding(account);
+  return (document.mailMutations ?? []).filter((job) => sameMailbox(job, binding));
+}
+
+export function shownJobs(document: ProfileDocument, account: MailAccount, now: number): MailMutationJob[] {
+  return jobsOf(document, account).filter((job) => isShown(job, now));
+}
+
+/** The oldest pending job of every account that has one, and how many there are in all. */
+export function pendingJobs(document: ProfileDocument) {
+  const accountOf = accountFinder(document);
+  const first = new Map<string, { account: MailAccount; job: MailMutationJob }>();
+  let count = 0;
+  for (const job of document.mailMutations ?? []) {
+    const account = isPending(job) ? accountOf(job) : undefined;
+    if (!account) continue;
+    count += 1;
+    if (!first.has(account.id)) first.set(account.id, { account, job });
+  }
+  return { count, first: [...first.values()] };
+}
+
+/**
+ * The jobs worth keeping: those that still show, and applied moves whose outcome a pending job needs to find its
+ * messages. Jobs of mailboxes that are gone are dropped.
+ */
+export function pruneJobs(document: ProfileDocument, now: number): MailMutationJob[] {
+  const jobs = document.mailMutations ?? [];
+  const accountOf = accountFinder(document);
+  const needed = neededPlaces(jobs);
+  return jobs.filter((job) => {
+    if (!accountOf(job)) return false;
+    return isShown(job, now) || isNeeded(job, needed);
+  });
+}
+
+/** The provisional UIDs that pending jobs act on. */
+export function neededPlaces(jobs: readonly MailMutationJob[]): Set<number> {
+  const needed = new Set<number>();
+  for (const job of jobs) {
+    if (!isPending(job)) continue;
+    for (const { source } of job.messages ?? [])
+      if (source.uidValidity === PROVISIONAL) needed.add(source.uid);
+  }
+  return needed;
+}
+
+export function isNeeded(job: MailMutationJob, needed: ReadonlySet<number>): boolean {
+  if (needed.size === 0) return false;
+  const targets = (job.messages ?? []).map(({ target }) => target);
+  return targets.some((target) => target?.uidValidity === PROVISIONAL && needed.has(target.uid));
+}
+
+function accountFinder({ accounts }: ProfileDocument) {
+  const mailboxes = new Map(
+    accounts.map((account) => [account.id, { account, binding: mailboxBinding(account) }]),
+  );
+  return (job: MailMutationJob) => {
+    const mailbox = mailboxes.get(job.accountId);
+    return mailbox && sameMailbox(job, mailbox.binding) ? mailbox.account : undefined;
+  };
+}

@@ -1,0 +1,75 @@
+import type { MailAddress, MutationSummary } from '../../shared/mail/message.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import type { MailMutationJob, QueuedSummary } from './mail-mutation.ts';
+
+/** Together with what else the profile holds this stays well below the size that a profile may have. */
+const MAX_SUMMARY_TEXT = 2_000_000;
+
+/** The compact copy of a message as the page or the archive describes it; undefined when it has no valid date. */
+export function queuedSummary(value: unknown): QueuedSummary | undefined {
+  if (!isRecord(value)) return undefined;
+  const { date, to } = value;
+  if (typeof date !== 'string' || date.length > 48 || Number.isNaN(Date.parse(date))) return undefined;
+  const subject = cut(value.subject, 384);
+  const preview = cut(value.preview, 180);
+  const emailId = cut(value.emailId, 256);
+  const messageId = cut(value.messageId, 384);
+  const from = address(value.from);
+  const recipients = (Array.isArray(to) ? to.slice(0, 4) : [])
+    .map(address)
+    .filter((entry) => entry !== undefined);
+  return {
+    date,
+    ...(subject && { subject }),
+    ...(from && { from }),
+    ...(recipients.length > 0 && { to: recipients }),
+    ...(preview && { preview }),
+    ...(value.read === true && { read: true }),
+    ...(value.starred === true && { starred: true }),
+    ...(value.hasAttachments === true && { hasAttachments: true }),
+    ...(emailId && { emailId }),
+    ...(messageId && { messageId }),
+  };
+}
+
+export function fullSummary(summary: QueuedSummary): MutationSummary {
+  return {
+    subject: '',
+    from: { name: '', address: '' },
+    to: [],
+    preview: '',
+    read: false,
+    starred: false,
+    hasAttachments: false,
+    ...summary,
+  };
+}
+
+/** Drops the oldest summaries beyond a total; of those messages only the read state stays, for the unread counts. */
+export function limitSummaries(jobs: readonly MailMutationJob[]): void {
+  let room = MAX_SUMMARY_TEXT;
+  for (const job of jobs.toReversed()) {
+    for (const message of job.messages ?? []) {
+      if (!message.summary) continue;
+      room -= textLength(message.summary);
+      if (room >= 0) continue;
+      message.read = message.summary.read === true;
+      delete message.summary;
+    }
+  }
+}
+
+function textLength({ subject = '', preview = '', from, to = [], messageId = '' }: QueuedSummary): number {
+  const people = [from, ...to].map((person) => (person ? person.name.length + person.address.length : 0));
+  return people.reduce((total, length) => total + length, subject.length + preview.length + messageId.length);
+}
+
+function address(value: unknown): MailAddress | undefined {
+  const { name, address }: JsonRecord = isRecord(value) ? value : {};
+  const entry = { name: cut(name, 100), address: cut(address, 320) };
+  return entry.name || entry.address ? entry : undefined;
+}
+
+function cut(value: unknown, length: number): string {
+  return typeof value === 'string' ? value.slice(0, length) : '';
+}

@@ -1,0 +1,48 @@
+import { errorCode } from '../../shared/user-error.ts';
+import type { MailMutationJob } from './mail-mutation.ts';
+
+const FIRST_RETRY_DELAY = 2_000;
+const MAX_RETRY_DELAY = 900_000;
+
+/** The server has answered for good: trying again would only hold up the changes behind. */
+const FINAL_ERRORS: ReadonlySet<string | undefined> = new Set([
+  'MAIL_CLOUD_METHOD_CHANGED',
+  'MAIL_MUTATION_FAILED',
+  'MAIL_MUTATION_INVALID',
+  'MAIL_MUTATION_REFERENCE',
+  'FOLDER_MISSING',
+  'FOLDER_CONFLICT',
+  'FOLDER_NOT_EMPTY',
+  'NOT_FOUND',
+  'STALE_MAILBOX',
+  'MOVE_UNSUPPORTED',
+  'FLAG_FAILED',
+  'VALIDATION',
+  'GMAIL_API_BAD_REQUEST',
+  'GMAIL_API_FORBIDDEN',
+  'GMAIL_API_SCOPE',
+]);
+
+export function isFinal(error: unknown): boolean {
+  return FINAL_ERRORS.has(errorCode(error));
+}
+
+/** Accepted by the sync service, which has yet to carry it out. */
+export function isAccepted(error: unknown): boolean {
+  return errorCode(error) === 'MAIL_MUTATION_PENDING';
+}
+
+/** Notes when the job is tried again. Asking after an accepted change is no failed attempt. */
+export function postpone(job: MailMutationJob, error: unknown, now: number): void {
+  let pause = FIRST_RETRY_DELAY;
+  if (!isAccepted(error)) {
+    job.attempts = (job.attempts ?? 0) + 1;
+    pause = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** Math.min(15, job.attempts - 1));
+  }
+  job.retryAt = now + Math.max(pause, retryAfter(error));
+}
+
+function retryAfter(error: unknown): number {
+  const given = (error as { retryAfterMs?: unknown } | undefined)?.retryAfterMs;
+  return typeof given === 'number' && Number.isFinite(given) ? given : 0;
+}
