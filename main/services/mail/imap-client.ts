@@ -1,5 +1,6 @@
 import type { Readable } from 'node:stream';
 import type { FetchMessageObject, FetchQueryObject, MessageStructureObject, SearchObject } from 'imapflow';
+import { mergeFetchRows } from 'imapflow/lib/tools.js';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import { ImapFailure, imapFailure } from './imap-failure.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
@@ -136,11 +137,11 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       if (!uids) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
       return uids;
     },
-    fetch: (uids, items) =>
-      mapped(
-        session.fetchAll(typeof uids === 'string' ? uids : messageSet(uids).value, items, { uid: true }),
-      ),
-    fetchBySequence: (range, items) => mapped(session.fetchAll(range, items)),
+    async fetch(uids, items) {
+      const range = typeof uids === 'string' ? uids : messageSet(uids).value;
+      return onePerMessage(await mapped(session.fetchAll(range, items, { uid: true })));
+    },
+    fetchBySequence: async (range, items) => onePerMessage(await mapped(session.fetchAll(range, items))),
     async download(uid) {
       const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
       const { content, meta } = await mapped(session.download(uid, undefined, options));
@@ -164,6 +165,12 @@ function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
   // The library's types promise these values; a server may leave them out.
   const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
   return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
+}
+
+/** A server may spread one message over several answers, and puts the flag changes of others between them. */
+function onePerMessage(rows: readonly FetchedMessage[]): FetchedMessage[] {
+  const answered = rows.filter(({ uid }) => uid > 0);
+  return Array.from(Map.groupBy(answered, ({ uid }) => uid).values(), mergeFetchRows);
 }
 
 async function mapped<Result>(operation: Promise<Result>): Promise<Result> {

@@ -57,6 +57,8 @@ export class ImapSession extends ImapFlow {
     if (this.capabilities.has('ID')) await this.run('ID', this.clientInfo);
     // A server may speak both revisions and offer an exact move only in the newer one.
     if (!this.canMoveExactly && this.capabilities.has('IMAP4rev2')) await this.run('ENABLE', ['IMAP4rev2']);
+    // With it the library counts seconds where a search names whole days.
+    this.capabilities.delete('WITHIN');
     this.usable = true;
   }
 
