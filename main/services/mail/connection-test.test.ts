@@ -7,6 +7,7 @@ import { createCertificate } from '../../../tests/mail-servers/certificate.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { freePort } from '../../../tests/mail-servers/free-port.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
+import { testAccount } from '../../../tests/mail-servers/test-account.ts';
 import { testConnection } from './connection-test.ts';
 import { createImapClient } from './imap-client.ts';
 import { mailServiceContext } from './mail-service-context.ts';
@@ -28,12 +29,10 @@ afterAll(async () => {
   await smtp.close();
 });
 
-function account(changes: Partial<PasswordAccount> = {}): PasswordAccount {
-  const { email, password } = user;
-  const server = ({ host, port }: Dovecot | Smtp): ServerConfig => ({ host, port, secure: true });
-  const login = { username: email, password, imap: server(imap), smtp: server(smtp) };
-  return { id: 'anna', provider: 'custom', email, displayName: 'Анна', ...login, ...changes };
-}
+const account = (changes: Partial<PasswordAccount> = {}) => ({
+  ...testAccount(user, imap, smtp),
+  ...changes,
+});
 const at = (port: number, secure = true): ServerConfig => ({ host: 'localhost', port, secure });
 const failure = (changes: Partial<PasswordAccount>) =>
   testConnection(context, account(changes)).then(

@@ -4,6 +4,7 @@ import type { ListPosition } from '../../../shared/mail/listing.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import type { StoredMessage } from '../../../tests/mail-servers/maildir.ts';
 import { type Script, startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
+import { testAccount } from '../../../tests/mail-servers/test-account.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ListingOptions, MessagePage } from './mail-provider.ts';
 import { mailServiceContext } from './mail-service-context.ts';
@@ -15,10 +16,7 @@ let account: PasswordAccount;
 
 beforeAll(async () => {
   server = await startDovecot({ users: [user] });
-  const { host, port } = server;
-  const config = { host, port, secure: true };
-  const login = { username: user.email, password: user.password, imap: config, smtp: config };
-  account = { id: 'anna', provider: 'custom', email: user.email, displayName: 'Анна', ...login };
+  account = testAccount(user, server);
 });
 afterAll(() => server.close());
 
