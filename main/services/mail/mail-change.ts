@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { samePath } from '../../../shared/mail/folder.ts';
 import type { MailActionKind } from '../../../shared/mail/listing.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { CopiedUids, ImapClient } from './imap-client.ts';
@@ -76,7 +77,7 @@ export async function batchMessages(
     const isProof = /^[1-9]\d{0,19}$/.test(input.uidValidity ?? '') && gone.length > 0;
     const outcome = { applied, ...(isProof && { missing: gone }) };
 
-    if (applied.length === 0 || (destination !== undefined && isSameFolder(destination, folder))) {
+    if (applied.length === 0 || (destination !== undefined && samePath(destination, folder))) {
       return { ...outcome, moved: false, undo: [] };
     }
     if (destination === undefined) {
@@ -100,7 +101,7 @@ export async function moveMessage(
   return withClient(context, account, async (client) => {
     const folder = await referredFolder(client, input);
     const destination = await moveDestination(client, input);
-    if (isSameFolder(destination, folder)) fail('Письмо уже находится в этой папке');
+    if (samePath(destination, folder)) fail('Письмо уже находится в этой папке');
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
     // A server answers OK when it is asked to move a message that is gone.
@@ -182,10 +183,6 @@ function moveDestination(client: ImapClient, input: MoveInput): Promise<string> 
     return exactDestination ? folderName(destination) : resolveFolder(client, destination);
   }
   return resolveFolder(client, TARGET_ROLES[action] ?? fail('Укажите целевую папку'));
-}
-
-function isSameFolder(a: string, b: string): boolean {
-  return a === b || (a.toUpperCase() === 'INBOX' && b.toUpperCase() === 'INBOX');
 }
 
 /** One way back for each message whose new place the server told. */

@@ -1,10 +1,16 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { testConnection } from './connection-test.ts';
 import { countInboxUnread } from './imap-values.ts';
+import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
 import { withClient } from './mail-connection.ts';
+import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder } from './mail-folders.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
-import type { AcrossFoldersOptions, ListingOptions, MailProvider } from './mail-provider.ts';
+import type { MailProvider } from './mail-provider.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
+import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
+
+type Arguments<Operation extends keyof MailProvider> = Parameters<MailProvider[Operation]>;
 
 /** The mail provider that speaks IMAP and SMTP itself. It keeps nothing between calls. */
 export class MailService implements Partial<MailProvider> {
@@ -14,17 +20,49 @@ export class MailService implements Partial<MailProvider> {
     this.#context = mailServiceContext(dependencies);
   }
 
-  testConnection(account: MailAccount, accessToken?: string, signal?: AbortSignal) {
-    return testConnection(this.#context, account, accessToken, signal);
+  testConnection(...args: Arguments<'testConnection'>) {
+    return testConnection(this.#context, ...args);
   }
   getInboxUnreadCount(account: MailAccount): Promise<number | null> {
     return withClient(this.#context, account, countInboxUnread);
   }
 
-  listMessages(account: MailAccount, options: ListingOptions, signal?: AbortSignal) {
-    return listMessages(this.#context, account, options, signal);
+  listMessages(...args: Arguments<'listMessages'>) {
+    return listMessages(this.#context, ...args);
   }
-  listAcrossFolders(account: MailAccount, options: AcrossFoldersOptions, signal?: AbortSignal) {
-    return listAcrossFolders(this.#context, account, options, signal);
+  listAcrossFolders(...args: Arguments<'listAcrossFolders'>) {
+    return listAcrossFolders(this.#context, ...args);
+  }
+
+  listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
+    return withClient(this.#context, account, listMailFolders, undefined, signal);
+  }
+  createMailFolder(...[account, input, accessToken]: Arguments<'createMailFolder'>) {
+    return withClient(this.#context, account, (client) => createFolder(client, input), accessToken);
+  }
+  renameMailFolder(...[account, input, accessToken]: Arguments<'renameMailFolder'>) {
+    return withClient(this.#context, account, (client) => renameFolder(client, input), accessToken);
+  }
+  moveMailFolder(...[account, input, accessToken]: Arguments<'moveMailFolder'>) {
+    return withClient(this.#context, account, (client) => moveFolder(client, input), accessToken);
+  }
+  deleteMailFolder(...[account, input, accessToken]: Arguments<'deleteMailFolder'>) {
+    return withClient(this.#context, account, (client) => deleteFolder(client, input), accessToken);
+  }
+
+  updateFlags(...args: Arguments<'updateFlags'>) {
+    return updateFlags(this.#context, ...args);
+  }
+  batchMessages(...args: Arguments<'batchMessages'>) {
+    return batchMessages(this.#context, ...args);
+  }
+  moveMessage(...args: Arguments<'moveMessage'>) {
+    return moveMessage(this.#context, ...args);
+  }
+  inboxNotificationPage(...args: Arguments<'inboxNotificationPage'>) {
+    return inboxNotificationPage(this.#context, ...args);
+  }
+  resolveMailReminder(...args: Arguments<'resolveMailReminder'>) {
+    return resolveMailReminder(this.#context, ...args);
   }
 }
