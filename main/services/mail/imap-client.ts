@@ -170,6 +170,10 @@ function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
 /** A server may spread one message over several answers, and puts the flag changes of others between them. */
 function onePerMessage(rows: readonly FetchedMessage[]): FetchedMessage[] {
   const answered = rows.filter(({ uid }) => uid > 0);
+  if (rows.length > 0 && answered.length === 0) {
+    // It would look as if every message had gone.
+    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
+  }
   return Array.from(Map.groupBy(answered, ({ uid }) => uid).values(), mergeFetchRows);
 }
 

@@ -2,11 +2,12 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { testConnection } from './connection-test.ts';
 import { countInboxUnread } from './imap-values.ts';
+import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
 import { withClient } from './mail-connection.ts';
 import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder } from './mail-folders.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
-import type { MailProvider } from './mail-provider.ts';
+import type { ArchiveMailboxWindow, MailProvider } from './mail-provider.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 
@@ -64,5 +65,14 @@ export class MailService implements Partial<MailProvider> {
   }
   resolveMailReminder(...args: Arguments<'resolveMailReminder'>) {
     return resolveMailReminder(this.#context, ...args);
+  }
+
+  withArchiveMailbox<Result>(
+    account: MailAccount,
+    path: string,
+    operation: (window: ArchiveMailboxWindow) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result> {
+    return withArchiveMailbox(this.#context, account, path, operation, signal);
   }
 }

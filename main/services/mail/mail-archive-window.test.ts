@@ -1,0 +1,125 @@
+import { buffer } from 'node:stream/consumers';
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { PasswordAccount } from '../../../shared/accounts/account.ts';
+import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { type Script, startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
+import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { withArchiveMailbox } from './mail-archive-window.ts';
+import { batchMessages } from './mail-change.ts';
+import type { ArchiveMailboxWindow } from './mail-provider.ts';
+import { mailServiceContext } from './mail-service-context.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const context = mailServiceContext();
+let server: Dovecot;
+let account: PasswordAccount;
+
+beforeAll(async () => {
+  server = await startDovecot({ users: [user] });
+  account = testAccount(user, server);
+});
+afterAll(() => server.close());
+
+const letter = (text: string) => ({
+  source: `Subject: ${text}\r\nMessage-ID: <${text}@x>\r\nReferences: <root@x>\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${text}\r\n`,
+});
+const pass = <Result>(folder: string, work: (window: ArchiveMailboxWindow) => Promise<Result>) =>
+  withArchiveMailbox(context, account, folder, work);
+
+test('a pass reads every message of a folder, its flags and its source', async () => {
+  const big = letter(`Длинное ${'x'.repeat(200_000)}`);
+  await server.addMessages(user.email, 'Archive', [letter('one'), { ...letter('two'), read: true }, big]);
+  await pass('Archive', async (window) => {
+    expect(window.headUid).toBe(3);
+    expect(await window.bounds()).toEqual({ first: 1, last: 3 });
+    const summaries = await window.list(1, 512, { splitFetch: true });
+    expect(summaries[0]).toMatchObject({
+      uid: 1,
+      messageId: '<one@x>',
+      references: ['<root@x>'],
+      preview: '',
+    });
+    expect(await window.listFlags(2, 3)).toEqual([
+      { uid: 2, flags: expect.arrayContaining(['\\Seen']), read: true, starred: false },
+      { uid: 3, flags: expect.any(Array), read: false, starred: false },
+    ]);
+    const summary = summaries[2] as (typeof summaries)[number];
+    const source = await window.download(3, (stream) => buffer(stream), { summary });
+    expect(source.toString()).toBe(big.source);
+    expect(summary.preview).toMatch(/^Длинное x{232}$/);
+  });
+});
+
+test('gaps between UIDs are jumped over from either side', async () => {
+  await server.addMessages(
+    user.email,
+    'Gaps',
+    Array.from({ length: 40 }, (_, index) => letter(`${index}`)),
+  );
+  const gone = Array.from({ length: 40 }, (_, index) => index + 1).filter(
+    (uid) => ![10, 20, 40].includes(uid),
+  );
+  await batchMessages(context, account, { folder: 'Gaps', uids: gone, action: 'trash' });
+  await pass('Gaps', async (window) => {
+    expect(await window.nearestUid(21, 39, true)).toBe(0);
+    expect(await window.nearestUid(11, 600, true)).toBe(40);
+    expect(await window.nearestUid(11, 600, false)).toBe(20);
+  });
+});
+
+test('mail that comes or goes during a pass is told apart from what the pass covers', async () => {
+  await server.addMessages(user.email, 'Busy', [letter('one'), letter('two')]);
+  await pass('Busy', async (window) => {
+    await server.addMessages(user.email, 'Busy', [letter('new')]);
+    await batchMessages(context, account, { folder: 'Busy', uids: [1], action: 'trash' });
+    const read = (uid: number) => window.download(uid, (stream) => buffer(stream));
+    await expect(read(3)).rejects.toMatchObject({ code: 'STALE_MAILBOX' });
+    await expect(read(1)).rejects.toMatchObject({ code: 'NOT_FOUND' });
+    expect(await window.list(3, 9)).toEqual([]);
+    await expect(window.list(1, 513)).rejects.toMatchObject({ message: 'Некорректный диапазон архива.' });
+  });
+});
+
+describe('a server that leaves something out', () => {
+  const opened = '* 2 EXISTS\n* OK [UIDVALIDITY 7] ok\n* OK [UIDNEXT 9] ok\n$ OK';
+  const on = async <Result>(script: Script, work: (window: ArchiveMailboxWindow) => Promise<Result>) => {
+    await using scripted = await startScriptedImap({ EXAMINE: opened, ...script });
+    return await withArchiveMailbox(context, testAccount(user, scripted), 'INBOX', work);
+  };
+
+  test('the next UID: the last message tells where the pass ends', async () => {
+    const script = {
+      EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK',
+      'FETCH 2': '* 2 FETCH (UID 8)\n$ OK',
+    };
+    expect(await on(script, async ({ headUid }) => headUid)).toBe(8);
+  });
+
+  test.each<{
+    what: string;
+    script: Script;
+    work: (window: ArchiveMailboxWindow) => Promise<unknown>;
+    code: string;
+  }>([
+    {
+      what: 'the version of the folder',
+      script: { EXAMINE: '* 2 EXISTS\n$ OK' },
+      work: async () => {},
+      code: 'ARCHIVE_UIDVALIDITY',
+    },
+    {
+      what: 'flags',
+      script: { 'UID FETCH': '* 1 FETCH (UID 5 RFC822.SIZE 10)\n$ OK' },
+      work: (window) => window.list(1, 9),
+      code: 'ARCHIVE_FETCH_INCOMPLETE',
+    },
+    {
+      what: 'the end of a message',
+      script: { 'UID FETCH': '* 1 FETCH (UID 5 RFC822.SIZE 10 BODY[]<0> "short")\n$ OK' },
+      work: (window) => window.download(5, (stream) => buffer(stream)),
+      code: 'ARCHIVE_FETCH_INCOMPLETE',
+    },
+  ])('$what', async ({ script, work, code }) => {
+    await expect(on(script, work)).rejects.toMatchObject({ code });
+  });
+});
