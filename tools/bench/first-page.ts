@@ -1,0 +1,74 @@
+import { once } from 'node:events';
+import { connect } from 'node:tls';
+import { MailService } from '../../main/services/mail/mail-service.ts';
+import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../tests/mail-servers/test-account.ts';
+
+const MESSAGES = 20_000;
+const RUNS = 15;
+const user = { email: 'anna@velmora.test', password: 'secret' };
+
+/** The first page of a huge folder, beside the same IMAP commands without a program around them. In milliseconds. */
+export async function firstPage(): Promise<{ name: string; value: number; yardstick: number }> {
+  await using server = await startDovecot({ users: [user] });
+  await server.addMessages(
+    user.email,
+    'Big',
+    Array.from({ length: MESSAGES }, (_, index) => letter(index)),
+  );
+  const service = new MailService();
+  const account = testAccount(user, server);
+  const list = () => service.listMessages(account, { folder: 'Big', stable: true });
+  const bare = () => bareCommands(server, user);
+
+  // The server builds its index, and both sides are compiled.
+  for (const warmUp of [list, bare, list, bare]) await warmUp();
+  const times: { program: number[]; script: number[] } = { program: [], script: [] };
+  for (let run = 0; run < RUNS; run += 1) {
+    times.program.push(await duration(list));
+    times.script.push(await duration(bare));
+  }
+  const name = `first page of a folder with ${MESSAGES} messages`;
+  return { name, value: median(times.program), yardstick: median(times.script) };
+}
+
+async function bareCommands({ host, port }: Dovecot, { email, password }: MailUser): Promise<void> {
+  const newest = `${MESSAGES - 59}:${MESSAGES}`;
+  const fields = 'HEADER.FIELDS (MESSAGE-ID REFERENCES IN-REPLY-TO)';
+  const commands = [
+    `AUTHENTICATE PLAIN ${Buffer.from(`\0${email}\0${password}`).toString('base64')}`,
+    'ID ("name" "script")',
+    'SELECT Big',
+    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[${fields}])`,
+    `UID FETCH ${newest} (UID BODY.PEEK[1]<0.2048>)`,
+    'LOGOUT',
+  ];
+  const socket = connect({ host, port });
+  await once(socket, 'data');
+  for (const [index, command] of commands.entries()) {
+    socket.write(`a${index} ${command}\r\n`);
+    let end = '';
+    while (!end.includes(`a${index} OK`)) {
+      const [chunk] = (await once(socket, 'data')) as [Buffer];
+      end = end.slice(-100) + chunk.toString('latin1');
+    }
+  }
+  socket.destroy();
+}
+
+function letter(index: number): { source: string } {
+  const head = `From: Борис <b${index}@velmora.test>\r\nTo: ${user.email}\r\nSubject: Letter ${index}\r\nMessage-ID: <${index}@x>`;
+  return {
+    source: `${head}\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${'Добрый день! '.repeat(80)}\r\n`,
+  };
+}
+
+async function duration(work: () => Promise<unknown>): Promise<number> {
+  const start = performance.now();
+  await work();
+  return performance.now() - start;
+}
+
+function median(values: readonly number[]): number {
+  return Math.round(values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0);
+}
