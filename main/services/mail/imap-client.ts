@@ -139,9 +139,12 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
     async fetch(uids, items) {
       const range = typeof uids === 'string' ? uids : messageSet(uids).value;
-      return onePerMessage(await mapped(session.fetchAll(range, items, { uid: true })));
+      const rows = await mapped(session.fetchAll(range, items, { uid: true }));
+      return askedMessages(rows, range, ({ uid }) => uid);
     },
-    fetchBySequence: async (range, items) => onePerMessage(await mapped(session.fetchAll(range, items))),
+    async fetchBySequence(range, items) {
+      return askedMessages(await mapped(session.fetchAll(range, items)), range, ({ seq }) => seq);
+    },
     async download(uid) {
       const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
       const { content, meta } = await mapped(session.download(uid, undefined, options));
@@ -167,14 +170,23 @@ function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
   return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
 }
 
-/** A server may spread one message over several answers, and puts the flag changes of others between them. */
-function onePerMessage(rows: readonly FetchedMessage[]): FetchedMessage[] {
-  const answered = rows.filter(({ uid }) => uid > 0);
-  if (rows.length > 0 && answered.length === 0) {
+/** A server may spread one message over several answers, and puts what others changed meanwhile between them. */
+function askedMessages(
+  rows: readonly FetchedMessage[],
+  range: string,
+  numberOf: (row: FetchedMessage) => number,
+): FetchedMessage[] {
+  if (rows.length > 0 && !rows.some(({ uid }) => uid > 0)) {
     // It would look as if every message had gone.
     throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
   }
-  return Array.from(Map.groupBy(answered, ({ uid }) => uid).values(), mergeFetchRows);
+  const spans = range.split(',').map((part) => {
+    const [first = 0, last = first] = part.split(':').map((end) => (end === '*' ? Infinity : Number(end)));
+    return { first, last };
+  });
+  const isAsked = (number: number) => spans.some(({ first, last }) => number >= first && number <= last);
+  const asked = rows.filter((row) => row.uid > 0 && isAsked(numberOf(row)));
+  return Array.from(Map.groupBy(asked, ({ uid }) => uid).values(), mergeFetchRows);
 }
 
 async function mapped<Result>(operation: Promise<Result>): Promise<Result> {

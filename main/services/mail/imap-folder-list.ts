@@ -7,6 +7,7 @@ import { isServerRefusal } from './imap-failure.ts';
 import { type Argument, atom, type ImapSession, textOf } from './imap-session.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
 
+const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);
 type Counts = { total?: number; unread?: number };
 
 /** Every folder in the order in which the server lists them. */
@@ -31,9 +32,8 @@ export async function listFolders(session: ImapSession, counts: boolean): Promis
 /** The counts of one folder; nothing when the server refuses to tell. */
 export async function folderStatus(session: ImapSession, path: string): Promise<Counts> {
   let counts: Counts = {};
-  const items = ['MESSAGES', 'UNSEEN'].map(atom);
   try {
-    await session.execute('STATUS', [encodePath(session, path), items], {
+    await session.execute('STATUS', [encodePath(session, path), COUNTS], {
       STATUS: async (response) => {
         counts = statusOf(response);
       },
@@ -46,13 +46,13 @@ export async function folderStatus(session: ImapSession, path: string): Promise<
 
 /** With any option a server may leave out every attribute that it was not asked for. */
 function returnOptions(session: ImapSession, counts: boolean): Argument[] {
-  const withRoles = hasCapability(session, 'SPECIAL-USE') && hasCapability(session, 'LIST-EXTENDED');
-  const withCounts = counts && hasCapability(session, 'LIST-STATUS');
-  if (!withRoles && !withCounts) return [];
+  const hasRoles = hasCapability(session, 'SPECIAL-USE');
+  const addsCounts = counts && hasCapability(session, 'LIST-STATUS');
+  if (!addsCounts && !(hasRoles && hasCapability(session, 'LIST-EXTENDED'))) return [];
   return [
     atom('CHILDREN'),
-    ...(hasCapability(session, 'SPECIAL-USE') ? [atom('SPECIAL-USE')] : []),
-    ...(withCounts ? [atom('STATUS'), ['MESSAGES', 'UNSEEN'].map(atom)] : []),
+    ...(hasRoles ? [atom('SPECIAL-USE')] : []),
+    ...(addsCounts ? [atom('STATUS'), COUNTS] : []),
   ];
 }
 
@@ -95,10 +95,10 @@ function decodedPath(session: ImapSession, encoded: string | undefined): string 
 function statusOf({ attributes }: ImapResponse): Counts {
   const values: Record<string, unknown> = {};
   const items = attributes?.[1];
-  if (Array.isArray(items))
-    parseStatusList(items, (key, value) => {
-      values[key] = value;
-    });
+  const keep = (key: string, value: unknown) => {
+    values[key] = value;
+  };
+  if (Array.isArray(items)) parseStatusList(items, keep);
   return folderCounts(values.messages, values.unseen);
 }
 

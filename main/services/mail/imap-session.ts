@@ -19,8 +19,8 @@ type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: st
 type Completed = { response: ImapResponse; next: () => void };
 
 /**
- * The library's connection with a start of our own. The library asks every server seven questions before the
- * first real command; a connection that serves one click can't afford them, and most answers are never used.
+ * The library's connection with a start of our own. The library asks every server half a dozen questions
+ * before the first real command. A connection that serves one click can't afford that, and hardly uses the answers.
  */
 export class ImapSession extends ImapFlow {
   // Members that the library keeps out of its types. Its exact version is pinned.

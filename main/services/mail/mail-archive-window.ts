@@ -199,7 +199,7 @@ class FolderPass implements ArchiveMailboxWindow {
   ): Promise<FetchedMessage[]> {
     const rows = await this.#client.fetch(`${first}:${last}`, items);
     this.#assertCurrent();
-    return rows.filter(({ uid }) => uid >= first && uid <= last);
+    return rows;
   }
 
   #summary(row: FetchedMessage): ArchiveSummary {

@@ -30,53 +30,51 @@ const LIMIT_PER_FOLDER = 20;
 type Request = ListingOptions & { limit: number; offset: number; query: string };
 type Rows = { rows: FetchedMessage[]; next: ListPosition | null };
 
-export function listMessages(
+export async function listMessages(
   context: MailServiceContext,
   account: MailAccount,
   options: ListingOptions,
   signal?: AbortSignal,
 ): Promise<MessagePage | OffsetMessagePage> {
-  const list = (client: ImapClient, direct: DirectAccount) => listOnClient(client, direct, options);
-  return withListClient(context, account, list, MAIL_LIST_TIMEOUT_MS, signal);
+  const request = checkedRequest(options);
+  const list = (client: ImapClient, direct: DirectAccount) =>
+    request.stable ? listPage(client, direct, request) : listByOffset(client, direct, request);
+  return withListClient<MessagePage | OffsetMessagePage>(
+    context,
+    account,
+    list,
+    MAIL_LIST_TIMEOUT_MS,
+    signal,
+  );
 }
 
 /** One short page of every folder. A folder that fails doesn't take the others with it. */
-export function listAcrossFolders(
+export async function listAcrossFolders(
   context: MailServiceContext,
   account: MailAccount,
-  options: AcrossFoldersOptions,
+  { positionFor, folderPositions, ...options }: AcrossFoldersOptions,
   disconnect?: AbortSignal,
 ): Promise<FolderPages> {
-  const { positionFor, folderPositions, ...listing } = options;
+  const snippetBudget = newSnippetBudget();
+  const shared = { ...options, stable: true, exactFolder: true, limit: LIMIT_PER_FOLDER, snippetBudget };
+  const request = checkedRequest({ ...shared, inboxStatus: false });
+
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const folders = await client.listFolders();
     const spam = findSpamFolder(folders);
-    const snippetBudget = newSnippetBudget();
     const pages: FolderPage[] = [];
     for (const folder of folders.filter(isSelectableFolder)) {
       signal.throwIfAborted();
-      const { path } = folder;
+      const { path, specialUse } = folder;
       const position = positionFor(path);
       if (position === null) {
         pages.push({ path, position });
         continue;
       }
-      const folderRole = folder === spam ? '\\Junk' : folder.specialUse;
-      const scope = {
-        folder: path,
-        exactFolder: true,
-        limit: LIMIT_PER_FOLDER,
-        inboxStatus: false,
-        snippetBudget,
-      };
-      const request = {
-        ...listing,
-        ...scope,
-        ...(position && { position }),
-        ...(folderRole && { folderRole }),
-      };
+      const folderRole = folder === spam ? '\\Junk' : specialUse;
+      const scope = { folder: path, ...(folderRole && { folderRole }), ...(position && { position }) };
       try {
-        pages.push({ path, position, page: await listPage(client, direct, request) });
+        pages.push({ path, position, page: await listPage(client, direct, { ...request, ...scope }) });
       } catch (error) {
         pages.push({ path, position, error });
       }
@@ -86,22 +84,8 @@ export function listAcrossFolders(
   return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, disconnect);
 }
 
-/** Lists one folder on a connection that is already open. */
-export async function listOnClient(
-  client: ImapClient,
-  account: DirectAccount,
-  options: ListingOptions,
-): Promise<MessagePage | OffsetMessagePage> {
-  return options.stable ? listPage(client, account, options) : listByOffset(client, account, options);
-}
-
 /** A page that starts below the last UID of the page before it, so that new mail shifts nothing. */
-async function listPage(
-  client: ImapClient,
-  account: DirectAccount,
-  options: ListingOptions,
-): Promise<MessagePage> {
-  const request = checkedRequest(options);
+async function listPage(client: ImapClient, account: DirectAccount, request: Request): Promise<MessagePage> {
   const folder = await openFolder(client, request);
   const uidValidity = mailboxEpoch(client);
   const { position, offset, verifyMessages } = request;
@@ -148,9 +132,8 @@ async function pageRows(client: ImapClient, request: Request, beforeUid: number 
 async function listByOffset(
   client: ImapClient,
   account: DirectAccount,
-  options: ListingOptions,
+  request: Request,
 ): Promise<OffsetMessagePage> {
-  const request = checkedRequest(options);
   const { limit, offset, query } = request;
   const folder = await openFolder(client, request);
   const items = fetchItems(request);
