@@ -46,8 +46,8 @@ export type CopiedUids = { uidValidity: string; uids: ReadonlyMap<number, number
 /**
  * One connection to an IMAP server. Commands run one after another.
  *
- * Every method rejects when the server refuses the command; `isServerRefusal` tells that from a lost
- * connection. `serverResponseCode` of the failure holds the server's response code, such as "NONEXISTENT".
+ * Every method rejects when the server refuses the command; `isServerRefusal` tells that from passing trouble, and
+ * `serverResponseCode` of the failure holds the server's response code, such as "NONEXISTENT".
  */
 export type ImapClient = {
   /** The folder opened last. */

@@ -3,7 +3,7 @@ import { errorCode } from '../../../shared/user-error.ts';
 /** What is known about a failed IMAP operation. */
 type Details = {
   code?: string | undefined;
-  /** The server answered NO or BAD. Otherwise the connection failed and the outcome is unknown. */
+  /** The server said no for good. Otherwise the connection or the server is in trouble: trying again may help. */
   refused?: boolean;
   /** The response code of that answer, such as "NONEXISTENT". */
   serverResponseCode?: string | undefined;
@@ -43,9 +43,11 @@ const KNOWN_CODES: Record<string, string> = {
   StateLogout: 'NoConnection',
   ClosedAfterConnectText: 'NoConnection',
   ClosedAfterConnectTLS: 'NoConnection',
+  LiteralTooLarge: 'TOO_LARGE',
+  ResponseTooLarge: 'TOO_LARGE',
 };
 
-/** Sign-ins that a server refuses for a reason of its own. The password may well be right. */
+/** What a server answers for a reason of its own: the password or the command may well be right. */
 const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT', 'SERVERBUG']);
 
 type LibraryFailure = Partial<
@@ -57,15 +59,17 @@ type LibraryFailure = Partial<
 export function imapFailure(error: unknown): ImapFailure {
   if (error instanceof ImapFailure) return error;
   const failure: LibraryFailure = typeof error === 'object' && error !== null ? error : {};
-  const { serverResponseCode, mailboxMissing = false } = failure;
+  const { responseStatus, responseText = '', serverResponseCode, mailboxMissing = false } = failure;
   const libraryCode = errorCode(error);
-  const refused = failure.responseStatus === 'NO' || failure.responseStatus === 'BAD';
+  const inTrouble = libraryCode === 'ETHROTTLE' || SERVER_TROUBLE.has(serverResponseCode ?? '');
+  const refused = (responseStatus === 'NO' || responseStatus === 'BAD') && !inTrouble;
   // Exchange accepts a wrong sign-in and then refuses every command with this text.
-  const neverConnected = /authenticated but not connected/i.test(failure.responseText ?? '');
-  const signInRefused = failure.authenticationFailed === true || neverConnected;
-  const authenticationFailed = signInRefused && !SERVER_TROUBLE.has(serverResponseCode ?? '');
-  return new ImapFailure(failureText(refused, authenticationFailed), {
-    code: libraryCode && (KNOWN_CODES[libraryCode] ?? libraryCode),
+  const neverConnected = /authenticated but not connected/i.test(responseText);
+  const authenticationFailed = (failure.authenticationFailed === true || neverConnected) && !inTrouble;
+  const code = libraryCode && (KNOWN_CODES[libraryCode] ?? libraryCode);
+  const text = inTrouble ? 'Почтовый сервер временно недоступен. Повторите позже.' : undefined;
+  return new ImapFailure(text ?? failureText(code, refused, authenticationFailed), {
+    code,
     refused,
     serverResponseCode,
     mailboxMissing,
@@ -74,7 +78,8 @@ export function imapFailure(error: unknown): ImapFailure {
   });
 }
 
-function failureText(refused: boolean, authenticationFailed: boolean): string {
+function failureText(code: string | undefined, refused: boolean, authenticationFailed: boolean): string {
+  if (code === 'TOO_LARGE') return 'Письмо превышает лимит 30 МБ';
   if (authenticationFailed) return 'Почтовый сервер отклонил вход.';
   if (refused) return 'Почтовый сервер отклонил операцию. Обновите список писем и повторите.';
   return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';

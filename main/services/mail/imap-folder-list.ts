@@ -39,7 +39,7 @@ export async function folderStatus(session: ImapSession, path: string): Promise<
       },
     });
   } catch (error) {
-    if (!isServerRefusal(error)) throw error;
+    if (!session.usable) throw error;
   }
   return counts;
 }

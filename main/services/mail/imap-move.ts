@@ -3,7 +3,6 @@ import { parseCopyUid } from 'imapflow/lib/commands/copyuid-parser.js';
 import { encodePath } from 'imapflow/lib/tools.js';
 import { UserError } from '../../../shared/user-error.ts';
 import type { CopiedUids } from './imap-client.ts';
-import { isServerRefusal } from './imap-failure.ts';
 import { atom, type ImapSession, messageSet } from './imap-session.ts';
 
 /**
@@ -26,8 +25,7 @@ export async function moveMessages(
     await session.execute('UID STORE', [set, atom('+FLAGS.SILENT'), [atom('\\Deleted')]]);
     await session.execute('UID EXPUNGE', [set]);
   } catch (error) {
-    if (!isServerRefusal(error)) throw error;
-    // Whoever tried this again would only make more copies.
+    // Whoever tried the move again would only make more copies.
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
     throw new UserError(message, { code: 'FLAG_FAILED', cause: error });
   }

@@ -148,8 +148,10 @@ describe('a change that the server', () => {
     await expect(changeOn({ 'UID STORE': '$ NO no' }, 'read')).rejects.toMatchObject({ code: 'FLAG_FAILED' });
     await expect(changeOn({ 'UID MOVE': '$ NO no' }, 'move')).rejects.toMatchObject({ code: 'MOVE_FAILED' });
   });
-  test('never answered can be tried again', async () => {
+  test('did not decide on can be tried again', async () => {
     await expect(changeOn({ 'UID STORE': 'drop' }, 'read')).rejects.toMatchObject({ code: 'NoConnection' });
+    const busy = changeOn({ 'UID STORE': '$ NO [INUSE] busy' }, 'read');
+    await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
   });
   test('did only by half is not repeated, so that no copies pile up', async () => {
     const script = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK', 'UID STORE': '$ NO no' };
