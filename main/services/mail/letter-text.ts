@@ -1,0 +1,62 @@
+import { escapeHtmlLines } from '../../../shared/html.ts';
+import { htmlText } from './html-text.ts';
+
+/** Longest text of a letter that is shown, searched or quoted, in UTF-16 code units. */
+export const MAX_LETTER_TEXT = 2_000_000;
+
+export type LetterText = {
+  kind: 'plain' | 'html';
+  text: string;
+  /** The same for texts that say the same thing in different forms. */
+  saying: unknown;
+};
+
+/** Text of a letter, also when its sender named no charset or one that cannot be right. */
+export function decodeText(bytes: Buffer, charset: string | false): string {
+  const decoder = declaredDecoder(charset);
+  return (decoder ?? guessDecoder(bytes)).decode(bytes).replaceAll('\r\n', '\n');
+}
+
+function declaredDecoder(charset: string | false): TextDecoder | undefined {
+  // Programs that name ASCII, or nothing, still write Cyrillic.
+  if (!charset || /^(?:us-?ascii|ascii|unknown.*|x-unknown|default)$/i.test(charset.trim())) return undefined;
+  try {
+    return new TextDecoder(charset.trim());
+  } catch {
+    return undefined;
+  }
+}
+
+function guessDecoder(bytes: Buffer): TextDecoder {
+  const sample = bytes.subarray(0, 65_536);
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(sample, { stream: true });
+    return new TextDecoder();
+  } catch {
+    // Read in the wrong one of the two old Russian charsets, small letters become capitals.
+    const smallLetters = (charset: string) =>
+      new TextDecoder(charset).decode(sample).match(/[а-я]/g)?.length ?? 0;
+    return new TextDecoder(smallLetters('koi8-r') > smallLetters('windows-1251') ? 'koi8-r' : 'windows-1251');
+  }
+}
+
+/** The whole letter as text and, if any part of it is HTML, as HTML. */
+export async function joinTexts(
+  parts: readonly LetterText[],
+): Promise<{ text: string; html: string | undefined }> {
+  const written = parts.filter(({ text }) => text.trim() !== '');
+  const shown = (kind: LetterText['kind']) =>
+    written.filter(
+      (part) =>
+        part.kind === kind ||
+        !written.some(({ saying, ...other }) => other.kind === kind && saying === part.saying),
+    );
+  const texts: string[] = [];
+  for (const { kind, text } of shown('plain')) texts.push(kind === 'plain' ? text : await htmlText(text));
+  const text = texts.join('\n').slice(0, MAX_LETTER_TEXT);
+  if (!written.some(({ kind }) => kind === 'html')) return { text, html: undefined };
+  const html = shown('html').map((part) =>
+    part.kind === 'html' ? part.text : `<div>${escapeHtmlLines(part.text)}</div>`,
+  );
+  return { text, html: html.join('<br>\n') };
+}
