@@ -59,7 +59,7 @@ function returnOptions(session: ImapSession, counts: boolean): Argument[] {
 async function list(session: ImapSession, options: Argument[]) {
   const folders: ImapFolder[] = [];
   const counts = new Map<string, Counts>();
-  // XLIST is the older way to learn the roles; Yandex still speaks only that.
+  // The older way to learn the roles.
   const command =
     session.capabilities.has('XLIST') && !hasCapability(session, 'SPECIAL-USE') ? 'XLIST' : 'LIST';
   await session.execute(command, ['', '*', ...(options.length > 0 ? [atom('RETURN'), options] : [])], {

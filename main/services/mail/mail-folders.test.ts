@@ -136,3 +136,16 @@ describe('a server that keeps every folder below the inbox', () => {
     await expect(creation).rejects.toMatchObject(failure);
   });
 });
+
+test('a server of the older kind is asked for the counts of each folder, and a refused count hides nothing', async () => {
+  await using scripted = await startScriptedImap({
+    CAPABILITY: '* CAPABILITY IMAP4rev1 XLIST\n$ OK',
+    XLIST: '* XLIST (\\Inbox) "|" INBOX\n* XLIST (\\Spam) "|" Bulk\n* XLIST (\\Noselect) "|" Old\n$ OK',
+    'STATUS "INBOX"': '* STATUS INBOX (MESSAGES 5 UNSEEN 2)\n$ OK',
+    'STATUS "Bulk"': '$ NO no',
+  });
+  expect(await service.listFolders(testAccount(user, scripted))).toMatchObject([
+    { path: 'INBOX', total: 5, unread: 2 },
+    { path: 'Bulk', specialUse: '\\Junk', protected: true },
+  ]);
+});
