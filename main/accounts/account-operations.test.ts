@@ -4,7 +4,10 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { startAuthorizationServer } from '../../tests/sign-in/authorization-server.ts';
+import {
+  type AuthorizationServer,
+  startAuthorizationServer,
+} from '../../tests/sign-in/authorization-server.ts';
 import { createImapClient } from '../services/mail/imap-client.ts';
 import { validateAccount } from '../services/mail/mail-account.ts';
 import { MailService } from '../services/mail/mail-service.ts';
@@ -15,12 +18,13 @@ import { createBrowserSignIn } from './browser-sign-in.ts';
 
 const anna = { email: 'anna@velmora.test', password: 'secret' };
 const gmail = { email: 'anna@gmail.com', password: 'abcdefghijklmnop', accessToken: 'gmail-token' };
+const outlook = { email: 'anna@outlook.com', password: 'unused', accessToken: 'outlook-token' };
 const yandex = { email: 'anna@yandex.com', password: 'ya-secret' };
 const yandexShort = { email: 'anna', password: 'ya-secret' };
 let imap: Dovecot;
 let smtp: Smtp;
 beforeAll(async () => {
-  const users = [anna, gmail, yandexShort];
+  const users = [anna, gmail, outlook, yandexShort];
   imap = await startDovecot({ users });
   smtp = await startSmtp({ users });
 });
@@ -30,10 +34,12 @@ afterAll(async () => {
 });
 
 /** Every mail server that an account may name is the one of this test. */
-function localMail() {
+function localMail(connecting = () => {}) {
   return new MailService({
-    createImap: (settings, provider) =>
-      createImapClient({ ...settings, host: imap.host, port: imap.port }, provider),
+    createImap(settings, provider) {
+      connecting();
+      return createImapClient({ ...settings, host: imap.host, port: imap.port }, provider);
+    },
     createTransport: ({ getSocket, ...options }) =>
       createTransport({ ...options, host: smtp.host, port: smtp.port, secure: true }),
   });
@@ -137,8 +143,7 @@ test('an application password replaces a browser sign-in, written as its provide
   );
 });
 
-test('a Gmail mailbox is connected through the browser once its mail servers accept the new access', async () => {
-  await using authorization = await startAuthorizationServer();
+function createSignIn(authorization: AuthorizationServer, mail = localMail()) {
   const profile = createProfileInMemory();
   const signIn = {
     ...profile,
@@ -146,15 +151,19 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
     openExternal: authorization.openBrowser,
     env: {} as Record<string, string>,
   };
-  const mailOAuth = createMailOAuth(signIn);
-  const microsoftOAuth = createMicrosoftOAuth(signIn);
-  const operations = createBrowserSignIn({ ...profile, mail: localMail(), mailOAuth, microsoftOAuth });
+  const services = { mailOAuth: createMailOAuth(signIn), microsoftOAuth: createMicrosoftOAuth(signIn) };
+  return { ...createBrowserSignIn({ ...profile, mail, ...services }), profile, env: signIn.env };
+}
+
+test('a Gmail mailbox is connected through the browser once its mail servers accept the new access', async () => {
+  await using authorization = await startAuthorizationServer();
+  const { profile, env, ...operations } = createSignIn(authorization);
   const connect = () => operations.connectMailOAuth({ provider: 'gmail' });
   await expect(connect()).rejects.toThrow('Вход через Google пока недоступен.');
   expect(authorization.authorizations).toEqual([]);
 
-  signIn.env.VELMORA_GMAIL_CLIENT_ID = '1-a.apps.googleusercontent.com';
-  signIn.env.VELMORA_GMAIL_CLIENT_SECRET = 's';
+  env.VELMORA_GMAIL_CLIENT_ID = '1-a.apps.googleusercontent.com';
+  env.VELMORA_GMAIL_CLIENT_SECRET = 's';
   await expect(connect()).rejects.toThrow(
     'Вход в браузере выполнен. IMAP imap.gmail.com:993 (TLS): сервер отклонил вход.',
   );
@@ -165,7 +174,7 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
   expect(added).toMatchObject({ email: gmail.email, authType: 'gmail-oauth', authRequired: false });
   const [stored] = (await profile.load()).accounts;
   expect(stored?.oauth).toEqual({
-    clientId: signIn.env.VELMORA_GMAIL_CLIENT_ID,
+    clientId: env.VELMORA_GMAIL_CLIENT_ID,
     refreshToken: expect.stringMatching(/^refresh-/),
   });
   await expect(connect()).rejects.toThrow('Этот почтовый аккаунт уже добавлен.');
@@ -174,4 +183,26 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
   expect(await again).toEqual(added);
   const [renewed] = (await profile.load()).accounts;
   expect(renewed?.oauth?.refreshToken).not.toBe(stored?.oauth?.refreshToken);
+});
+
+test('an Outlook mailbox is connected through the browser, unless the user cancels during its test', async () => {
+  await using authorization = await startAuthorizationServer();
+  authorization.tokenReply = { access_token: outlook.accessToken };
+  let cancelDuringTest = true;
+  const mail = localMail(() => {
+    if (cancelDuringTest) void operations.cancelMicrosoftAuth();
+  });
+  const { profile, ...operations } = createSignIn(authorization, mail);
+  const clientId = '0B1C2D3E-0000-4000-8000-00000000000A';
+  const connect = (mailbox: 'personal' | 'work') =>
+    operations.connectMicrosoft({ email: outlook.email, clientId, tenant: '', mailbox });
+  await expect(connect('personal')).rejects.toMatchObject({ code: 'MICROSOFT_CANCELLED' });
+  expect(await profile.load()).toEqual({ accounts: [] });
+
+  cancelDuringTest = false;
+  const oauth = { clientId: clientId.toLowerCase(), tenant: 'common', mailbox: 'work' };
+  expect(await connect('work')).toMatchObject({ oauth: { ...oauth, needsAuthorization: false } });
+  expect((await profile.load()).accounts).toMatchObject([
+    { email: outlook.email, oauth: { ...oauth, refreshToken: expect.stringMatching(/^refresh-/) } },
+  ]);
 });

@@ -121,3 +121,4 @@ export async function startAuthorizationServer() {
     [Symbol.asyncDispose]: close,
   });
 }
+export type AuthorizationServer = Awaited<ReturnType<typeof startAuthorizationServer>>;

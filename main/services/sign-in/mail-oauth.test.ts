@@ -1,10 +1,13 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
-import { startAuthorizationServer } from '../../../tests/sign-in/authorization-server.ts';
+import {
+  type AuthorizationServer,
+  startAuthorizationServer,
+} from '../../../tests/sign-in/authorization-server.ts';
 import { validateAccount } from '../mail/mail-account.ts';
 import { createMailOAuth } from './mail-oauth.ts';
 
-let server: Awaited<ReturnType<typeof startAuthorizationServer>>;
+let server: AuthorizationServer;
 beforeEach(async () => {
   server = await startAuthorizationServer();
 });

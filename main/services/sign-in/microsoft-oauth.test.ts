@@ -1,11 +1,14 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MicrosoftConfiguration } from '../../../shared/accounts/account.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
-import { startAuthorizationServer } from '../../../tests/sign-in/authorization-server.ts';
+import {
+  type AuthorizationServer,
+  startAuthorizationServer,
+} from '../../../tests/sign-in/authorization-server.ts';
 import { validateAccount } from '../mail/mail-account.ts';
 import { createMicrosoftOAuth } from './microsoft-oauth.ts';
 
-let server: Awaited<ReturnType<typeof startAuthorizationServer>>;
+let server: AuthorizationServer;
 beforeAll(async () => {
   server = await startAuthorizationServer();
 });
