@@ -1,6 +1,8 @@
 /** Everything that only a desktop can do. Every call is asynchronous; an adapter keeps no policy of its own. */
 export type DesktopShell = {
   readonly platform: 'linux' | 'windows' | 'macos';
+  /** An installed build, not one that runs from its sources. */
+  readonly isPackaged: boolean;
   /** Where this user's programs keep their data, each in a directory of its own. */
   dataRoot(): Promise<string>;
   /**
@@ -19,7 +21,7 @@ export type DesktopShell = {
   showError(title: string, text: string): Promise<void>;
   /** Calls back until the returned function is called. */
   on<Event extends keyof ShellEvents>(event: Event, listener: ShellEvents[Event]): () => void;
-  /** Gives back everything the adapter holds. The program ends by itself afterwards. */
+  /** Gives back everything the adapter holds. */
   close(): Promise<void>;
 
   readonly notices: Notices;

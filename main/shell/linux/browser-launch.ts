@@ -60,10 +60,12 @@ export async function launchBrowser(options: BrowserOptions): Promise<DevToolsPi
   const folder = await prepareFolder(options.directory, options.zoom ?? 1);
   const browser = startBrowser(path, browserArguments(folder, options), options.env);
   const lastWords = listenToErrors(browser, options.onDevToolsAddress);
-  void browser.ended.then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 })).catch(() => {});
+  const ended = browser.ended
+    .then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
+    .catch(() => {});
   try {
     await browser.browser.send('Browser.getVersion');
-    return browser;
+    return { ...browser, ended };
   } catch (cause) {
     throw new UserError(`Не удалось открыть окно браузера. ${lastWords()}`.trim(), { cause });
   }
@@ -83,7 +85,7 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-breakpad',
-    '--disable-features=Translate,MediaRouter,OptimizationHints',
+    '--disable-features=MediaRouter,OptimizationHints',
     // The page's requests are answered by the program. What escapes that, such as a web socket, ends here.
     '--proxy-server=http://0.0.0.0:9',
     `--proxy-bypass-list=${['<-loopback>', ...(reachableHost ? [reachableHost] : [])].join(';')}`,
@@ -112,6 +114,7 @@ async function prepareFolder(directory: string, zoom: number): Promise<string> {
   // Zoom levels are steps of 20 percent on a logarithmic scale.
   const preferences = {
     browser: { custom_chrome_frame: false },
+    translate: { enabled: false },
     profile: {
       default_content_setting_values: Object.fromEntries(PERMISSIONS.map((name) => [name, BLOCK])),
     },

@@ -16,6 +16,8 @@ const CLOSE_TIMEOUT = 5_000;
 export type BrowserWindow = DesktopWindow & {
   /** Puts a text on the clipboard, which only a window can reach. */
   copyText(text: string): Promise<void>;
+  /** Settles when the browser is gone with all its files. */
+  ended: Promise<void>;
 };
 
 export async function openBrowserWindow(
@@ -105,6 +107,7 @@ export async function openBrowserWindow(
   }
 
   return {
+    ended,
     page: () => (frames.has(targetId) ? frame(targetId) : undefined),
 
     async load(target) {

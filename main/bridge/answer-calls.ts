@@ -1,0 +1,55 @@
+import type { BridgeResult } from '../../shared/bridge/operation.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
+import type { PageCall, PageFrame } from '../shell/desktop-shell.ts';
+import { bridgeErrorCodes } from './error-codes.ts';
+import { mailError } from './mail-error.ts';
+
+const MAX_BRIDGE_INPUT_BYTES = 1_000_000;
+
+type Dependencies = {
+  operations: OperationTable;
+  /** The top frame of the program's own page; undefined when its window is gone. */
+  ownPage: () => PageFrame | undefined;
+};
+
+/** Answers the page's calls. A failure of an operation becomes an answer too; only an unknown name is an error. */
+export function createCallAnswerer({ operations, ownPage }: Dependencies) {
+  const served = new Map(Object.entries(operations));
+
+  return async function answerCall({ caller, name, input }: PageCall): Promise<BridgeResult> {
+    if (!isOwnPage(caller, ownPage())) {
+      return { ok: false, error: 'Запрос из недоверенного окна отклонён.' };
+    }
+    const operation = served.get(name) as ((input: unknown) => Promise<unknown>) | undefined;
+    if (!operation) throw new Error(`The operation "${name}" is not served`);
+    try {
+      checkSize(input);
+      return { ok: true, value: await operation(input) };
+    } catch (error) {
+      const code = errorCode(error);
+      return {
+        ok: false,
+        error: mailError(error),
+        ...(code !== undefined && bridgeErrorCodes.has(code) && { code }),
+      };
+    }
+  };
+}
+
+function isOwnPage(caller: PageFrame, own: PageFrame | undefined): boolean {
+  return (
+    own !== undefined &&
+    caller.isTopFrame &&
+    caller.page === own.page &&
+    caller.address !== undefined &&
+    caller.address === own.address
+  );
+}
+
+function checkSize(input: unknown): void {
+  if (input === undefined) return;
+  if (Buffer.byteLength(JSON.stringify(input)) > MAX_BRIDGE_INPUT_BYTES) {
+    throw new UserError('Запрос превышает допустимый размер.');
+  }
+}

@@ -1,0 +1,63 @@
+import type { DesktopBridge, VelmoraDraftError } from '../../shared/bridge/desktop-bridge.ts';
+import type { BridgeResult } from '../../shared/bridge/operation.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { PageTransport } from '../shell/desktop-shell.ts';
+
+/** What the main process tells the page by itself, by the page's name for listening to it. */
+export const pageEvents = {
+  onOpenNotification: 'mail:open-notification',
+  onOpenMailReminderNotification: 'mail:open-reminder-notification',
+  onMailReminderDue: 'mail:reminder-due',
+  onAccountsChanged: 'mail:accounts-changed',
+  onMailArchiveChanged: 'mail:archive-changed',
+} as const satisfies { [Name in keyof DesktopBridge as Name extends `on${string}` ? Name : never]: string };
+
+export type PageEvent = (typeof pageEvents)[keyof typeof pageEvents];
+
+/** The script that gives the page its `velmora`, with one function for every operation in the table. */
+export function pageBridgeScript(operations: OperationTable): string {
+  const names = JSON.stringify(Object.keys(operations));
+  const bridge = `(${createPageBridge})(transport, ${names}, ${JSON.stringify(pageEvents)})`;
+  return `(transport) => Object.defineProperty(window, 'velmora', { value: ${bridge}, enumerable: true })`;
+}
+
+/** Runs in the page, so it uses nothing from outside itself. */
+export function createPageBridge(
+  transport: PageTransport,
+  names: readonly string[],
+  events: Record<string, string>,
+): DesktopBridge {
+  const call = (name: string) => async (input?: unknown) => {
+    const result = (await transport.call(name, input)) as BridgeResult;
+    if (result.ok) return result.value;
+    if (result.code === undefined) throw new Error(result.error);
+    const failure: VelmoraDraftError = {
+      name: 'VelmoraDraftError',
+      code: result.code,
+      message: result.error,
+    };
+    throw failure;
+  };
+
+  const members: Record<string, unknown> = {
+    setInterfaceScale(percent: number) {
+      if (Number.isInteger(percent) && percent >= 80 && percent <= 125) transport.setZoom(percent / 100);
+    },
+  };
+  // Signing in is asked for by provider or account alone.
+  const signIns: Record<string, [string, (input: unknown) => unknown]> = {
+    connectMailOAuth: ['accountConnectMailOAuth', (provider) => ({ provider })],
+    reconnectMailOAuth: ['accountReconnectMailOAuth', (accountId) => ({ accountId })],
+    cancelMailOAuth: ['accountCancelMailOAuth', () => undefined],
+  };
+  for (const name of names) {
+    const operation = call(name);
+    const [member, toInput] = signIns[name] ?? [];
+    if (member && toInput) members[member] = (input: unknown) => operation(toInput(input));
+    else members[name] = operation;
+  }
+  for (const [member, channel] of Object.entries(events)) {
+    members[member] = (listener: (payload: unknown) => void) => transport.listen(channel, listener);
+  }
+  return Object.freeze(members) as DesktopBridge;
+}

@@ -1,0 +1,95 @@
+import { once } from 'node:events';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { MessageBus } from 'dbus-next';
+
+const ANSWER_TIMEOUT = 10_000;
+
+type Signal = { interface: string; member: string; path?: string };
+
+/** The session's or the system's message bus, over which the desktop's own services are reached. */
+export type DesktopBus = {
+  call(
+    service: { name: string; path: string; interface: string },
+    member: string,
+    signature?: string,
+    ...body: unknown[]
+  ): Promise<unknown[]>;
+  /** Calls back with what each signal carries, until the returned function is called. */
+  on(signal: Signal, listener: (...body: unknown[]) => void): Promise<() => void>;
+  /** The name under which services know this connection. */
+  ownName(): Promise<string>;
+  close(): void;
+};
+
+/** Connects at the first use. A bus that went away is looked for again at the next. */
+export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.ProcessEnv): DesktopBus {
+  let connected: Promise<MessageBus> | undefined;
+
+  async function connect(): Promise<MessageBus> {
+    // Only loaded when something of the desktop is needed: it takes as long as the rest of the program.
+    const { default: dbus } = await import('dbus-next');
+    const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
+    const bus =
+      kind === 'system' ? dbus.systemBus() : dbus.sessionBus(busAddress === undefined ? {} : { busAddress });
+    bus.on('error', () => {
+      connected = undefined;
+    });
+    await inTime(once(bus, 'connect'));
+    return bus;
+  }
+
+  function bus() {
+    connected ??= connect().catch((error) => {
+      connected = undefined;
+      throw error;
+    });
+    return connected;
+  }
+
+  const call: DesktopBus['call'] = async (service, member, signature = '', ...body) => {
+    const connection = await bus();
+    const { Message } = await import('dbus-next');
+    const { name: destination, ...target } = service;
+    const reply = await inTime(
+      connection.call(new Message({ destination, ...target, member, signature, body })),
+    );
+    return reply?.body ?? [];
+  };
+
+  return {
+    call,
+    async on(signal, listener) {
+      const connection = await bus();
+      const rule = Object.entries({ type: 'signal', ...signal }).map(([key, value]) => `${key}='${value}'`);
+      const receive = (message: Signal & { body: unknown[] }) => {
+        const isWanted = Object.entries(signal).every(
+          ([key, value]) => message[key as keyof Signal] === value,
+        );
+        if (isWanted) listener(...message.body);
+      };
+      connection.on('message', receive);
+      await call(BUS_ITSELF, 'AddMatch', 's', rule.join());
+      return () => connection.off('message', receive);
+    },
+    async ownName() {
+      return String(((await bus()) as MessageBus & { name: string }).name);
+    },
+    close() {
+      connected?.then((connection) => connection.disconnect()).catch(() => {});
+      connected = undefined;
+    },
+  };
+}
+
+const BUS_ITSELF = {
+  name: 'org.freedesktop.DBus',
+  path: '/org/freedesktop/DBus',
+  interface: 'org.freedesktop.DBus',
+};
+
+async function inTime<Value>(answer: Promise<Value>): Promise<Value> {
+  const late = delay(ANSWER_TIMEOUT, undefined, { ref: false }).then(() => {
+    throw new Error('The desktop service does not answer');
+  });
+  return Promise.race([answer, late]);
+}

@@ -1,0 +1,89 @@
+import { homedir } from 'node:os';
+import { isAbsolute, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { UserError } from '../../../shared/user-error.ts';
+import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
+import { type BrowserWindow, openBrowserWindow } from './browser-window.ts';
+import { createDesktopBus } from './desktop-bus.ts';
+import { showErrorWindow } from './error-window.ts';
+import { createFileDialogs } from './file-dialogs.ts';
+import { lockInstance } from './instance-lock.ts';
+import { createNotices } from './notices.ts';
+import { openAddress } from './open-address.ts';
+import { createSecretStore } from './secret-store.ts';
+
+/** The browser may take this long to end after its window has closed. */
+const BROWSER_PATIENCE = 3_000;
+
+type Options = {
+  env?: NodeJS.ProcessEnv;
+  /** Told the address at which other programs can look into the window. Without it there is none. */
+  onDevToolsAddress?: (address: string) => void;
+};
+
+export function createLinuxShell({ env = process.env, onDevToolsAddress }: Options = {}): DesktopShell {
+  const session = createDesktopBus('session', env);
+  const system = createDesktopBus('system', env);
+  const cleanUp: (() => unknown)[] = [() => session.close(), () => system.close()];
+  let window: BrowserWindow | undefined;
+
+  const startListening: { [Event in keyof ShellEvents]: (listener: ShellEvents[Event]) => () => void } = {
+    quit: (listener) => onSignals(['SIGINT'], listener),
+    sessionEnd: (listener) => onSignals(['SIGTERM', 'SIGHUP'], listener),
+    activate: () => () => {},
+    resume(listener) {
+      const signal = { interface: 'org.freedesktop.login1.Manager', member: 'PrepareForSleep' };
+      // Without the system's login service the program goes on as after any pause.
+      const stop = system.on(signal, (isFallingAsleep) => !isFallingAsleep && listener()).catch(() => {});
+      return () => void stop.then((end) => end?.());
+    },
+  };
+
+  return {
+    platform: 'linux',
+    isPackaged: false,
+    async dataRoot() {
+      const chosen = env.XDG_CONFIG_HOME;
+      return chosen && isAbsolute(chosen) ? chosen : join(env.HOME || homedir(), '.config');
+    },
+    async lockInstance(directory, onSecondStart) {
+      const lock = await lockInstance(directory, onSecondStart);
+      if (lock) cleanUp.push(() => lock.close());
+      return lock !== undefined;
+    },
+    async openWindow(options) {
+      const opened = await openBrowserWindow(options, { env, onDevToolsAddress });
+      cleanUp.push(() => Promise.race([opened.ended, delay(BROWSER_PATIENCE)]));
+      window = opened;
+      return opened;
+    },
+    async createTray() {
+      throw new Error('A tray icon is not offered here');
+    },
+    async showStandardMenu() {},
+    async setIdentity() {},
+    showError: (title, text) => showErrorWindow({ title, text, env }),
+    on: (event, listener) => startListening[event](listener),
+    async close() {
+      for (const end of cleanUp) await end();
+    },
+
+    notices: createNotices(session, 'Velmora Mail'),
+    dialogs: createFileDialogs(session),
+    clipboard: {
+      async writeText(text) {
+        if (!window) throw new UserError('Буфер обмена доступен, только пока открыто окно.');
+        await window.copyText(text);
+      },
+    },
+    secrets: createSecretStore(),
+    openAddress: (address) => openAddress(address, env),
+  };
+}
+
+function onSignals(signals: NodeJS.Signals[], listener: () => void): () => void {
+  for (const signal of signals) process.on(signal, listener);
+  return () => {
+    for (const signal of signals) process.off(signal, listener);
+  };
+}

@@ -1,0 +1,139 @@
+import { access, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { UserError } from '../shared/user-error.ts';
+import { createCallAnswerer } from './bridge/answer-calls.ts';
+import { mailError } from './bridge/mail-error.ts';
+import { createChangeEvents } from './bridge/page-events.ts';
+import { pageBridgeScript } from './bridge/page-script.ts';
+import { type Controller, createController } from './controller.ts';
+import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
+import { createVault } from './profile/vault.ts';
+import { readMailOAuthEnvironment } from './services/sign-in/sign-in-environment.ts';
+import { getPackagedStagingOrigin, STAGING_APP_ID } from './services/sync/staging-origin.ts';
+import type { DesktopShell } from './shell/desktop-shell.ts';
+import { createMainWindow, type MainWindow } from './shell/main-window.ts';
+import { createPageFiles } from './shell/page-files.ts';
+
+const ROOT = join(import.meta.dirname, '..');
+const PAGE_DIRECTORY = join(ROOT, 'dist/page');
+const RESOURCES = join(ROOT, 'build-assets');
+const ACCOUNTS_VAULT_BYTES = 12_000_000;
+const INSTALLED_APP_ID = 'ru.velmora.mail';
+/** How long the process waits, after its window has closed, until everything is stored. */
+const STORE_PATIENCE = 5_000;
+const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;
+
+type Manifest = { version: string; velmoraStagingSync?: unknown };
+type Start = { shell: DesktopShell; env: NodeJS.ProcessEnv };
+type Program = Start & {
+  manifest: Manifest;
+  stagingOrigin: string | undefined;
+  profile: ProfileLocation;
+  mainWindow: MainWindow;
+};
+
+/** Runs the program from its start to its end and gives the exit code. */
+export async function runProgram({ shell, env }: Start): Promise<number> {
+  const manifest: Manifest = JSON.parse(await readFile(join(ROOT, 'package.json'), 'utf8'));
+  const stagingOrigin = getPackagedStagingOrigin(shell.isPackaged, manifest.velmoraStagingSync);
+  const dataRoot = await shell.dataRoot();
+  const profile = locateProfile({ dataRoot, chosen: env.VELMORA_PROFILE, stagingOrigin });
+  const mainWindow = createMainWindow(shell, profile.appName);
+  try {
+    if (!(await shell.lockInstance(profile.directory, mainWindow.reveal))) return 0;
+    await runWindow({ shell, env, manifest, stagingOrigin, profile, mainWindow });
+    return 0;
+  } catch (error) {
+    if (!mainWindow.isEnding()) await shell.showError(profile.appName, mailError(error));
+    return 1;
+  } finally {
+    await shell.close();
+  }
+}
+
+async function runWindow(program: Program): Promise<void> {
+  const { shell, mainWindow } = program;
+  const changes = createChangeEvents(mainWindow.send);
+  await shell.setIdentity(identity(program));
+  await shell.showStandardMenu();
+  const controller = await buildController(program, changes);
+  try {
+    // The user may have quit meanwhile.
+    if (mainWindow.isEnding()) return;
+    await openPage(program, controller);
+    if (!mainWindow.isEnding() && mainWindow.current()) controller.start();
+    await mainWindow.closed;
+  } finally {
+    changes.stop();
+    await Promise.race([controller.stop().catch(() => {}), delay(STORE_PATIENCE)]);
+  }
+}
+
+async function buildController(program: Program, changes: ReturnType<typeof createChangeEvents>) {
+  const { shell, env, manifest, stagingOrigin, profile } = program;
+  const inProfile = (name: string) => join(profile.directory, name);
+  return createController({
+    vault: createVault({
+      path: inProfile('accounts.vault'),
+      secrets: shell.secrets,
+      maxBytes: ACCOUNTS_VAULT_BYTES,
+    }),
+    version: manifest.version,
+    syncOrigin: stagingOrigin,
+    dialogs: shell.dialogs,
+    clipboard: shell.clipboard,
+    openAddress: shell.openAddress,
+    oauthEnv: await readMailOAuthEnvironment({
+      buildFile: join(RESOURCES, 'mail-oauth.json'),
+      userFile: inProfile('mail-oauth.local.json'),
+      environment: env,
+    }),
+    accountsChanged: changes.accountsChanged,
+    archiveChanged: changes.archiveChanged,
+  });
+}
+
+async function openPage({ shell, env, profile, mainWindow }: Program, { operations }: Controller) {
+  const development = developmentAddress(shell, env);
+  if (development === undefined) await requirePage();
+  const window = await mainWindow.open({
+    title: profile.appName,
+    icon: join(RESOURCES, shell.platform === 'windows' ? 'icon.ico' : 'icon.png'),
+    size: { width: 1440, height: 900 },
+    minimumSize: { width: 1080, height: 700 },
+    background: '#f2f5fa',
+    ...(shell.platform === 'windows' && {
+      overlayButtons: { height: 60, background: '#00000000', symbols: '#718096' },
+    }),
+    storageDirectory: join(profile.directory, 'window'),
+    pageFiles: createPageFiles(PAGE_DIRECTORY),
+    developmentOrigin: development && new URL(development).origin,
+    pageScript: pageBridgeScript(operations),
+    onCall: createCallAnswerer({ operations, ownPage: () => mainWindow.current()?.page() }),
+  });
+  await window.load(development ? { developmentAddress: development } : { path: '/index.html' });
+  await mainWindow.reveal();
+}
+
+/** A page that reloads while it is being worked on comes from its own server, and only from this one. */
+function developmentAddress(shell: DesktopShell, env: NodeJS.ProcessEnv): string | undefined {
+  const address = env.VELMORA_DEV_URL;
+  return !shell.isPackaged && address && DEVELOPMENT_ADDRESS.test(address) ? address : undefined;
+}
+
+async function requirePage(): Promise<void> {
+  try {
+    await access(join(PAGE_DIRECTORY, 'index.html'));
+  } catch (cause) {
+    throw new UserError('Страница программы ещё не собрана. Выполните npm run build и запустите снова.', {
+      cause,
+    });
+  }
+}
+
+/** Notices of development and test runs never join those of the installed program. */
+function identity({ shell, stagingOrigin, profile }: Program): string {
+  if (stagingOrigin !== undefined) return STAGING_APP_ID;
+  return shell.isPackaged && !profile.isIsolated ? INSTALLED_APP_ID : `${INSTALLED_APP_ID}.dev`;
+}
