@@ -1,4 +1,8 @@
-import { ACCENTS, type AppearancePreferences, THEMES } from '../../shared/appearance/appearance.ts';
+import {
+  type AppearancePreferences,
+  normalizeAppearancePatch,
+  DEFAULT_APPEARANCE as PORTABLE_DEFAULTS,
+} from '../../shared/appearance/appearance.ts';
 import { isRecord } from '../../shared/records.ts';
 
 /** The page's appearance. The scale belongs to this screen and never leaves the computer. */
@@ -12,16 +16,7 @@ export const SCALE_MIN = 80;
 export const SCALE_MAX = 125;
 export const SCALE_STEP = 5;
 
-export const DEFAULT_APPEARANCE: LocalAppearance = {
-  theme: 'light',
-  accent: 'blue',
-  scale: 100,
-  followSystem: false,
-  focus: false,
-  brightCalendar: false,
-  messageListView: 'regular',
-  railUnreadIndicator: 'count',
-};
+export const DEFAULT_APPEARANCE: LocalAppearance = { ...PORTABLE_DEFAULTS, scale: 100 };
 
 export const APPEARANCE_THEMES: readonly { id: Theme; label: string }[] = [
   { id: 'cosmos', label: 'Космос' },
@@ -61,31 +56,13 @@ export function hasCustomAppearance(preferences: Partial<LocalAppearance>): bool
   return fields.some((field) => preferences[field] !== DEFAULT_APPEARANCE[field]);
 }
 
-/** The valid fields of a stored value. */
-export function sanitizeAppearance(value: unknown): Partial<AppearancePreferences> {
-  if (!isRecord(value)) return {};
-  const allowed: { [Field in keyof AppearancePreferences]: readonly AppearancePreferences[Field][] } = {
-    theme: THEMES,
-    accent: ACCENTS,
-    followSystem: [true, false],
-    focus: [true, false],
-    brightCalendar: [true, false],
-    messageListView: ['regular', 'compact'],
-    railUnreadIndicator: ['count', 'dot', 'off'],
-  };
-  const valid = Object.entries(allowed).filter(([field, values]) =>
-    (values as readonly unknown[]).includes(value[field]),
-  );
-  return Object.fromEntries(valid.map(([field]) => [field, value[field]]));
-}
-
 export function loadAppearance(): LocalAppearance {
   const appearance = { ...DEFAULT_APPEARANCE };
   try {
     if (localStorage.getItem(LEGACY_THEME_STORAGE_KEY) === 'dark') appearance.theme = 'dark';
     const stored: unknown = JSON.parse(localStorage.getItem(APPEARANCE_STORAGE_KEY) ?? 'null');
     if (!isRecord(stored)) return appearance;
-    return { ...appearance, ...sanitizeAppearance(stored), scale: sanitizeScale(stored.scale) };
+    return { ...appearance, ...normalizeAppearancePatch(stored), scale: sanitizeScale(stored.scale) };
   } catch {
     return appearance;
   }
