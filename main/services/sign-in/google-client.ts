@@ -1,11 +1,12 @@
 import { isRecord } from '../../../shared/records.ts';
+import { matches } from '../../../shared/text.ts';
 
 export type OAuthClient = { clientId: string; clientSecret: string };
 
 const CLIENT_ID = /^[a-z\d-]+\.apps\.googleusercontent\.com$/i;
 
 export function isGoogleClientId(value: unknown): value is string {
-  return typeof value === 'string' && value.length <= 256 && CLIENT_ID.test(value);
+  return matches(value, CLIENT_ID) && value.length <= 256;
 }
 
 /** A desktop client as Google registers it, taken as it is written; undefined when it cannot be one. */
@@ -33,7 +34,7 @@ export function sameGoogleOAuthProject(one: unknown, other: unknown): boolean {
 }
 
 export function isClientSecret(value: unknown): value is string {
-  return typeof value === 'string' && /^[!-~]{1,512}$/.test(value);
+  return matches(value, /^[!-~]{1,512}$/);
 }
 
 export function parseJson(text: string): unknown {

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { matches } from '../../../shared/text.ts';
 import {
   googleDesktopCredentials,
   isClientSecret,
@@ -63,7 +64,7 @@ export async function buildGmailClientId(buildFile: string): Promise<string | un
 }
 
 export function validYandexClientId(value: unknown): value is string {
-  return typeof value === 'string' && /^[\w.-]{1,256}$/.test(value);
+  return matches(value, /^[\w.-]{1,256}$/);
 }
 
 /** The build's Yandex client when its secret is a whole sealed secret in canonical base64. */
