@@ -39,6 +39,13 @@ type BrowserCodeRequest = {
 /** The caller exchanges the code for tokens and has to repeat the other two there. */
 export type AuthorizationCode = { code: string; redirectUri: string; verifier: string };
 
+type Attempt = BrowserCodeRequest & {
+  /** The listener as the redirect address names it. */
+  origin: string;
+  state: string;
+  /** A redirect with the right state was taken; there is no second one. */
+  received: boolean;
+};
 /** What a request to the listener is answered, and what it means for the sign-in, if anything. */
 type Answer = { status: number; text: string; code?: string; failure?: Error };
 
@@ -73,17 +80,9 @@ export async function browserCode(request: BrowserCodeRequest): Promise<Authoriz
     const { port } = server.address() as AddressInfo;
     const origin = `http://${settings.hostname ?? '127.0.0.1'}:${port}`;
     const redirectUri = settings.path === '/' ? origin : `${origin}${settings.path}`;
-    let received = false;
+    const attempt: Attempt = { ...request, origin, state, received: false };
     server.on('request', (message, response) => {
-      const params = readRedirect(message, origin, settings.path);
-      let answer: Answer;
-      if (!(params instanceof URLSearchParams)) answer = params;
-      else if (received || onlyValue(params, 'state') !== state) {
-        answer = { status: 400, text: 'Запрос входа недействителен. Вернитесь в Velmora Mail.' };
-      } else {
-        received = true;
-        answer = readCode(params, settings, cancelled, successMessage);
-      }
+      const answer = answerRequest(message, attempt);
       sendResultPage(response, answer.status, answer.text);
       if (answer.failure) reject(answer.failure);
       if (answer.code) resolve(answer.code);
@@ -148,24 +147,24 @@ function authorizationAddress(
   return address.href;
 }
 
-/** The query of a request to the redirect address, or the answer to a request for anything else. */
-function readRedirect(message: IncomingMessage, origin: string, path: string): URLSearchParams | Answer {
+function answerRequest(message: IncomingMessage, attempt: Attempt): Answer {
+  const { origin, settings, state, received } = attempt;
   const target = URL.parse(message.url ?? '', origin);
   if (!target) return { status: 400, text: 'Некорректный адрес входа.' };
-  const expected =
+  const isRedirect =
     message.method === 'GET' &&
     message.headers.host === new URL(origin).host &&
     target.origin === origin &&
-    target.pathname === path;
-  return expected ? target.searchParams : { status: 404, text: 'Страница не найдена.' };
+    target.pathname === settings.path;
+  if (!isRedirect) return { status: 404, text: 'Страница не найдена.' };
+  if (received || onlyValue(target.searchParams, 'state') !== state) {
+    return { status: 400, text: 'Запрос входа недействителен. Вернитесь в Velmora Mail.' };
+  }
+  attempt.received = true;
+  return readCode(target.searchParams, attempt);
 }
 
-function readCode(
-  params: URLSearchParams,
-  settings: BrowserCodeSettings,
-  cancelled: () => Error,
-  successMessage: string,
-): Answer {
+function readCode(params: URLSearchParams, { settings, cancelled, successMessage }: Attempt): Answer {
   if (params.has('error')) {
     const failure = params.get('error') === 'access_denied' ? cancelled() : new UserError(settings.rejected);
     return { status: 400, text: 'Вход не завершён. Вернитесь в Velmora Mail.', failure };
