@@ -59,7 +59,7 @@ const MAX_CONNECTIONS = 12;
  * code flow with PKCE). The listener lives exactly as long as this attempt.
  */
 export async function browserCode(request: BrowserCodeRequest): Promise<AuthorizationCode> {
-  const { settings, signal, timeoutMs, cancelled, openExternal, successMessage } = request;
+  const { settings, signal, timeoutMs, cancelled, openExternal } = request;
   const { name } = settings;
   const verifier = randomText();
   const state = randomText();
