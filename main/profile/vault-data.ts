@@ -14,11 +14,6 @@ export function vaultError(message: string, code = 'VAULT_INVALID', cause?: unkn
   return new UserError(message, { code, cause });
 }
 
-/** A checked copy of a document, with every account normalised. */
-export async function validateVaultData(document: unknown, maxBytes = MAX_VAULT_BYTES): Promise<VaultData> {
-  return parseVaultBytes(await vaultBytes(document, maxBytes), maxBytes);
-}
-
 /** The JSON text of a checked document: what a vault encrypts. Nobody may change the document meanwhile. */
 export async function vaultBytes(document: unknown, maxBytes = MAX_VAULT_BYTES): Promise<Buffer> {
   const bytes = await jsonBytes(withValidAccounts(document));

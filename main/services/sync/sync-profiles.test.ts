@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { getPackagedStagingOrigin, stagingProfileKey } from './staging-origin.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
 import { activateSyncProfile, profileDrafts } from './sync-profiles.ts';
 import { restoreSyncState } from './sync-session.ts';
@@ -75,5 +76,15 @@ test('an origin is accepted only in its canonical form', () => {
   ];
   for (const origin of [...refused, `https://${'a'.repeat(510)}.ru`]) {
     expect(() => validateSyncOrigin(origin)).toThrow('Укажите HTTPS-адрес сервера синхронизации');
+  }
+});
+
+test('only a packaged build talks to a test service, with a profile of its own', () => {
+  expect(getPackagedStagingOrigin(false, { origin: STAGING })).toBeUndefined();
+  expect(getPackagedStagingOrigin(true, undefined)).toBeUndefined();
+  expect(getPackagedStagingOrigin(true, { origin: STAGING })).toBe(STAGING);
+  expect(stagingProfileKey(STAGING)).toMatch(/^[0-9a-f]{24}$/);
+  for (const origin of [undefined, `${STAGING}/`, SYNC_ORIGIN]) {
+    expect(() => getPackagedStagingOrigin(true, { origin })).toThrow('Укажите HTTPS-адрес тестового сервера');
   }
 });
