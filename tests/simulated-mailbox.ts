@@ -5,6 +5,7 @@ import type {
   MessagePage,
 } from '../main/services/mail/mail-provider.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
+import type { FormattedMessage } from '../shared/mail/document.ts';
 import { type MailFolder, samePath } from '../shared/mail/folder.ts';
 import type { MessageSummary } from '../shared/mail/message.ts';
 import { UserError } from '../shared/user-error.ts';
@@ -46,10 +47,11 @@ export class SimulatedMailbox {
   }
 
   async listFolders(): Promise<MailFolder[]> {
-    return [...this.folders].map(([path, { specialUse }]) => {
+    return [...this.folders].map(([path, { specialUse, messages }]) => {
       const cut = path.lastIndexOf('/');
       const parentPath = path.slice(0, Math.max(cut, 0));
-      return { path, name: path.slice(cut + 1), specialUse, delimiter: '/', parentPath };
+      const unread = messages.filter(({ read }) => !read).length;
+      return { path, name: path.slice(cut + 1), specialUse, delimiter: '/', parentPath, unread };
     });
   }
 
@@ -71,6 +73,20 @@ export class SimulatedMailbox {
       }),
     );
     return { messages: summaries.toReversed(), next: null, reset: false, inboxUnread: null };
+  }
+
+  async readMessage(
+    account: MailAccount,
+    { folder, uid }: { folder: string; uid: number },
+  ): Promise<FormattedMessage> {
+    const { messages } = await this.listMessages(account, { folder });
+    const message = messages.find((listed) => listed.uid === uid);
+    if (!message) throw new UserError('Письмо больше не существует в этой папке', { code: 'NOT_FOUND' });
+    return { ...message, text: message.subject, replyTo: [], inReplyTo: '', references: [], attachments: [] };
+  }
+
+  async getInboxUnreadCount(): Promise<number> {
+    return this.#folder('INBOX').messages.filter(({ read }) => !read).length;
   }
 
   async updateFlags(

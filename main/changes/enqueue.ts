@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
+import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { latestPath } from './folder-paths.ts';
@@ -65,15 +65,8 @@ function withLatestPaths<Input extends MessageInputs[MessageOperation]>(
 }
 
 function sourcesOf(account: MailAccount, input: MessageInputs[MessageOperation]): MessageRef[] {
-  const { folder, uidValidity, methodEpoch } = input;
   const uids = 'uids' in input ? input.uids : [input.uid];
-  return uids.map((uid) => ({
-    accountId: account.id,
-    folder,
-    uid,
-    ...(uidValidity !== undefined && { uidValidity }),
-    ...(methodEpoch !== undefined && { methodEpoch }),
-  }));
+  return uids.map((uid) => ({ accountId: account.id, ...messagePlace({ ...input, uid }) }));
 }
 
 /** The place that a moved message is shown at until the server has given it a UID of its own. */

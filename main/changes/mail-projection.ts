@@ -4,8 +4,8 @@ import type { CursorListing, MailListQuery, OffsetListing } from '../../shared/m
 import { folderScope } from '../mailbox/all-folders-listing.ts';
 import { newestFirst } from '../mailbox/mail-listing.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
 import { confirmedFolder } from './folder-paths.ts';
-import { folderPathFor } from './folder-roles.ts';
 import { pendingInboxDelta } from './inbox-delta.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';
 import type { MailMutationJob, MailMutationQueue } from './mail-mutation.ts';

@@ -1,5 +1,6 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
 import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
 import { folderRoleOf } from './folder-roles.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
@@ -78,7 +79,7 @@ export function playJobs(
   function move(queued: QueuedMessage, target: MessageRef, job: MailMutationJob): void {
     const { source, real } = queued;
     const current = messageAt(source) ?? trackQueued(queued);
-    const destination = { ...target, ...real };
+    const destination = { ...target, folder: targetFolder(job, target.folder), ...real };
     if (placeKey(destination) === placeKey(source)) {
       // The server refused the move.
       if (current) keepPlace(target, current);
@@ -110,6 +111,12 @@ export function playJobs(
     current.gone = destination.folder === DELETED_FOLDER;
     if (!isPending(job) && !real) lost.add(current);
     else lost.delete(current);
+  }
+
+  /** A role's folder may not have been known when the move was queued. */
+  function targetFolder({ operation, input }: MailMutationJob, folder: string): string {
+    const isRole = operation === 'batchMessages' && input.action !== 'move';
+    return isRole ? folderPathFor(folders, folder) : folder;
   }
 
   function findListed(moved: ProjectedMessage | undefined, folder: string): ProjectedMessage | undefined {

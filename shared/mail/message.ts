@@ -10,6 +10,17 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
+/** Only the members that point at the message inside its account, whatever else the record holds. */
+export function messagePlace(ref: Omit<MessageRef, 'accountId'>): Omit<MessageRef, 'accountId'> {
+  const { folder, uid, uidValidity, methodEpoch } = ref;
+  return {
+    folder,
+    uid,
+    ...(uidValidity !== undefined && { uidValidity }),
+    ...(methodEpoch !== undefined && { methodEpoch }),
+  };
+}
+
 /** One listed message. */
 export type MessageSummary = MessageRef & {
   id: string;

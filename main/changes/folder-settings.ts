@@ -1,0 +1,67 @@
+import { randomUUID } from 'node:crypto';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { accountFolderAppearances, writeFolderAppearances } from '../services/sync/folder-appearances.ts';
+import { folderAppearanceScope } from '../services/sync/mailbox-scope.ts';
+import { moveFolderAppearances } from './folder-appearance-moves.ts';
+import { rebasePath } from './folder-changes.ts';
+import type { FolderChangePlan, MutationResult } from './mail-mutation.ts';
+
+/**
+ * Carries the settings that name a folder along when its server has changed it: rules keep filing into a renamed
+ * folder, saved searches keep looking in it, and it keeps its mark.
+ */
+export function applyFolderToSettings(
+  profile: ProfileDocument,
+  account: MailAccount,
+  plan: FolderChangePlan,
+  result: MutationResult,
+): void {
+  if (plan.path === undefined) {
+    if (plan.previousPath !== undefined) removeAppearance(profile, account.id, plan.previousPath);
+    return;
+  }
+  const { path: planned, previousPath, delimiter } = plan;
+  const path = result.path ?? planned;
+  const renamedPaths = result.renamedPaths ?? plan.renamedPaths;
+  const newPaths = new Map(renamedPaths);
+  moveRuleDestinations(
+    profile,
+    account.id,
+    (folder) => newPaths.get(folder) ?? rebasePath(folder, planned, path, delimiter),
+  );
+  for (const search of profile.savedSearches ?? []) {
+    const { criteria } = isRecord(search) ? search : {};
+    if (criteria?.accountId !== account.id || criteria.exactFolder !== true) continue;
+    criteria.folder = newPaths.get(criteria.folder) ?? criteria.folder;
+  }
+  if (previousPath !== undefined) {
+    moveFolderAppearances(profile, account.id, { previousPath, path, delimiter, renamedPaths });
+  }
+  // A new folder could be marked under its planned path before the server had it.
+  moveFolderAppearances(profile, account.id, { previousPath: planned, path, delimiter });
+}
+
+function moveRuleDestinations(
+  profile: ProfileDocument,
+  accountId: string,
+  newPath: (folder: string) => string,
+): void {
+  let changed = false;
+  for (const rule of profile.mailRules ?? []) {
+    if (!isRecord(rule) || rule.accountId !== accountId || rule.action !== 'move' || !rule.destination)
+      continue;
+    const destination = newPath(rule.destination);
+    changed ||= destination !== rule.destination;
+    rule.destination = destination;
+  }
+  if (changed) profile.mailRuleRevisions = { ...profile.mailRuleRevisions, [accountId]: randomUUID() };
+}
+
+function removeAppearance(profile: ProfileDocument, accountId: string, path: string): void {
+  const { [path]: removed, ...others } = accountFolderAppearances(profile, accountId) ?? {};
+  if (removed || folderAppearanceScope(profile, accountId)) {
+    writeFolderAppearances(profile, accountId, others, [path]);
+  }
+}

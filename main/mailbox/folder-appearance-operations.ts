@@ -1,0 +1,59 @@
+import { type Badge, normalizeBadge } from '../../shared/accounts/badge.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { validPath } from '../../shared/mail/folder.ts';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { inputText } from '../accounts/input-text.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import {
+  accountFolderAppearances,
+  cleanFolderAppearances,
+  writeFolderAppearances,
+} from '../services/sync/folder-appearances.ts';
+
+type Dependencies = Pick<ProfileStore, 'mutate'> & { queue: Pick<MailMutationQueue, 'listingFolder'> };
+
+/** The emoji and colour of a mail folder. */
+export function createFolderAppearanceOperations({ mutate, queue }: Dependencies) {
+  return {
+    async setMailFolderAppearance(input) {
+      const accountId = inputText(input.accountId, 'аккаунт', 128);
+      const path = validPath(input.path);
+      const wanted = normalizeBadge(input);
+      if (input.base !== undefined && !isRecord(input.base)) {
+        throw new UserError('Некорректное оформление почтовой папки.');
+      }
+      const base = input.base && normalizeBadge(input.base);
+      return mutate((profile) => {
+        const account = profile.accounts.find(({ id }) => id === accountId);
+        if (!account) throw new UserError('Почтовый аккаунт не найден.');
+        // Marks are kept by the server's path; they follow the folder when a queued change is done.
+        const storedPath = queue.listingFolder(profile, account, path) ?? path;
+        const { [storedPath]: mark, ...others } = accountFolderAppearances(profile, accountId) ?? {};
+        const stored = cleanFolderAppearances({ [storedPath]: mark })[storedPath] ?? {};
+        const appearance = changedAppearance(stored, wanted, base);
+        const { emoji, color } = appearance;
+        if (emoji === stored.emoji && color === stored.color) return appearance;
+        const hasMark = emoji !== undefined || color !== undefined;
+        const appearances = hasMark ? { ...others, [storedPath]: appearance } : others;
+        writeFolderAppearances(profile, accountId, appearances, hasMark ? [] : [storedPath]);
+        return appearance;
+      });
+    },
+  } satisfies OperationTable;
+}
+
+/** With `base`, the mark the page last saw, only what differs from it was changed by the user. */
+function changedAppearance(stored: Badge, wanted: Badge, base: Badge | undefined): Badge {
+  const appearance: Badge = {};
+  for (const field of ['emoji', 'color'] as const) {
+    const isChanged = !base || wanted[field] !== base[field];
+    if (base && isChanged && stored[field] !== base[field]) {
+      throw new UserError('Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.');
+    }
+    const value = isChanged ? wanted[field] : stored[field];
+    if (value !== undefined) appearance[field] = value;
+  }
+  return appearance;
+}

@@ -1,0 +1,148 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import { mailRules } from '../../shared/rules/mail-rule.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { findAccount } from '../accounts/stored-account.ts';
+import { pendingInboxDelta } from '../changes/inbox-delta.ts';
+import type {
+  FolderChangePlan,
+  FolderInputs,
+  FolderOperation,
+  MailMutationQueue,
+} from '../changes/mail-mutation.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import type { MailProvider } from '../services/mail/mail-provider.ts';
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  mail: Pick<MailProvider, 'listFolders' | 'getInboxUnreadCount'>;
+  queue: MailMutationQueue;
+  /** The folders of the account's mailbox as the local archive knows them; empty when it knows none. */
+  archivedFolders?: (account: MailAccount) => Promise<MailFolder[]>;
+};
+
+/** The folders of a mailbox, with every queued change of them and of their unread mail. */
+export function createFolderOperations({ load, mail, queue, archivedFolders }: Dependencies) {
+  /** Lets changes be planned before the server has been asked for its folders. */
+  async function seedFolderCatalog(account: MailAccount): Promise<void> {
+    if (!archivedFolders || queue.hasCatalog(account)) return;
+    const folders = await archivedFolders(account).catch(() => []);
+    if (folders.length > 0) queue.rememberFolders(account, folders);
+  }
+
+  async function listFolders(accountId: string): Promise<MailFolder[]> {
+    const profile = await load();
+    const account = findAccount(profile, accountId);
+    const changes = queue.jobsFor(profile, account).filter((job) => job.folderChange);
+    if (changes.some(({ appliedAt }) => appliedAt === undefined)) {
+      await seedFolderCatalog(account);
+      return shownFolders(account);
+    }
+    try {
+      queue.rememberFolders(account, await mail.listFolders(account));
+    } catch (error) {
+      if (changes.length === 0) throw error;
+    }
+    return shownFolders(account);
+  }
+
+  async function shownFolders(account: MailAccount): Promise<MailFolder[]> {
+    const profile = await load();
+    const delta = pendingInboxDelta(queue.jobsFor(profile, account));
+    return queue.foldersFor(profile, account).map((folder) => {
+      if (delta === 0 || folder.unread === undefined || !isInbox(folder.path)) return folder;
+      return { ...folder, unread: Math.max(0, folder.unread + delta) };
+    });
+  }
+
+  async function inboxUnreadCount(account: MailAccount): Promise<number | null> {
+    try {
+      const count = await mail.getInboxUnreadCount(account);
+      if (!Number.isFinite(count)) return null;
+      const delta = pendingInboxDelta(queue.jobsFor(await load(), account));
+      return Math.max(0, Number(count) + delta);
+    } catch {
+      return null;
+    }
+  }
+
+  async function changeFolder<Operation extends FolderOperation>(
+    operation: Operation,
+    {
+      accountId,
+      path,
+      parentPath,
+      name,
+    }: { accountId: string; path?: string; parentPath?: string; name?: string },
+  ): Promise<string> {
+    const profile = await load();
+    const account = findAccount(profile, accountId);
+    await seedFolderCatalog(account);
+    const named = [path, parentPath].filter((folder) => folder !== undefined);
+    const known = queue.foldersFor(profile, account).map((folder) => folder.path);
+    if (known.length === 0 || named.some((folder) => !known.includes(folder))) {
+      await listFolders(accountId).catch(() => {});
+    }
+    const input = {
+      ...(path !== undefined && { path }),
+      ...(parentPath !== undefined && { parentPath }),
+      ...(name !== undefined && { name }),
+    } as FolderInputs[Operation];
+    const planned = await queue.queueFolder(account, operation, input, (document, plan) =>
+      refuseToDeleteRuleFolder(document, account, plan, queue),
+    );
+    return planned.path ?? '';
+  }
+
+  const operations = {
+    listFolders,
+
+    async getInboxUnreadCounts(accountIds) {
+      if (!Array.isArray(accountIds) || accountIds.some((id) => typeof id !== 'string')) {
+        throw new UserError('Выберите почтовые аккаунты.');
+      }
+      const accounts = (await load()).accounts.filter(({ id }) => accountIds.includes(id));
+      const counts = await Promise.all(
+        accounts.map(async (account) => [account.id, await inboxUnreadCount(account)] as const),
+      );
+      return Object.fromEntries(counts);
+    },
+
+    async createMailFolder(input) {
+      return { path: await changeFolder('createMailFolder', input) };
+    },
+    async renameMailFolder(input) {
+      return { path: await changeFolder('renameMailFolder', input) };
+    },
+    async moveMailFolder(input) {
+      return { path: await changeFolder('moveMailFolder', input) };
+    },
+    async deleteMailFolder(input) {
+      await changeFolder('deleteMailFolder', input);
+    },
+  } satisfies OperationTable;
+
+  return { operations, seedFolderCatalog };
+}
+
+/** A rule that files mail into the folder would lose its destination. */
+function refuseToDeleteRuleFolder(
+  profile: ProfileDocument,
+  account: MailAccount,
+  plan: FolderChangePlan,
+  queue: Pick<MailMutationQueue, 'projectedFolder'>,
+): void {
+  if (plan.path !== undefined) return;
+  const isUsed = mailRules(profile.mailRules, profile.accounts).some(
+    ({ accountId, action, destination }) =>
+      accountId === account.id &&
+      action === 'move' &&
+      destination !== undefined &&
+      queue.projectedFolder(profile, account, destination) === plan.previousPath,
+  );
+  if (isUsed) {
+    throw new UserError(
+      'Эта папка используется в правилах. Измените или удалите эти правила перед удалением папки.',
+    );
+  }
+}

@@ -1,0 +1,121 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { samePath } from '../../shared/mail/folder.ts';
+import type { MailActionKind } from '../../shared/mail/listing.ts';
+import {
+  type MessageRef,
+  type MessageSummary,
+  type MutationSummary,
+  messagePlace,
+} from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { FlagChanges, MailMutationQueue } from '../changes/mail-mutation.ts';
+import { PROVISIONAL } from '../changes/queued-jobs.ts';
+import { fullSummary } from '../changes/queued-summary.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
+import type { BatchInput, BatchResult } from '../services/mail/mail-provider.ts';
+import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
+import type { SubmitBatch } from './mail-actions.ts';
+import { imageMessageKey } from './recent-images.ts';
+
+const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
+  read: { read: true },
+  unread: { read: false },
+  star: { starred: true },
+  unstar: { starred: false },
+};
+const ROLE_FOLDERS: Partial<Record<MailActionKind, string>> = {
+  archive: 'Archive',
+  trash: 'Trash',
+  spam: 'Junk',
+};
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  queue: MailMutationQueue;
+  seedFolderCatalog: (account: MailAccount) => Promise<void>;
+  /** The local archive's summary of a message, for changes that come without one. */
+  archivedSummary?: (ref: MessageRef) => Promise<MessageSummary | null>;
+};
+
+/** Checks the user's changes of messages and queues them; the answer is what listings show from now on. */
+export function createMessageChanges(dependencies: Dependencies) {
+  const { load, queue, seedFolderCatalog, archivedSummary } = dependencies;
+
+  async function targetFolder(
+    account: MailAccount,
+    { action, destination, folder }: BatchInput,
+  ): Promise<string> {
+    if (action === 'move') return destination ?? folder;
+    await seedFolderCatalog(account);
+    return folderPathFor(queue.foldersFor(await load(), account), ROLE_FOLDERS[action] ?? folder);
+  }
+
+  async function knownSummaries(
+    account: MailAccount,
+    batch: BatchInput,
+    given: ReadonlyMap<number, MutationSummary>,
+  ): Promise<ReadonlyMap<number, MutationSummary>> {
+    if (!archivedSummary || batch.uidValidity === PROVISIONAL) return given;
+    const summaries = new Map(given);
+    for (const uid of batch.uids) {
+      if (summaries.has(uid)) continue;
+      const ref = { accountId: account.id, ...messagePlace({ ...batch, uid }) };
+      const summary = await archivedSummary(ref).catch(() => null);
+      if (summary) summaries.set(uid, summary);
+    }
+    return summaries;
+  }
+
+  const submitBatch: SubmitBatch = async (account, input, given = new Map()) => {
+    requireCurrentMethodRef(account, input);
+    const { action, folder, uids } = input;
+    const changes = FLAG_CHANGES[action];
+    const target = changes ? undefined : await targetFolder(account, input);
+    if (target !== undefined && samePath(target, folder)) return { applied: uids, moved: false, undo: [] };
+
+    const summaries = await knownSummaries(account, input, given);
+    const messages = await queue.queueMessages(account, 'batchMessages', input, {
+      summaries,
+      ...(target !== undefined && { target }),
+      ...(changes && { changes }),
+    });
+    if (target === undefined) return { applied: uids, moved: false, undo: [], ...(changes && { changes }) };
+    const undo = messages.flatMap(({ source, target, summary }): BatchResult['undo'] =>
+      target
+        ? [
+            {
+              sourceUid: source.uid,
+              uid: target.uid,
+              folder: target.folder,
+              uidValidity: target.uidValidity ?? '',
+              destination: source.folder,
+              ...(summary && { summary: fullSummary(summary) }),
+            },
+          ]
+        : [],
+    );
+    return { applied: uids, moved: true, destination: target, undo };
+  };
+
+  async function submitFlags(
+    account: MailAccount,
+    input: MessageRef & FlagChanges & { summary?: MutationSummary },
+  ): Promise<void> {
+    requireCurrentMethodRef(account, input);
+    const { uid, read, starred, summary } = input;
+    const areFlags = [read, starred].every((flag) => flag === undefined || typeof flag === 'boolean');
+    if (!imageMessageKey(input) || !areFlags) throw new UserError('Некорректные флаги письма.');
+    const changes = { ...(read !== undefined && { read }), ...(starred !== undefined && { starred }) };
+    if (Object.keys(changes).length === 0) return;
+    const summaries = new Map(summary ? [[uid, summary]] : []);
+    await queue.queueMessages(
+      account,
+      'updateFlags',
+      { ...messagePlace(input), ...changes },
+      { summaries, changes },
+    );
+  }
+
+  return { submitBatch, submitFlags };
+}
+export type MessageChanges = ReturnType<typeof createMessageChanges>;

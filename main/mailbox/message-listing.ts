@@ -1,0 +1,101 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { accountsInGroup } from '../../shared/accounts/account-group.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { MailListQuery, OffsetListing } from '../../shared/mail/listing.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { findAccount } from '../accounts/stored-account.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import { projectMessages } from '../changes/mail-projection.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import type { ListingOptions, MailProvider } from '../services/mail/mail-provider.ts';
+import { sameMethodEpoch } from '../services/mail/method-reference.ts';
+import { listCursorPage, newestFirst } from './mail-listing.ts';
+import type { ListedPage, ListingMail } from './merged-listing.ts';
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  mail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders'>;
+  queue: MailMutationQueue;
+  describeError: (error: unknown) => string;
+  /** Whether `mail` can answer from a local archive. */
+  hasArchive?: boolean;
+};
+
+/** Lists messages of one or several accounts as they are after every queued change. */
+export function createMessageListing({ load, mail, queue, describeError, hasArchive }: Dependencies) {
+  /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
+  const listingMail: ListingMail = {
+    async listMessages(account, options): Promise<ListedPage> {
+      const { folder = 'INBOX' } = options;
+      const path = queue.listingFolder(await load(), account, folder);
+      if (path === null) return { messages: [], next: null, cached: true };
+      const page: ListedPage = await mail.listMessages(
+        account,
+        path === folder ? options : renamed(options, path),
+      );
+      if (!page.cached && !page.offline) queue.serverAnswered(account);
+      return page;
+    },
+    listAcrossFolders: (account, options) => mail.listAcrossFolders(account, options),
+  };
+
+  async function listByOffset(
+    accounts: readonly MailAccount[],
+    input: MailListQuery,
+  ): Promise<OffsetListing> {
+    const options = {
+      folder: input.folder || 'INBOX',
+      query: input.query ?? '',
+      offset: input.offset ?? 0,
+      limit: 60,
+    };
+    const listing: OffsetListing = { messages: [], errors: [], hasMore: false };
+    const pages = await Promise.allSettled(
+      accounts.map((account) => listingMail.listMessages(account, options)),
+    );
+    for (const [index, page] of pages.entries()) {
+      if (page.status === 'fulfilled') {
+        listing.messages.push(...(page.value?.messages ?? []));
+        listing.hasMore ||= (page.value as { hasMore?: boolean } | undefined)?.hasMore === true;
+      } else {
+        listing.errors.push({ accountId: accounts[index]?.id ?? '', message: describeError(page.reason) });
+      }
+    }
+    return { ...listing, messages: newestFirst(listing.messages) };
+  }
+
+  return {
+    async listMessages(input) {
+      const accounts = selectedAccounts(await load(), input);
+      if (!input.cursor && input.cacheOnly !== true && input.preferLive !== true) {
+        const page = await listByOffset(accounts, input);
+        return projectMessages(page, input, accounts, await load(), queue);
+      }
+      const query = { ...input, cursor: input.cursor ?? {} };
+      const epochs = new Map(accounts.map(({ id, cloudConnection }) => [id, cloudConnection?.methodEpoch]));
+      const listed = query.cacheOnly === true && !hasArchive ? [] : accounts;
+      const page = await listCursorPage(
+        listingMail,
+        listed,
+        query,
+        describeError,
+        (ref) => epochs.has(ref.accountId) && sameMethodEpoch(ref, epochs.get(ref.accountId)),
+      );
+      return projectMessages(page, query, accounts, await load(), queue);
+    },
+  } satisfies OperationTable;
+}
+
+function selectedAccounts(profile: ProfileDocument, { accountId, groupId }: MailListQuery): MailAccount[] {
+  if (groupId !== undefined) {
+    if (accountId) throw new UserError('Выберите почтовый аккаунт или группу.');
+    return accountsInGroup(profile, groupId);
+  }
+  return accountId ? [findAccount(profile, accountId)] : profile.accounts;
+}
+
+function renamed(
+  { verifyMessages: _verifyMessages, ...options }: ListingOptions,
+  folder: string,
+): ListingOptions {
+  return { ...options, folder, exactFolder: true };
+}

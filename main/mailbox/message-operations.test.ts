@@ -1,0 +1,196 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailAction } from '../../shared/mail/listing.ts';
+import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
+import { applyFolderToSettings } from '../changes/folder-settings.ts';
+import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import type { MailProvider } from '../services/mail/mail-provider.ts';
+import { createFolderAppearanceOperations } from './folder-appearance-operations.ts';
+import { createFolderOperations } from './folder-operations.ts';
+import { createMessageChanges } from './message-changes.ts';
+import { createMessageListing } from './message-listing.ts';
+import { createMessageOperations } from './message-operations.ts';
+
+const server = { host: 'localhost', port: 993, secure: true };
+const account: MailAccount = {
+  id: 'a',
+  provider: 'custom',
+  email: 'anna@example.org',
+  displayName: 'Анна',
+  username: 'anna',
+  password: 'secret',
+  imap: server,
+  smtp: server,
+};
+
+/** The mail operations of the page over one mailbox, whose server takes changes only after `goOnline`. */
+function openMailbox() {
+  const mailbox = new SimulatedMailbox(account);
+  const mail = mailbox as unknown as MailProvider;
+  const store = createProfileInMemory({ accounts: [account] });
+  const describeError = (error: unknown) => (error instanceof Error ? error.message : String(error));
+  let online = false;
+  const queue = createMailMutationQueue({
+    ...store,
+    server: mail,
+    describeError,
+    changed: () => {},
+    applyFolder: applyFolderToSettings,
+    async execute(_account, { operation, input }) {
+      if (!online) throw Object.assign(new Error(), { code: 'ECONNREFUSED' });
+      return (await mailbox[operation](account, input as never)) as object;
+    },
+  });
+  const common = { ...store, mail, queue, describeError, accountsChanged: () => {} };
+  const folders = createFolderOperations(common);
+  const changes = createMessageChanges({ ...common, seedFolderCatalog: folders.seedFolderCatalog });
+  return {
+    mailbox,
+    store,
+    page: {
+      ...folders.operations,
+      ...createFolderAppearanceOperations(common),
+      ...createMessageListing(common),
+      ...createMessageOperations({ ...common, changes }),
+    },
+    async goOnline() {
+      online = true;
+      queue.serverAnswered(account);
+      while (queue.status(await store.load()).pending > 0) await vi.advanceTimersByTimeAsync(250);
+    },
+    status: async () => queue.status(await store.load()),
+    async list(folder: string) {
+      const request = { accountId: 'a', folder, exactFolder: true, cursor: {} };
+      return (await createMessageListing(common).listMessages(request)).messages;
+    },
+  };
+}
+
+const refOf = (message: MessageSummary) => ({ accountId: message.accountId, ...messagePlace(message) });
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('an opened message is read at once, in its folder and in the counts', async () => {
+  const { mailbox, page, list, goOnline } = openMailbox();
+  mailbox.add('INBOX', ['первое', 'второе']);
+  const [newest] = await list('INBOX');
+  if (!newest) throw new Error('The inbox is empty.');
+  expect(await page.readMessage({ ...newest, listedRead: false })).toMatchObject({
+    text: 'второе',
+    read: true,
+  });
+  expect((await list('INBOX')).map(({ read }) => read)).toEqual([true, false]);
+  expect(await page.getInboxUnreadCounts(['a', 'gone'])).toEqual({ a: 1 });
+  expect((await page.listFolders('a'))[0]?.unread).toBe(1);
+  await goOnline();
+  expect(mailbox.folders.get('INBOX')?.messages.map(({ read }) => read)).toEqual([false, true]);
+  expect(await page.getInboxUnreadCounts(['a'])).toEqual({ a: 1 });
+});
+
+test('a moved message is read, starred and taken back at the place where it is shown', async () => {
+  const { mailbox, page, list, goOnline, status } = openMailbox();
+  mailbox.add('INBOX', ['счёт']);
+  mailbox.add('Архив', [], '\\Archive');
+  await page.listFolders('a');
+  const [message] = await list('INBOX');
+  if (!message) throw new Error('The inbox is empty.');
+  const [moved] = await page.batchMessages([{ ...message, action: 'archive', summary: message }]);
+  const [archived] = await list('Архив');
+  if (!archived || !moved?.undo) throw new Error('The message is not in the archive.');
+  expect(await page.readMessage(archived)).toMatchObject({ text: 'счёт', folder: 'Архив', uidValidity: '0' });
+  await page.updateMessage({ ...refOf(archived), starred: true });
+  await page.batchMessages([moved.undo]);
+  expect(await list('Архив')).toEqual([]);
+  expect(await list('INBOX')).toMatchObject([{ subject: 'счёт', read: true, starred: true }]);
+  await goOnline();
+  expect(await status()).toEqual({ pending: 0, failed: 0 });
+  expect(mailbox.folders.get('INBOX')?.messages).toMatchObject([{ name: 'счёт', read: true, starred: true }]);
+});
+
+test('a bulk action over a thousand messages is one write', async () => {
+  const { mailbox, store, page, list } = openMailbox();
+  mailbox.add(
+    'INBOX',
+    Array.from({ length: 1000 }, (_, index) => `письмо ${index}`),
+  );
+  mailbox.add('Корзина', [], '\\Trash');
+  await page.listFolders('a');
+  const messages = await list('INBOX');
+  const before = store.writes;
+  const actions = messages.map((message): MailAction => ({ ...message, action: 'trash', summary: message }));
+  const results = await page.batchMessages(actions);
+  expect(store.writes).toBe(before + 1);
+  expect(results.every(({ moved }) => moved)).toBe(true);
+  expect([(await list('INBOX')).length, (await list('Корзина')).length]).toEqual([0, 1000]);
+});
+
+test('what the server refuses is told once, and the changes behind it go on where the messages still are', async () => {
+  const { mailbox, page, list, goOnline, status } = openMailbox();
+  mailbox.add('INBOX', ['один', 'два']);
+  mailbox.add('Дела');
+  await page.listFolders('a');
+  const [two, one] = await list('INBOX');
+  if (!one || !two) throw new Error('The inbox is empty.');
+  await page.moveMessage({ ...one, destination: 'Дела', summary: one });
+  const [moved] = await list('Дела');
+  if (!moved) throw new Error('The message is not shown in its new folder.');
+  await page.updateMessage({ ...refOf(moved), starred: true });
+  await page.updateMessage({ ...refOf(two), read: true });
+  mailbox.folders.delete('Дела');
+  await goOnline();
+  expect(await status()).toEqual({
+    pending: 0,
+    failed: 1,
+    accountId: 'a',
+    error: 'Папка отсутствует на сервере. Обновите список папок.',
+  });
+  expect(mailbox.folders.get('INBOX')?.messages).toMatchObject([{ starred: true }, { read: true }]);
+  expect((await list('INBOX')).map(({ subject }) => subject).toSorted()).toEqual(['два', 'один']);
+  await page.dismissMailMutationError();
+  expect(await status()).toEqual({ pending: 0, failed: 0 });
+});
+
+test('rules, searches and marks follow a folder, and a rule keeps its folder from being deleted', async () => {
+  const { mailbox, store, page, goOnline } = openMailbox();
+  mailbox.add('INBOX');
+  mailbox.add('Проекты');
+  mailbox.add('Проекты/Сад');
+  await page.listFolders('a');
+  const rule = { id: 'r', accountId: 'a', from: 'x', subject: '', action: 'move', enabled: true } as const;
+  await store.mutate((profile) => {
+    profile.mailRules = [{ ...rule, destination: 'Проекты/Сад' }];
+    profile.savedSearches = [
+      { id: 's', name: 'Сад', criteria: { accountId: 'a', folder: 'Проекты/Сад', exactFolder: true } },
+    ];
+  });
+  await page.setMailFolderAppearance({ accountId: 'a', path: 'Проекты/Сад', emoji: '🌱' });
+  expect(await page.renameMailFolder({ accountId: 'a', path: 'Проекты', name: 'Работа' })).toEqual({
+    path: 'Работа',
+  });
+  await expect(page.deleteMailFolder({ accountId: 'a', path: 'Работа/Сад' })).rejects.toThrow(
+    'используется в правилах',
+  );
+  const color = '#00ff00';
+  await page.setMailFolderAppearance({
+    accountId: 'a',
+    path: 'Работа/Сад',
+    color,
+    base: { emoji: '🌱' },
+    emoji: '🌱',
+  });
+  await expect(
+    page.setMailFolderAppearance({ accountId: 'a', path: 'Работа/Сад', color: '#0000ff', base: {} }),
+  ).rejects.toThrow('изменилось на другом устройстве');
+  await goOnline();
+  const profile = await store.load();
+  expect(profile.mailRules).toEqual([{ ...rule, destination: 'Работа/Сад' }]);
+  expect(profile.savedSearches?.[0]?.criteria.folder).toBe('Работа/Сад');
+  expect(profile.folderAppearances).toEqual({ a: { 'Работа/Сад': { emoji: '🌱', color } } });
+});

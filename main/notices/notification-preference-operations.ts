@@ -1,0 +1,32 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import {
+  checkNotificationPreferences,
+  notificationPreferences,
+} from '../../shared/notices/notification-preferences.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+
+type Dependencies = ProfileStore & {
+  /** Wakes what announces new mail. */
+  notificationsChanged?: () => void;
+  wakeAnnouncements?: () => void;
+};
+
+export function createNotificationPreferenceOperations(dependencies: Dependencies) {
+  const { load, mutate, notificationsChanged, wakeAnnouncements } = dependencies;
+  return {
+    async getNotificationPreferences() {
+      const profile = await load();
+      return notificationPreferences(profile.notificationPreferences, profile.accounts);
+    },
+
+    async setNotificationPreferences(input) {
+      const stored = await mutate((profile) => {
+        profile.notificationPreferences = checkNotificationPreferences(input, profile.accounts);
+        return profile.notificationPreferences;
+      });
+      notificationsChanged?.();
+      wakeAnnouncements?.();
+      return stored;
+    },
+  } satisfies OperationTable;
+}

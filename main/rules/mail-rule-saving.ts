@@ -1,0 +1,49 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { storeMailRules } from './stored-mail-rules.ts';
+
+type Dependencies = ProfileStore & {
+  queue: Pick<MailMutationQueue, 'listingFolder'>;
+  /** The rules as the page shows them. */
+  withLocalRuleOutcomes: (rules: readonly MailRule[]) => Promise<MailRule[]>;
+  /** Checks and keeps the rules, here or on the sync service; on this computer alone by default. */
+  saveRules?: (rules: MailRule[]) => Promise<MailRule[]>;
+  notificationsChanged?: () => void;
+};
+
+export function createMailRuleSaving(dependencies: Dependencies) {
+  const { load, mutate, queue, withLocalRuleOutcomes, notificationsChanged } = dependencies;
+  const { saveRules = saveLocally } = dependencies;
+
+  async function saveLocally(rules: MailRule[]): Promise<MailRule[]> {
+    return mutate((profile) => {
+      const checked = mailRules(rules, profile.accounts, true);
+      storeMailRules(profile, checked);
+      return checked;
+    });
+  }
+
+  /** Rules name folders as the server has them now; they follow when a queued change is done. */
+  async function withServerFolders(rules: MailRule[]): Promise<MailRule[]> {
+    if (!Array.isArray(rules)) return rules;
+    const profile = await load();
+    return rules.map((rule) => {
+      const account = profile.accounts.find(({ id }) => id === rule?.accountId);
+      if (!account || rule.action !== 'move' || typeof rule.destination !== 'string') return rule;
+      return {
+        ...rule,
+        destination: queue.listingFolder(profile, account, rule.destination) ?? rule.destination,
+      };
+    });
+  }
+
+  return {
+    async setMailRules(rules) {
+      const saved = await saveRules(await withServerFolders(rules));
+      notificationsChanged?.();
+      return withLocalRuleOutcomes(saved);
+    },
+  } satisfies OperationTable;
+}
