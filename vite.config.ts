@@ -1,5 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { pageFileCheck } from './tools/page-file-check.ts';
+import { pdfResources } from './tools/pdf-resources.ts';
 
 const CONTENT_POLICY = [
   "default-src 'self'",
@@ -31,12 +33,21 @@ const contentPolicy: Plugin = {
 export default defineConfig({
   root: 'page',
   base: './',
-  plugins: [react(), contentPolicy],
+  plugins: [react(), contentPolicy, pdfResources, pageFileCheck],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
+    rolldownOptions: {
+      output: {
+        // The window runs scripts by the name `.js` alone; the PDF renderer's worker comes as `.mjs`.
+        assetFileNames: ({ names }) =>
+          names.some((name) => name.endsWith('.mjs'))
+            ? 'assets/[name]-[hash].js'
+            : 'assets/[name]-[hash][extname]',
+      },
+    },
   },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },
 });

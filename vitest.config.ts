@@ -5,6 +5,7 @@ import { findChromium } from './main/shell/linux/find-chromium.ts';
 
 export default defineConfig({
   test: {
+    reporters: ['default', './tools/test-count-reporter.ts'],
     projects: [
       {
         test: {

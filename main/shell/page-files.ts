@@ -14,6 +14,10 @@ export const PAGE_FILE_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.ico': 'image/x-icon',
   '.woff2': 'font/woff2',
+  // Fonts and character maps of the PDF renderer.
+  '.ttf': 'font/ttf',
+  '.pfb': 'application/octet-stream',
+  '.bcmap': 'application/octet-stream',
 };
 
 /** Serves the files of the built page and nothing outside its directory. */

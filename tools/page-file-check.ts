@@ -1,0 +1,14 @@
+import { extname } from 'node:path';
+import type { Plugin } from 'vite';
+import { PAGE_FILE_TYPES } from '../main/shell/page-files.ts';
+
+/** Fails a build with a file that the window would not be given. */
+export const pageFileCheck: Plugin = {
+  name: 'page-file-check',
+  apply: 'build',
+  enforce: 'post',
+  generateBundle(_, bundle) {
+    const unknown = Object.keys(bundle).filter((file) => !(extname(file) in PAGE_FILE_TYPES));
+    if (unknown.length > 0) this.error(`The window is not served files like these: ${unknown.join(', ')}`);
+  },
+};

@@ -1,0 +1,31 @@
+import { createReadStream } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import type { Plugin } from 'vite';
+
+const RENDERER = join(import.meta.dirname, '../node_modules/pdfjs-dist');
+/** Fonts and character maps that a PDF may name without bringing them along. */
+const DIRECTORIES = ['cmaps', 'standard_fonts'];
+
+/** The page finds them below `pdf/`, as the PDF renderer's `cMapUrl` and `standardFontDataUrl`. */
+export const pdfResources: Plugin = {
+  name: 'pdf-resources',
+  async generateBundle() {
+    for (const directory of DIRECTORIES) {
+      for (const name of await readdir(join(RENDERER, directory))) {
+        if (name.startsWith('LICENSE')) continue;
+        const source = await readFile(join(RENDERER, directory, name));
+        this.emitFile({ type: 'asset', fileName: `pdf/${directory}/${name}`, source });
+      }
+    }
+  },
+  configureServer(server) {
+    for (const directory of DIRECTORIES) {
+      server.middlewares.use(`/pdf/${directory}/`, ({ url = '' }, response) => {
+        const file = createReadStream(join(RENDERER, directory, decodeURIComponent(url.replaceAll('/', ''))));
+        file.on('error', () => response.writeHead(404).end());
+        file.pipe(response);
+      });
+    }
+  },
+};

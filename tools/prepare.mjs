@@ -1,0 +1,95 @@
+// Makes the machine ready for the script that npm runs next. Runs before anything is installed, with any Node from
+// version 20 on, so it is plain JavaScript and uses only what Node itself brings.
+import { spawnSync } from 'node:child_process';
+import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import { delimiter, dirname, join, sep } from 'node:path';
+import { fileURLToPath } from 'node:url';
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+/** Debian's packages, and the programs that show that each is there. Any one program is enough. */
+const window = {
+  chromium: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'],
+};
+const servers = {
+  xvfb: ['Xvfb'],
+  xdotool: ['xdotool'],
+  'dovecot-imapd': ['dovecot'],
+  'dbus-daemon': ['dbus-daemon'],
+  'dbus-bin': ['dbus-send'],
+  'gnome-keyring': ['gnome-keyring-daemon'],
+  openssl: ['openssl'],
+};
+const needed = process.argv[2] === 'start' ? window : { ...window, ...servers };
+
+installNodePackages();
+installPrograms();
+
+function installNodePackages() {
+  if (hasNodePackages()) return;
+  console.log('Installing the packages of the program (npm ci)...');
+  // Not with the Node of these packages: it is replaced while it would run.
+  const path = (process.env.PATH ?? '')
+    .split(delimiter)
+    .filter((entry) => !entry.includes(`${sep}node_modules${sep}`));
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+    cwd: root,
+    stdio: 'inherit',
+    shell: process.platform === 'win32',
+    env: { ...process.env, PATH: path.join(delimiter) },
+  });
+  if (status !== 0) fail('The packages could not be installed. Check the network and run "npm ci" yourself.');
+}
+
+/** Compares what npm wrote down about the installed packages with the lock file, whichever is older. */
+function hasNodePackages() {
+  try {
+    const installed = readPackages('node_modules/.package-lock.json');
+    return Object.entries(readPackages('package-lock.json')).every(
+      ([path, { version, optional }]) =>
+        path === '' || installed[path]?.version === version || (optional && !installed[path]),
+    );
+  } catch {
+    return false;
+  }
+}
+
+function readPackages(file) {
+  return JSON.parse(readFileSync(join(root, file), 'utf8')).packages;
+}
+
+function installPrograms() {
+  if (process.platform !== 'linux') return;
+  const missing = Object.keys(needed).filter((name) => !needed[name].some(isInstalled));
+  if (missing.length === 0) return;
+  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
+  if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing.join(', ')}`);
+  if (process.getuid() !== 0) fail(`Some programs are missing. Please run:\n\n  sudo ${install.join(' ')}\n`);
+  console.log(`Installing ${missing.join(', ')}...`);
+  for (const [command, ...args] of [['apt-get', 'update', '-q'], install]) {
+    const { status } = spawnSync(command, args, {
+      stdio: ['ignore', 'inherit', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    });
+    if (status !== 0) fail(`"${[command, ...args].join(' ')}" failed. Please run it yourself.`);
+  }
+}
+
+function isInstalled(program) {
+  if (program === 'chromium' && process.env.VELMORA_CHROMIUM) return existsSync(process.env.VELMORA_CHROMIUM);
+  // Servers lie where an ordinary user's PATH does not look.
+  const directories = [...(process.env.PATH ?? '').split(delimiter), '/usr/sbin'];
+  return directories.some((directory) => {
+    try {
+      accessSync(join(directory, program), constants.X_OK);
+      return true;
+    } catch {
+      return false;
+    }
+  });
+}
+
+function fail(message) {
+  console.error(message);
+  process.exit(1);
+}

@@ -1,0 +1,4 @@
+import { buildPageIfOlder } from './build-page.ts';
+
+await buildPageIfOlder();
+await import('../main/main.ts');
