@@ -1,0 +1,143 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { EncodedAttachment } from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import type { FileDialogs } from '../shell/desktop-shell.ts';
+import { createAttachmentOperations } from './attachment-operations.ts';
+import { attachmentPreview } from './attachment-preview.ts';
+
+const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });
+const message = { accountId: 'a', folder: 'INBOX', uid: 5, uidValidity: '7' };
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'velmora-save-'));
+});
+afterEach(async () => {
+  await rm(folder, { recursive: true });
+});
+
+/** The operations over one message with two attachments. `duringRead` runs while the server answers. */
+function openMessage({
+  path = join(folder, 'файл'),
+  duringRead = async () => {},
+  local = undefined as Readable | undefined,
+} = {}) {
+  const store = createProfileInMemory({ accounts: [account] });
+  const asked: Parameters<FileDialogs['save']>[0][] = [];
+  const attachments = ['счёт.pdf', 'план.txt'].map(
+    (filename): EncodedAttachment => ({
+      filename,
+      contentType: 'Text/Plain; name=x',
+      size: 2,
+      contentBase64: 'b2s=',
+    }),
+  );
+  const page = createAttachmentOperations({
+    load: store.load,
+    serializeWrites: async (step) => step(),
+    queue: { resolveReference: (_profile, _account, ref) => ref },
+    dialogs: {
+      async save(options) {
+        asked.push(options);
+        return path || undefined;
+      },
+    },
+    mail: {
+      async readAttachment(_account, { index }) {
+        const attachment = attachments[index];
+        if (!attachment) throw new UserError('Вложение не найдено', { code: 'NOT_FOUND' });
+        return attachment;
+      },
+      async withLocalAttachment(_account, _ref, consume) {
+        return local ? { saved: await consume({ filename: 'счёт.pdf', content: local }) } : null;
+      },
+    },
+    liveMail: {
+      async readAttachments(_account, _ref, indices) {
+        await duringRead();
+        return indices.flatMap((index) => attachments[index] ?? []);
+      },
+    },
+  });
+  return { page, store, asked };
+}
+
+test('an attachment takes the place of an older file whole or not at all', async () => {
+  const path = join(folder, 'счёт.pdf');
+  await writeFile(path, 'прежний');
+  const { page, asked } = openMessage({ path });
+  expect(await page.saveAttachment({ ...message, index: 0 })).toBe(true);
+  expect(asked).toEqual([{ title: 'Сохранить вложение', defaultName: 'счёт.pdf' }]);
+  expect(await readFile(path, 'utf8')).toBe('ok');
+
+  async function* broken() {
+    yield Buffer.from('поло');
+    throw new Error('Копия повреждена.');
+  }
+  const archived = openMessage({ path, local: Readable.from(broken()) });
+  await expect(archived.page.saveAttachment({ ...message, index: 0 })).rejects.toThrow('Копия повреждена.');
+  expect(await readFile(path, 'utf8')).toBe('ok');
+  expect(await readdir(folder)).toEqual(['счёт.pdf']);
+});
+
+test('a place that cannot be written is told in one sentence without its path', async () => {
+  const { page } = openMessage({ path: join(folder, 'нет', 'счёт.pdf') });
+  await expect(page.saveAttachment({ ...message, index: 0 })).rejects.toThrow(
+    /^Не удалось сохранить файл: папка не найдена\.$/,
+  );
+  const intoFolder = openMessage({ path: folder });
+  await expect(intoFolder.page.saveAttachmentsZip({ ...message, indices: [0] })).rejects.toThrow(
+    'под этим именем есть папка',
+  );
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test('all attachments are saved as one archive, unless the mailbox changes while they are read', async () => {
+  const { page, asked } = openMessage();
+  expect(await page.saveAttachmentsZip({ ...message, indices: [0, 1] })).toBe(true);
+  expect(asked[0]?.defaultName).toBe('Вложения.zip');
+  const archive = await readFile(join(folder, 'файл'));
+  expect(archive.subarray(0, 4).toString('latin1')).toBe('PK\u0003\u0004');
+
+  const changed = openMessage({
+    duringRead: () =>
+      changed.store.mutate((profile) => {
+        profile.accounts = [{ ...account, email: 'boris@mail.ru' }];
+      }),
+  });
+  await expect(changed.page.saveAttachmentsZip({ ...message, indices: [0, 1] })).rejects.toThrow(
+    'Способ входа',
+  );
+  expect(await readFile(join(folder, 'файл'))).toEqual(archive);
+  expect(await readdir(folder)).toEqual(['файл']);
+});
+
+test('nothing is read for an archive without a place or of a message that is still being moved', async () => {
+  const reads: string[] = [];
+  const { page } = openMessage({ path: '', duringRead: async () => void reads.push('read') });
+  expect(await page.saveAttachmentsZip({ ...message, indices: [0] })).toBe(false);
+  await expect(page.saveAttachmentsZip({ ...message, uidValidity: '0', indices: [0] })).rejects.toThrow(
+    'Обновите',
+  );
+  expect(reads).toEqual([]);
+});
+
+test('a preview holds checked data and a bare type', async () => {
+  const { page } = openMessage();
+  expect(await page.getAttachmentPreview({ ...message, index: 1 })).toEqual({
+    data: 'b2s=',
+    contentType: 'text/plain',
+  });
+  expect(attachmentPreview({ contentBase64: '', contentType: 'a b/c' }).contentType).toBe(
+    'application/octet-stream',
+  );
+  expect(() => attachmentPreview({ contentBase64: 'b2\ns=' })).toThrow('некорректное вложение');
+  const large = Buffer.alloc(20 * 1024 * 1024 + 1).toString('base64');
+  expect(() => attachmentPreview({ contentBase64: large })).toThrow('20 МиБ');
+});

@@ -1,0 +1,163 @@
+import type { Readable } from 'node:stream';
+import {
+  attachmentZipLimits,
+  readAttachmentZip,
+  validateAttachmentZipIndices,
+} from '../../server/src/attachment-zip.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
+import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
+import type { AttachmentRef } from '../../shared/mail/operations.ts';
+import { matches } from '../../shared/text.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
+import { findAccount } from '../accounts/stored-account.ts';
+import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { QueuedProfileStore } from '../profile/profile-store.ts';
+import { safeFilename } from '../services/mail/attachment-content.ts';
+import type { AccountMessageRef, MailProvider } from '../services/mail/mail-provider.ts';
+import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
+import type { FileDialogs } from '../shell/desktop-shell.ts';
+import { attachmentPreview, mediaType } from './attachment-preview.ts';
+import { attachmentSender } from './attachment-sender.ts';
+import { isMessageRef } from './listing-query.ts';
+import { saveFile } from './save-file.ts';
+
+const MAX_CALENDAR_BYTES = 512 * 1024;
+
+type LocalAttachment = { filename: string; content: Readable };
+type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
+  /** Answers from the local archive where it can. */
+  mail: Pick<MailProvider, 'readAttachment'> & {
+    /** Null when the archive does not have the message. */
+    withLocalAttachment?<Result>(
+      account: MailAccount,
+      ref: AccountMessageRef & { index: number },
+      consume: (attachment: LocalAttachment) => Promise<Result>,
+    ): Promise<{ saved: Result } | null>;
+  };
+  liveMail: Pick<MailProvider, 'readAttachments'>;
+  queue: Pick<MailMutationQueue, 'resolveReference'>;
+  dialogs: Pick<FileDialogs, 'save'>;
+  calendar?: { importBuffer(bytes: Buffer): Promise<CalendarImportResult> };
+};
+
+/** Shows, saves and imports the attachments of received messages. */
+export function createAttachmentOperations(dependencies: Dependencies) {
+  const { load, serializeWrites, mail, liveMail, queue, dialogs, calendar } = dependencies;
+
+  async function locate(input: AttachmentRef) {
+    const profile = await load();
+    const account = findAccount(profile, input.accountId);
+    const place = messagePlace(queue.resolveReference(profile, account, input));
+    return { account, ref: { ...place, index: input.index } };
+  }
+
+  const askForPath = (filename: string) =>
+    dialogs.save({ title: 'Сохранить вложение', defaultName: safeFilename(filename) });
+
+  async function save(filename: string, content: Buffer | Readable): Promise<boolean> {
+    const path = await askForPath(filename);
+    if (!path) return false;
+    await saveFile(path, content);
+    return true;
+  }
+
+  /** Every read is checked twice: the mailbox behind the account may change while its server answers. */
+  async function liveReader(input: MessageRef) {
+    if (!isMessageRef(input)) throw invalidReference();
+    const { sender, assertCurrent } = await attachmentSender(load, input.accountId, input);
+    const place = messagePlace(queue.resolveReference(await load(), sender, input));
+    return {
+      sender,
+      assertCurrent,
+      async read(indices: number[], options: { attachmentBundle?: true } = {}) {
+        await assertCurrent();
+        const ref = { ...place, ...options, exactFolder: true };
+        const attachments = await liveMail.readAttachments(sender, ref, indices);
+        await assertCurrent();
+        return attachments;
+      },
+    };
+  }
+
+  async function readZip(reader: Awaited<ReturnType<typeof liveReader>>, indices: number[]): Promise<Buffer> {
+    const { maxEntries, providerBatchSize } = attachmentZipLimits;
+    try {
+      const readAll = (wanted: number[]) => reader.read(wanted, { attachmentBundle: true });
+      return await readAttachmentZip(indices, readAll, { batchSize: maxEntries });
+    } catch (error) {
+      // Older gateways of the sync service refuse long lists before they open the mailbox.
+      const { cloudConnection, provider } = reader.sender;
+      const isGateway = cloudConnection !== undefined && (provider === 'yandex' || provider === 'custom');
+      if (!isGateway || indices.length <= providerBatchSize || errorCode(error) !== 'VALIDATION') throw error;
+      return readAttachmentZip(indices, (wanted) => reader.read(wanted));
+    }
+  }
+
+  return {
+    async getAttachmentPreview(input) {
+      if (!Number.isInteger(input.index) || input.index < 0 || input.index > attachmentZipLimits.maxIndex) {
+        throw invalidReference();
+      }
+      const { read } = await liveReader(input);
+      const [attachment] = await read([input.index]);
+      return attachmentPreview(attachment);
+    },
+
+    async saveAttachment(input) {
+      const { account, ref } = await locate(input);
+      const local = await mail.withLocalAttachment?.(account, ref, ({ filename, content }) =>
+        save(filename, content),
+      );
+      if (local) return local.saved;
+      const { filename, contentBase64 } = await mail.readAttachment(account, ref);
+      return save(filename, Buffer.from(contentBase64, 'base64'));
+    },
+
+    async saveAttachmentsZip(input) {
+      const indices = validateAttachmentZipIndices(input.indices);
+      if (!matches(input.uidValidity, /^\d{1,20}$/) || input.uidValidity === '0') {
+        throw new UserError('Обновите список писем перед скачиванием вложений архивом.');
+      }
+      const reader = await liveReader(input);
+      const path = await dialogs.save({
+        title: 'Сохранить вложения архивом',
+        defaultName: 'Вложения.zip',
+        filters: [{ name: 'ZIP-архив', extensions: ['zip'] }],
+      });
+      if (!path) return false;
+      const archive = await readZip(reader, indices);
+      try {
+        await saveFile(path, archive, (replace) =>
+          serializeWrites(async () => {
+            await reader.assertCurrent();
+            await replace();
+          }),
+        );
+      } finally {
+        archive.fill(0);
+      }
+      return true;
+    },
+
+    ...(calendar && {
+      async importCalendarAttachment(input: AttachmentRef) {
+        requireCurrentMethodRef(findAccount(await load(), input.accountId), input);
+        const { account, ref } = await locate(input);
+        const { filename, contentType, contentBase64 } = await mail.readAttachment(account, ref);
+        if (!/\.ics$/i.test(filename) && mediaType(contentType) !== 'text/calendar') {
+          throw new UserError('Вложение не является файлом iCalendar.');
+        }
+        if (contentBase64.length > Math.ceil(MAX_CALENDAR_BYTES / 3) * 4) {
+          throw new UserError('Файл календаря превышает 512 КБ.');
+        }
+        return calendar.importBuffer(Buffer.from(contentBase64, 'base64'));
+      },
+    }),
+  } satisfies OperationTable;
+}
+
+function invalidReference(): UserError {
+  return new UserError('Некорректная ссылка на вложение.');
+}
