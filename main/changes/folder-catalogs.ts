@@ -24,8 +24,8 @@ const GMAIL_FOLDERS = [
 );
 
 /**
- * The folders of every mailbox as they were last confirmed. Kept in memory; the profile holds them only for mailboxes
- * with queued folder changes, which are shown on top of them after a restart.
+ * The folders of every mailbox as they were last confirmed. Kept in memory; the profile holds those of mailboxes with
+ * queued changes.
  */
 export function createFolderCatalogs() {
   const remembered = new Map<string, MailFolder[]>();

@@ -29,6 +29,11 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     return applyFolderChanges(confirmed, folderPlans(jobsFor(document, account)));
   };
 
+  /** After a restart without the server, queued changes are shown on top of these. */
+  function keepFolders(document: ProfileDocument, account: MailAccount): void {
+    catalogs.store(document, account, catalogs.confirmed(document, account));
+  }
+
   return {
     jobsFor,
     foldersFor,
@@ -38,9 +43,10 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     projectedFolder: (document, account, folder) => projectedPath(jobsFor(document, account), folder),
 
     async queueMessages(account, operation, input, options) {
-      const messages = await mutate((document) =>
-        enqueueMessages(document, account, operation, input, options),
-      );
+      const messages = await mutate((document) => {
+        keepFolders(document, account);
+        return enqueueMessages(document, account, operation, input, options);
+      });
       changed();
       runner.wake();
       return messages;
@@ -51,7 +57,7 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
         const plan = planFolderChange(foldersFor(document, account), operation, input);
         validate?.(document, plan);
         if (plan.previousPath === undefined || plan.renamedPaths.length > 0) {
-          catalogs.store(document, account, catalogs.confirmed(document, account));
+          keepFolders(document, account);
           processor.willRun(addJob(document, account, { operation, input, folderChange: plan }).id);
         }
         return plan;

@@ -1,4 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
+import { isServerRefusal } from '../services/mail/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
@@ -24,7 +25,10 @@ const FINAL_ERRORS: ReadonlySet<string | undefined> = new Set([
 ]);
 
 export function isFinal(error: unknown): boolean {
-  return FINAL_ERRORS.has(errorCode(error));
+  // Opening a folder that is gone fails in the server's own words.
+  const isMissing =
+    isServerRefusal(error) && (error.mailboxMissing || error.serverResponseCode === 'NONEXISTENT');
+  return isMissing || FINAL_ERRORS.has(errorCode(error));
 }
 
 /** Accepted by the sync service, which has yet to carry it out. */

@@ -33,15 +33,16 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
   async function listFolders(accountId: string): Promise<MailFolder[]> {
     const profile = await load();
     const account = findAccount(profile, accountId);
-    const changes = queue.jobsFor(profile, account).filter((job) => job.folderChange);
-    if (changes.some(({ appliedAt }) => appliedAt === undefined)) {
+    const changes = queue.jobsFor(profile, account);
+    if (changes.some(({ folderChange, appliedAt }) => folderChange && appliedAt === undefined)) {
       await seedFolderCatalog(account);
       return shownFolders(account);
     }
     try {
       queue.rememberFolders(account, await mail.listFolders(account));
     } catch (error) {
-      if (changes.length === 0) throw error;
+      // Without its server a mailbox keeps the folders that the queued changes are shown in.
+      if (changes.length === 0 || queue.foldersFor(profile, account).length === 0) throw error;
     }
     return shownFolders(account);
   }

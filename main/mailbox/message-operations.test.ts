@@ -2,16 +2,10 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
-import { applyFolderToSettings } from '../changes/folder-settings.ts';
-import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
-import { createFolderAppearanceOperations } from './folder-appearance-operations.ts';
-import { createFolderOperations } from './folder-operations.ts';
-import { createMessageChanges } from './message-changes.ts';
-import { createMessageListing } from './message-listing.ts';
-import { createMessageOperations } from './message-operations.ts';
 
 const server = { host: 'localhost', port: 993, secure: true };
 const account: MailAccount = {
@@ -25,47 +19,26 @@ const account: MailAccount = {
   smtp: server,
 };
 
-/** The mail operations of the page over one mailbox, whose server takes changes only after `goOnline`. */
+/** The page over one mailbox, whose server takes changes only after `goOnline`. */
 function openMailbox() {
   const mailbox = new SimulatedMailbox(account);
-  const mail = mailbox as unknown as MailProvider;
   const store = createProfileInMemory({ accounts: [account] });
-  const describeError = (error: unknown) => (error instanceof Error ? error.message : String(error));
   let online = false;
-  const queue = createMailMutationQueue({
-    ...store,
-    server: mail,
-    describeError,
-    changed: () => {},
-    applyFolder: applyFolderToSettings,
+  const page = openMailPage({
+    store,
+    mail: mailbox as unknown as MailProvider,
     async execute(_account, { operation, input }) {
       if (!online) throw Object.assign(new Error(), { code: 'ECONNREFUSED' });
       return (await mailbox[operation](account, input as never)) as object;
     },
   });
-  const common = { ...store, mail, queue, describeError, accountsChanged: () => {} };
-  const folders = createFolderOperations(common);
-  const changes = createMessageChanges({ ...common, seedFolderCatalog: folders.seedFolderCatalog });
-  return {
-    mailbox,
-    store,
-    page: {
-      ...folders.operations,
-      ...createFolderAppearanceOperations(common),
-      ...createMessageListing(common),
-      ...createMessageOperations({ ...common, changes }),
-    },
-    async goOnline() {
-      online = true;
-      queue.serverAnswered(account);
-      while (queue.status(await store.load()).pending > 0) await vi.advanceTimersByTimeAsync(250);
-    },
-    status: async () => queue.status(await store.load()),
-    async list(folder: string) {
-      const request = { accountId: 'a', folder, exactFolder: true, cursor: {} };
-      return (await createMessageListing(common).listMessages(request)).messages;
-    },
-  };
+  async function goOnline() {
+    online = true;
+    page.queue.serverAnswered(account);
+    while ((await page.status()).pending > 0) await vi.advanceTimersByTimeAsync(250);
+  }
+  const { status } = page;
+  return { mailbox, store, page, goOnline, status, list: (folder: string) => page.list(account, folder) };
 }
 
 const refOf = (message: MessageSummary) => ({ accountId: message.accountId, ...messagePlace(message) });

@@ -1,0 +1,170 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import type { MailAction } from '../../shared/mail/listing.ts';
+import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../tests/mail-servers/test-account.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { createLiveMail } from '../mailbox/live-mail.ts';
+import { createQueuedChanges } from '../mailbox/queued-change.ts';
+import type { MailProvider } from '../services/mail/mail-provider.ts';
+import { MailService } from '../services/mail/mail-service.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+let server: Dovecot;
+beforeAll(async () => {
+  server = await startDovecot({ users: [user] });
+});
+afterAll(() => server.close());
+
+let folderNumber = 0;
+const subjects = ['один', 'два', 'три'];
+/** Folders of its own for every test. */
+async function fill(messages = subjects): Promise<{ from: string; to: string; back: string }> {
+  folderNumber += 1;
+  const [from, to, back] = ['Папка', 'Дела', 'Счета'].map((name) => `${name} ${folderNumber}`) as [
+    string,
+    string,
+    string,
+  ];
+  await server.addMessages(user.email, from, messages.map(letter));
+  for (const folder of [to, back]) await server.createFolder(user.email, folder);
+  return { from, to, back };
+}
+
+function letter(subject: string) {
+  const encoded = `=?utf-8?B?${Buffer.from(subject).toString('base64')}?=`;
+  return {
+    source: `Subject: ${encoded}\r\nMessage-ID: <${folderNumber}.${encodeURI(subject)}@x>\r\nFrom: a@b.test\r\n\r\nТекст`,
+  };
+}
+
+/** The program on this computer. `restart` ends it and begins anew with what it had written down. */
+function startProgram() {
+  const account = testAccount(user, server);
+  const store = createProfileInMemory({ accounts: [account] });
+  const directMail = new MailService() as unknown as MailProvider;
+  const liveMail = createLiveMail({ load: store.load, directMail });
+  const { execute } = createQueuedChanges({ liveMail });
+  const open = () => openMailPage({ store, mail: liveMail, execute });
+  const program = {
+    account,
+    store,
+    page: open(),
+    async restart() {
+      await program.page.queue.stop();
+      program.page = open();
+      program.page.queue.wake();
+    },
+    async list(folder: string) {
+      const messages = await program.page.list(account, folder);
+      return messages
+        .map(({ subject, read, starred }) => `${subject}${read ? ' read' : ''}${starred ? ' starred' : ''}`)
+        .toSorted();
+    },
+    async settle() {
+      while ((await program.page.status()).pending > 0) {
+        await pause(50);
+        program.page.queue.serverAnswered(account);
+      }
+    },
+  };
+  return program;
+}
+const refOf = (message: MessageSummary) => ({ accountId: message.accountId, ...messagePlace(message) });
+
+test('a chain of changes made without the server is the same before and after it has them', async () => {
+  const { from, to, back } = await fill();
+  const program = startProgram();
+  const { account } = program;
+  await program.page.listFolders(account.id);
+  const [three] = await program.page.list(account, from);
+  if (!three) throw new Error('The folder is empty.');
+  await server.stop();
+
+  await program.page.moveMessage({ ...refOf(three), destination: to, summary: three });
+  const [moved] = await program.page.list(account, to);
+  if (!moved) throw new Error('The moved message is not listed.');
+  await program.page.updateMessage({ ...refOf(moved), starred: true });
+  await program.restart();
+  await program.page.moveMessage({ ...refOf(moved), destination: back, summary: moved });
+  await program.page.renameMailFolder({ accountId: account.id, path: back, name: 'Итоги' });
+  await program.page.updateMessage({ ...refOf(moved), read: true });
+  expect([await program.list(to), await program.list('Итоги')]).toEqual([[], ['три read starred']]);
+
+  await server.start();
+  await program.restart();
+  await program.settle();
+  const lists = async () => [await program.list(from), await program.list(to), await program.list('Итоги')];
+  const expected = [['два', 'один'], [], ['три read starred']];
+  expect(await lists()).toEqual(expected);
+  await program.store.mutate((profile) => {
+    delete profile.mailMutations;
+  });
+  expect(await lists()).toEqual(expected);
+  expect(await program.page.status()).toEqual({ pending: 0, failed: 0 });
+  await program.page.queue.stop();
+});
+
+test('a crash between the work of the server and its record neither doubles a bulk move nor loses what followed', async () => {
+  const names = Array.from({ length: 1000 }, (_, index) => `письмо ${index}`);
+  const { from, to } = await fill(names);
+  const program = startProgram();
+  const { account, store } = program;
+  await program.page.listFolders(account.id);
+  const refs = names.map((subject, index) => ({ subject, uid: index + 1 }));
+  const [newest] = await program.page.list(account, from);
+  if (!newest) throw new Error('The folder is empty.');
+  await server.stop();
+  const actions = refs.map(({ subject, uid }): MailAction => {
+    const summary = {
+      ...newest,
+      subject,
+      messageId: newest.messageId.replace(/[^.]*@/, `${encodeURI(subject)}@`),
+    };
+    return { ...refOf(newest), uid, action: 'move', destination: to, summary };
+  });
+  const results = await program.page.batchMessages(actions);
+  await program.page.batchMessages(
+    results.slice(0, 3).map(({ undo }) => ({ ...(undo as MailAction), action: 'star' })),
+  );
+
+  await server.start();
+  store.failure = new Error('The program was killed.');
+  program.page.queue.serverAnswered(account);
+  while (store.failure) await pause(20);
+  await program.restart();
+  await program.settle();
+  expect(await program.page.status()).toEqual({ pending: 0, failed: 0 });
+  const folders = await program.page.listFolders(account.id);
+  const total = (path: string) => folders.find((folder) => folder.path === path)?.total;
+  expect([total(from), total(to)]).toEqual([0, 1000]);
+  const starred = await program.page.listMessages({ folder: to, starredOnly: true, cursor: {} });
+  expect(starred.messages.map(({ subject }) => subject).toSorted()).toEqual(names.slice(0, 3));
+  await program.page.queue.stop();
+});
+
+test('what a replaced server refuses is told, and the changes behind it go on', async () => {
+  const { from, to, back } = await fill();
+  const program = startProgram();
+  const { account, page } = program;
+  await page.listFolders(account.id);
+  const [three, two] = await page.list(account, from);
+  if (!three || !two) throw new Error('The folder is empty.');
+  await server.stop();
+  await page.updateMessage({ ...refOf(three), starred: true });
+  await page.deleteMailFolder({ accountId: account.id, path: back });
+  await page.createMailFolder({ accountId: account.id, name: `Новая ${from}` });
+  await server.renewUidValidity(user.email, from);
+  await server.start();
+  await program.settle();
+  const { error, ...counts } = await page.status();
+  expect(counts).toEqual({ pending: 0, failed: 1, accountId: account.id });
+  expect(error).toBe('Папка обновилась на сервере. Обновите список писем.');
+  const paths = (await page.listFolders(account.id)).map(({ path }) => path);
+  expect(paths).toEqual(expect.arrayContaining([from, to, `Новая ${from}`]));
+  expect(paths).not.toContain(back);
+  expect(await program.list(from)).toEqual(['два', 'один', 'три']);
+  await page.queue.stop();
+});
