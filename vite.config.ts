@@ -39,6 +39,8 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
+    // The page is read from the disk, so one large file loads as fast as many.
+    chunkSizeWarningLimit: 3000,
     rolldownOptions: {
       output: {
         // The window runs scripts by the name `.js` alone; the PDF renderer's worker comes as `.mjs`.

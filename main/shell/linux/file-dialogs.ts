@@ -23,17 +23,13 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
     const { Variant } = await import('dbus-next');
     count += 1;
     const token = `velmora_${process.pid}_${count}`;
-    let stopListening = () => {};
+    const values = Object.entries({ handle_token: ['s', token] as [string, unknown], ...options });
+    const variants = values.map(([name, [signature, value]]) => [name, new Variant(signature, value)]);
+    let response: Awaited<ReturnType<typeof awaitResponse>> | undefined;
     try {
-      const sender = (await bus.ownName()).slice(1).replaceAll('.', '_');
-      const path = `${CHOOSER.path}/request/${sender}/${token}`;
-      const { promise: answer, resolve } = Promise.withResolvers<unknown[]>();
-      const response = { interface: 'org.freedesktop.portal.Request', member: 'Response', path };
-      stopListening = await bus.on(response, (...body) => resolve(body));
-      const values = Object.entries({ handle_token: ['s', token] as [string, unknown], ...options });
-      const variants = values.map(([name, [signature, value]]) => [name, new Variant(signature, value)]);
+      response = await awaitResponse(token);
       await bus.call(CHOOSER, method, 'ssa{sv}', '', title, Object.fromEntries(variants));
-      const [code, results] = await answer;
+      const [code, results] = await response.answer;
       if (code === CANCELLED) return [];
       if (code !== CHOSEN) throw new Error(`The file dialog ended with ${code}`);
       const { uris } = results as { uris?: { value: string[] } };
@@ -44,8 +40,30 @@ export function createFileDialogs(bus: DesktopBus): FileDialogs {
         { cause },
       );
     } finally {
-      stopListening();
+      response?.stop();
     }
+  }
+
+  /** The user takes as long as they like, but a portal that has ended will never answer. */
+  async function awaitResponse(token: string) {
+    const sender = (await bus.ownName()).slice(1).replaceAll('.', '_');
+    const path = `${CHOOSER.path}/request/${sender}/${token}`;
+    const { promise: answer, resolve, reject } = Promise.withResolvers<unknown[]>();
+    answer.catch(() => {});
+    const stops = await Promise.all([
+      bus.on({ interface: 'org.freedesktop.portal.Request', member: 'Response', path }, (...body) =>
+        resolve(body),
+      ),
+      bus.on({ interface: 'org.freedesktop.DBus', member: 'NameOwnerChanged' }, (name, _, owner) => {
+        if (name === CHOOSER.name && owner === '') reject(new Error('The portal has ended'));
+      }),
+    ]);
+    return {
+      answer,
+      stop() {
+        for (const stop of stops) stop();
+      },
+    };
   }
 
   return {

@@ -12,6 +12,7 @@ import { createNotices } from './notices.ts';
 import { openAddress } from './open-address.ts';
 import { createSecretStore } from './secret-store.ts';
 
+const ICON = join(import.meta.dirname, '../../../build-assets/icon.png');
 /** The browser may take this long to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
 
@@ -68,7 +69,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
       for (const end of cleanUp) await end();
     },
 
-    notices: createNotices(session, 'Velmora Mail'),
+    notices: createNotices(session, { name: 'Velmora Mail', icon: ICON }),
     dialogs: createFileDialogs(session),
     clipboard: {
       async writeText(text) {

@@ -10,7 +10,7 @@ const SERVICE = {
 
 type Ended = Parameters<Notices['show']>[0]['ended'];
 
-export function createNotices(bus: DesktopBus, applicationName: string): Notices {
+export function createNotices(bus: DesktopBus, { name, icon }: { name: string; icon: string }): Notices {
   const shown = new Map<number, Ended>();
   let capabilities: Promise<string[]> | undefined;
 
@@ -52,7 +52,7 @@ export function createNotices(bus: DesktopBus, applicationName: string): Notices
           SERVICE,
           'Notify',
           'susssasa{sv}i',
-          ...[applicationName, 0, 'velmora-mail', title, text, ['default', 'Открыть'], {}, -1],
+          ...[name, 0, icon, title, text, ['default', 'Открыть'], {}, -1],
         );
         shown.set(Number(id), ended);
       } catch {

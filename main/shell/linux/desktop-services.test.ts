@@ -1,0 +1,118 @@
+import dbus, { type Message as BusMessage } from 'dbus-next';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { type DesktopSession, startDesktopSession } from '../../../tools/sandbox/desktop-session.ts';
+import { createDesktopBus, type DesktopBus } from './desktop-bus.ts';
+import { createFileDialogs } from './file-dialogs.ts';
+import { createNotices } from './notices.ts';
+
+const { Message, Variant } = dbus;
+
+const application = { name: 'Velmora Mail', icon: '/icon.png' };
+let session: DesktopSession;
+let client: DesktopBus;
+let desktop: dbus.MessageBus;
+const calls: { member: string; body: unknown[] }[] = [];
+let answer: { code: number; uris: string[] } | undefined;
+
+const sendSignal = (path: string, iface: string, member: string, signature: string, ...body: unknown[]) =>
+  desktop.send(Message.newSignal(path, iface, member, signature, body));
+
+/** Plays the desktop: a file dialog that is answered at once, and a place where notices appear. */
+function serve(message: BusMessage): boolean {
+  const { member = '', body, sender = '' } = message;
+  const reply = (signature: string, ...values: unknown[]) =>
+    desktop.send(Message.newMethodReturn(message, signature, values));
+  calls.push({ member, body });
+  if (member === 'OpenFile' || member === 'SaveFile') {
+    const owner = sender.slice(1).replaceAll('.', '_');
+    const path = `/org/freedesktop/portal/desktop/request/${owner}/${body[2].handle_token.value}`;
+    reply('o', path);
+    if (!answer) {
+      void desktop.releaseName('org.freedesktop.portal.Desktop');
+      return true;
+    }
+    const results = { uris: new Variant('as', answer.uris) };
+    sendSignal(path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', answer.code, results);
+  } else if (member === 'GetCapabilities') reply('as', ['body', 'body-markup', 'actions']);
+  else if (member === 'Notify') reply('u', 7);
+  else return false;
+  return true;
+}
+
+beforeAll(async () => {
+  session = await startDesktopSession({ keyring: false });
+  client = createDesktopBus('session', session.env);
+});
+afterAll(async () => {
+  client.close();
+  desktop.disconnect();
+  await session.close();
+});
+
+test('without the services of a desktop a dialog says what is missing, and a notice fails', async () => {
+  const failure = createFileDialogs(client).open({ title: 'Выбрать файлы' });
+  await expect(failure).rejects.toThrow('Окно выбора файла недоступно');
+  const notices = createNotices(client, application);
+  expect(await notices.supported()).toBe(false);
+  const ended = vi.fn();
+  await notices.show({ title: 'Письмо', body: '', ended });
+  expect(ended).toHaveBeenCalledWith('failed');
+
+  desktop = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
+  desktop.addMethodHandler(serve);
+  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
+  await desktop.requestName('org.freedesktop.Notifications', 0);
+  expect(await notices.supported()).toBe(true);
+});
+
+test('chosen files come back as paths, a cancelled dialog as nothing', async () => {
+  const dialogs = createFileDialogs(client);
+  answer = { code: 0, uris: ['file:///tmp/%D0%9E%D1%82%D1%87%D1%91%D1%82%201.pdf', 'file:///tmp/b.txt'] };
+  expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual([
+    '/tmp/Отчёт 1.pdf',
+    '/tmp/b.txt',
+  ]);
+
+  const options = {
+    title: 'Сохранить',
+    defaultName: 'Вложения.zip',
+    filters: [{ name: 'ZIP-архив', extensions: ['zip'] }],
+  };
+  expect(await dialogs.save(options)).toBe('/tmp/Отчёт 1.pdf');
+  const asked = calls.at(-1)?.body[2] as Record<string, dbus.Variant>;
+  expect(asked.current_name?.value).toBe('Вложения.zip');
+  expect(asked.filters?.value).toEqual([
+    [
+      'ZIP-архив',
+      [
+        [0, '*.zip'],
+        [0, '*.ZIP'],
+      ],
+    ],
+  ]);
+
+  answer = { code: 1, uris: [] };
+  expect(await dialogs.save(options)).toBeUndefined();
+  expect(await dialogs.open({ title: 'Выбрать файлы' })).toEqual([]);
+
+  answer = undefined; // The portal crashes while its dialog is open.
+  await expect(dialogs.open({ title: 'Выбрать файлы' })).rejects.toThrow('недоступно');
+});
+
+test('a notice shows mail text as text and tells of its click once', async () => {
+  const ended = vi.fn();
+  await createNotices(client, application).show({ title: 'Анна', body: 'Счёт <b>& договор', ended });
+  expect(calls.at(-1)?.body.slice(0, 5)).toEqual([
+    'Velmora Mail',
+    0,
+    '/icon.png',
+    'Анна',
+    'Счёт &lt;b&gt;&amp; договор',
+  ]);
+  const signal = (member: string, signature: string, ...body: unknown[]) =>
+    sendSignal('/org/freedesktop/Notifications', 'org.freedesktop.Notifications', member, signature, ...body);
+  signal('ActionInvoked', 'us', 7, 'default');
+  signal('NotificationClosed', 'uu', 7, 2);
+  await vi.waitUntil(() => ended.mock.calls.length > 0);
+  expect(ended.mock.calls).toEqual([['clicked']]);
+});
