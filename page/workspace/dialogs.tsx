@@ -12,6 +12,7 @@ export type DialogProps<Key extends DialogKey> = {
 
 /** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
+  account: lazy(() => import('../accounts/account-dialog.tsx')),
   move: ({ workspace, request, onClose }) => (
     <MoveMessagesDialog
       messages={request.messages}

@@ -1,0 +1,83 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { AddAccountInput } from '../../shared/accounts/operations.ts';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import '../kit/theme.css';
+import '../kit/controls.css';
+import { AddAccountDialog } from './add-account-dialog.tsx';
+
+const button = (name: string) => page.getByRole('button', { name });
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+
+async function openDialog(bridge: object) {
+  window.velmora = bridge as DesktopBridge;
+  const onAdded = vi.fn(async () => {});
+  const onClose = vi.fn();
+  await render(
+    <AddAccountDialog
+      capabilities={{ providers: [] }}
+      onSyncSettings={undefined}
+      onAdded={onAdded}
+      onClose={onClose}
+    />,
+  );
+  return { onAdded, onClose };
+}
+
+afterEach(() => {
+  delete window.velmora;
+});
+
+test('a refused mailbox is tried again without typing anything twice, and only once for two presses', async () => {
+  const attempts: AddAccountInput[] = [];
+  const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const { onAdded } = await openDialog({
+    addAccount: (input: AddAccountInput) => answers[attempts.push(input) - 1]?.promise,
+  });
+
+  await button('Mail.ru').click();
+  await expect.element(field('Почтовый адрес')).toHaveFocus();
+  await userEvent.keyboard('anna@example.test');
+  await field('Пароль приложения').fill('secret');
+  await userEvent.keyboard('{Enter}{Enter}');
+  await expect.element(button('Проверяем подключение…')).toBeDisabled();
+  answers[0]?.reject(new Error('Почтовый сервер отклонил вход.'));
+
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Почтовый сервер отклонил вход.');
+  await expect.element(field('Пароль приложения')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  answers[1]?.resolve();
+  await expect.poll(() => onAdded.mock.calls.length).toBe(1);
+  expect(attempts).toEqual([attempts[0], attempts[0]]);
+  await expect.element(field('Пароль приложения')).toHaveValue('');
+});
+
+test('closing while the browser is open ends the sign-in, and the dialog says so', async () => {
+  const signIn = Promise.withResolvers<void>();
+  const { onClose } = await openDialog({
+    accountConnectMailOAuth: () => signIn.promise,
+    accountCancelMailOAuth: async () => signIn.reject(new Error('Подключение почты отменено.')),
+  });
+  await button('Войти через Яндекс').click();
+  await expect.element(button('Отменить вход')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Подключение почты отменено.');
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('the encryption of outgoing mail follows its port, and the port follows until somebody chose one', async () => {
+  await openDialog({});
+  await button('Другая почта').click();
+  const port = field('Порт SMTP');
+  const encryption = page.getByLabelText('Шифрование SMTP');
+  await encryption.selectOptions('starttls');
+  await expect.element(port).toHaveValue(587);
+  await port.fill('465');
+  await expect.element(encryption).toHaveValue('tls');
+  await port.fill('2525');
+  await encryption.selectOptions('starttls');
+  await expect.element(port).toHaveValue(2525);
+});

@@ -1,0 +1,194 @@
+import { Check, LoaderCircle, Plus } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { ChoiceGroup } from './choice-group.tsx';
+import {
+  type ConnectForm,
+  type Connection,
+  type ConnectWay,
+  connectCall,
+  connectionOf,
+  EMPTY_CONNECT_FORM,
+} from './connection.ts';
+import { ConnectionFields } from './connection-fields.tsx';
+import { browserSignInProvider, PROVIDER_GRID } from './provider-presets.ts';
+import './account-forms.css';
+
+type Props = {
+  capabilities: CloudMailCapabilities;
+  /** Given while signing in to the sync service would open more ways to connect. */
+  onSyncSettings: (() => void) | undefined;
+  /** The mailbox is connected; closes the dialog. */
+  onAdded: () => Promise<void>;
+  onClose: () => void;
+};
+
+type CancelOperation = 'cancelCloudMailboxAuth' | 'cancelMicrosoftAuth' | 'accountCancelMailOAuth';
+
+const WAITING: Readonly<Record<ConnectWay, { label: string; cancel?: CancelOperation }>> = {
+  cloud: { label: 'Ожидаем входа…', cancel: 'cancelCloudMailboxAuth' },
+  browser: { label: 'Ожидаем входа…', cancel: 'accountCancelMailOAuth' },
+  microsoft: { label: 'Подключаем Microsoft…', cancel: 'cancelMicrosoftAuth' },
+  managed: { label: 'Проверяем подключение…' },
+  password: { label: 'Проверяем подключение…' },
+};
+
+export function AddAccountDialog({ capabilities, onSyncSettings, onAdded, onClose }: Props) {
+  const [form, setForm] = useState(EMPTY_CONNECT_FORM);
+  const { busy, failure, setFailure, run } = useSingleAction();
+  const connection = connectionOf(form, capabilities);
+  const { way, signInName, waitsFor } = connection;
+
+  const change = (fields: Partial<ConnectForm>) => setForm((current) => ({ ...current, ...fields }));
+  /** Another way to connect: what went wrong on the way before no longer matters. */
+  function choose(fields: Partial<ConnectForm>) {
+    setFailure('');
+    change(fields);
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (waitsFor) return;
+    void run(async () => {
+      const { operation, input } = connectCall(form, connection);
+      // The operation and its input belong together; the type of a lookup by name can't say so.
+      const connect = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;
+      await connect(input);
+      change({ password: '' });
+      await onAdded();
+    });
+  }
+
+  /** A sign-in that waits in the browser is ended instead; its own failure then says so. */
+  async function cancel() {
+    if (!busy) return onClose();
+    const operation = WAITING[way].cancel;
+    try {
+      if (operation) await requireDesktopBridge()[operation]();
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+  }
+
+  return (
+    <Modal title="Подключить почту" onClose={cancel}>
+      <form className="account-form" onSubmit={submit}>
+        <p className="note">
+          {signInName
+            ? 'Выберите аккаунт в браузере и разрешите Velmora Mail доступ к почте.'
+            : 'Velmora Mail подключается к вашему почтовому серверу по защищённому соединению.'}
+        </p>
+        <ProviderGrid
+          chosen={form.provider}
+          disabled={busy}
+          onChoose={(provider) =>
+            choose({ provider, method: 'browser', onThisPc: false, password: '', loginOptions: {} })
+          }
+        />
+        {browserSignInProvider(form.provider) && (
+          <ChoiceGroup
+            label="Способ подключения"
+            choices={[
+              { value: 'browser', label: 'Вход в браузере' },
+              { value: 'password', label: 'Пароль приложения' },
+            ]}
+            value={form.method}
+            disabled={busy}
+            onChange={(method) => choose(method === 'browser' ? { method, password: '' } : { method })}
+          />
+        )}
+        {connection.placeMatters && (
+          <ChoiceGroup
+            label="Где подключить почту"
+            choices={[
+              { value: false, label: 'На всех устройствах' },
+              { value: true, label: 'На этом ПК' },
+            ]}
+            value={form.onThisPc}
+            disabled={busy}
+            onChange={(onThisPc) => choose({ onThisPc })}
+          />
+        )}
+        {onSyncSettings && (
+          <button type="button" className="link-button" disabled={busy} onClick={onSyncSettings}>
+            Войти в Velmora Sync для подключения на всех ПК
+          </button>
+        )}
+        {waitsFor === 'pending' && (
+          <p className="progress-line" role="status">
+            <LoaderCircle className="spin" /> Проверяем подключение на всех устройствах…
+          </p>
+        )}
+        {waitsFor === 'unavailable' && (
+          <InlineError>
+            Velmora Sync сейчас недоступен. Приложение повторит проверку автоматически.
+          </InlineError>
+        )}
+        {!waitsFor && (
+          <ConnectionFields
+            form={form}
+            connection={connection}
+            busy={busy}
+            onChange={change}
+            onChoose={choose}
+            onFailure={setFailure}
+          />
+        )}
+        {busy && signInName && (
+          <p className="progress-line" role="status">
+            Завершите вход в браузере.
+          </p>
+        )}
+        {failure && <InlineError>{failure}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy && !signInName} onClick={cancel}>
+            {busy && signInName ? 'Отменить вход' : 'Отмена'}
+          </button>
+          <button type="submit" className="button primary" disabled={busy || waitsFor !== undefined}>
+            {busy ? <LoaderCircle className="spin" /> : <Plus />}
+            {busy ? WAITING[way].label : submitLabel(connection)}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+function submitLabel({ way, signInName, waitsFor }: Connection): string {
+  if (waitsFor || way === 'cloud' || way === 'managed') return 'Подключить на всех устройствах';
+  return signInName ? `Войти через ${signInName}` : 'Подключить аккаунт';
+}
+
+type ProviderGridProps = {
+  chosen: ConnectForm['provider'];
+  disabled: boolean;
+  onChoose: (provider: ConnectForm['provider']) => void;
+};
+
+function ProviderGrid({ chosen, disabled, onChoose }: ProviderGridProps) {
+  return (
+    <fieldset className="provider-grid" aria-label="Почтовый провайдер" disabled={disabled}>
+      {PROVIDER_GRID.map(({ id, name, mark, color }) => (
+        <button
+          key={id}
+          type="button"
+          aria-pressed={id === chosen}
+          onClick={() => {
+            if (id !== chosen) onChoose(id);
+          }}
+        >
+          <span className="provider-mark" style={{ background: color }} aria-hidden="true">
+            {mark}
+          </span>
+          {name}
+          {id === chosen && <Check aria-hidden="true" />}
+        </button>
+      ))}
+    </fieldset>
+  );
+}

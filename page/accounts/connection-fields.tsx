@@ -1,0 +1,190 @@
+import { useEffect, useRef } from 'react';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import type { ConnectForm, Connection } from './connection.ts';
+import { CloudMailboxNote, type CloudProvider, HelpNote } from './help-note.tsx';
+import { MicrosoftAccountTypeSelect, MicrosoftAppFields } from './microsoft-fields.tsx';
+import { APP_PASSWORD_HELP_PAGES } from './provider-presets.ts';
+import {
+  ImapLoginOptions,
+  ImapSmtpServerFields,
+  ManagedServerFields,
+  ServerModeToggle,
+} from './server-fields.tsx';
+
+type Props = {
+  form: ConnectForm;
+  connection: Connection;
+  busy: boolean;
+  onChange: (fields: Partial<ConnectForm>) => void;
+  /** A change that leads to another kind of mailbox. */
+  onChoose: (fields: Partial<ConnectForm>) => void;
+  onFailure: (text: string) => void;
+};
+
+/** What a mailbox of this kind must be told; nothing when all happens in the browser. */
+export function ConnectionFields(props: Props) {
+  const { form, connection, busy, onChange, onChoose } = props;
+  const { way, ownServers, preset } = connection;
+  if (way === 'browser') return null;
+  if (way === 'cloud') {
+    const provider = form.provider as CloudProvider;
+    return (
+      <>
+        {connection.choosesMailboxType && (
+          <MicrosoftAccountTypeSelect
+            value={form.microsoft.mailbox}
+            busy={busy}
+            onChange={(mailbox) => onChoose({ microsoft: { ...form.microsoft, mailbox } })}
+          />
+        )}
+        <NameField {...props} placeholder="Например, личная почта" />
+        <CloudMailboxNote
+          provider={provider}
+          mailbox={connection.choosesMailboxType ? form.microsoft.mailbox : undefined}
+        />
+      </>
+    );
+  }
+  return (
+    <>
+      <div className="field-pair">
+        <AddressField {...props} />
+        <NameField {...props} placeholder="Например, рабочая почта" />
+      </div>
+      {way === 'microsoft' && (
+        <MicrosoftAppFields
+          value={form.microsoft}
+          busy={busy}
+          onChange={(microsoft) => onChange({ microsoft })}
+        />
+      )}
+      {way === 'password' && !preset && (
+        <>
+          <label className="field">
+            Имя пользователя
+            <input
+              value={form.username}
+              maxLength={320}
+              autoComplete="off"
+              spellCheck={false}
+              placeholder="Обычно совпадает с почтовым адресом"
+              disabled={busy}
+              onChange={({ target }) => onChange({ username: target.value })}
+            />
+          </label>
+          <ImapSmtpServerFields
+            value={form.servers}
+            busy={busy}
+            onChange={(servers) => onChange({ servers })}
+          />
+        </>
+      )}
+      {connection.choosesServers && (
+        <ServerModeToggle
+          personal={form.ownServers}
+          busy={busy}
+          onChange={(chosen) => onChange({ ownServers: chosen })}
+        />
+      )}
+      {ownServers && !preset && (
+        <ManagedServerFields
+          value={form.managedServers}
+          busy={busy}
+          onChange={(managedServers) => onChange({ managedServers })}
+        />
+      )}
+      {way !== 'microsoft' && <PasswordFields {...props} />}
+    </>
+  );
+}
+
+function AddressField({ form, busy, onChange }: Props) {
+  const input = useRef<HTMLInputElement>(null);
+  // The first thing to type, as soon as there is anything to type.
+  useEffect(() => input.current?.focus(), []);
+  return (
+    <label className="field">
+      Почтовый адрес
+      <input
+        ref={input}
+        type="email"
+        required
+        autoComplete="username"
+        placeholder="name@example.com"
+        value={form.email}
+        disabled={busy}
+        onChange={({ target }) => onChange({ email: target.value })}
+      />
+    </label>
+  );
+}
+
+function NameField({ form, busy, onChange, placeholder }: Props & { placeholder: string }) {
+  return (
+    <label className="field">
+      Название аккаунта
+      <input
+        maxLength={80}
+        autoComplete="off"
+        placeholder={placeholder}
+        value={form.displayName}
+        disabled={busy}
+        onChange={({ target }) => onChange({ displayName: target.value })}
+      />
+    </label>
+  );
+}
+
+function PasswordFields(props: Props) {
+  const { form, connection, busy, onChange } = props;
+  return (
+    <>
+      <label className="field">
+        {connection.preset ? 'Пароль приложения' : 'Пароль для почтовой программы'}
+        <input
+          type="password"
+          required
+          autoComplete="new-password"
+          value={form.password}
+          disabled={busy}
+          onChange={({ target }) => onChange({ password: target.value })}
+        />
+      </label>
+      {connection.ownServers && (
+        <ImapLoginOptions
+          value={form.loginOptions}
+          disabled={busy}
+          onChange={(loginOptions) => onChange({ loginOptions })}
+        />
+      )}
+      <PasswordNote {...props} />
+    </>
+  );
+}
+
+function PasswordNote({ connection, onFailure }: Props) {
+  if (connection.preset) {
+    const page = APP_PASSWORD_HELP_PAGES[connection.preset.provider];
+    const open = () =>
+      requireDesktopBridge()
+        .openExternal(page)
+        .catch((failure) => onFailure(errorMessage(failure)));
+    return (
+      <HelpNote title="Используйте пароль приложения">
+        Создайте его в настройках безопасности почтового аккаунта.{' '}
+        {offers('openExternal') && (
+          <button type="button" className="link-button" onClick={open}>
+            Где создать пароль приложения
+          </button>
+        )}
+      </HelpNote>
+    );
+  }
+  if (connection.way === 'managed') return <CloudMailboxNote provider="custom" />;
+  return (
+    <HelpNote title="Подключение рабочей почты">
+      Укажите параметры серверов и способ входа, выданные администратором.
+    </HelpNote>
+  );
+}

@@ -1,0 +1,63 @@
+import { Info } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
+
+/** Advice beside the fields it is about. */
+export function HelpNote({ title, children }: { title: string; children: ReactNode }) {
+  return (
+    <div className="help-note">
+      <Info aria-hidden="true" />
+      <div>
+        <b>{title}</b>
+        <p>{children}</p>
+      </div>
+    </div>
+  );
+}
+
+export type CloudProvider = 'outlook' | 'gmail' | 'yandex' | 'custom';
+
+const CLOUD_PROVIDER_LABELS: Readonly<Record<CloudProvider, string>> = {
+  outlook: 'Outlook.com',
+  gmail: 'Gmail',
+  yandex: 'Яндекс Почта',
+  custom: 'Почта IMAP',
+};
+
+/** The name of a kind of mailbox that is connected on all devices. */
+export function cloudProviderLabel(
+  provider: CloudProvider,
+  mailbox?: MicrosoftConfiguration['mailbox'],
+): string {
+  return provider === 'outlook' && mailbox === 'work' ? 'Microsoft 365' : CLOUD_PROVIDER_LABELS[provider];
+}
+
+type CloudNoteProps = {
+  provider: CloudProvider;
+  mailbox?: MicrosoftConfiguration['mailbox'] | undefined;
+};
+
+/** What it means to connect a mailbox on all devices. */
+export function CloudMailboxNote({ provider, mailbox }: CloudNoteProps) {
+  const label = cloudProviderLabel(provider, mailbox);
+  if (provider === 'custom') {
+    return (
+      <HelpNote title={`${label} на всех устройствах`}>
+        Velmora Sync хранит пароль для почтовой программы в зашифрованном виде. Ящик появится в браузере и на
+        компьютерах с этим аккаунтом Velmora.
+      </HelpNote>
+    );
+  }
+  return (
+    <HelpNote title={`${label} на всех ПК`}>
+      Velmora Sync хранит и продлевает разрешение на чтение и отправку писем. Ящик появится на компьютерах с
+      этим аккаунтом Velmora.
+      {provider === 'outlook' && mailbox === 'work' && (
+        <>
+          <br />
+          Организация должна разрешить Velmora доступ к ящику по IMAP и SMTP.
+        </>
+      )}
+    </HelpNote>
+  );
+}

@@ -1,0 +1,67 @@
+import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
+import { HelpNote } from './help-note.tsx';
+
+type MailboxType = MicrosoftConfiguration['mailbox'];
+type TypeProps = { value: MailboxType; onChange: (value: MailboxType) => void; busy: boolean };
+
+export function MicrosoftAccountTypeSelect({ value, onChange, busy }: TypeProps) {
+  return (
+    <label className="field">
+      Тип почтового аккаунта
+      <select
+        value={value}
+        disabled={busy}
+        onChange={({ target }) => onChange(target.value === 'work' ? 'work' : 'personal')}
+      >
+        <option value="personal">Личный Outlook.com</option>
+        <option value="work">Рабочий Microsoft 365</option>
+      </select>
+    </label>
+  );
+}
+
+type AppProps = {
+  value: MicrosoftConfiguration;
+  onChange: (value: MicrosoftConfiguration) => void;
+  busy: boolean;
+};
+
+/** The user's own registered application, through which the program signs in on this computer. */
+export function MicrosoftAppFields({ value, onChange, busy }: AppProps) {
+  const identifier = { maxLength: 36, autoComplete: 'off', spellCheck: false, disabled: busy } as const;
+  return (
+    <>
+      <div className="field-pair">
+        <label className="field">
+          Application (client) ID
+          <input
+            {...identifier}
+            required
+            placeholder="Идентификатор приложения Entra"
+            value={value.clientId}
+            onChange={({ target }) => onChange({ ...value, clientId: target.value })}
+          />
+        </label>
+        <MicrosoftAccountTypeSelect
+          value={value.mailbox}
+          busy={busy}
+          onChange={(mailbox) => onChange({ ...value, mailbox })}
+        />
+      </div>
+      <label className="field">
+        Directory (tenant) ID
+        <input
+          {...identifier}
+          placeholder="Для приложения одного каталога"
+          value={value.tenant}
+          onChange={({ target }) => onChange({ ...value, tenant: target.value })}
+        />
+        <small>Для приложения с личными и рабочими аккаунтами оставьте поле пустым.</small>
+      </label>
+      <HelpNote title="Вход в браузере">
+        Используйте ID зарегистрированного публичного приложения Microsoft Entra. После входа Velmora проверит
+        доступ по IMAP и SMTP.
+      </HelpNote>
+    </>
+  );
+}

@@ -1,0 +1,87 @@
+import type { MailProviderKey, PersonalImapServers, ServerConfig } from '../../shared/accounts/account.ts';
+import { PRESETS } from '../../shared/accounts/presets.ts';
+
+/** The tiles to choose a provider from. */
+export const PROVIDER_GRID: readonly { id: MailProviderKey; name: string; mark: string; color: string }[] = [
+  { id: 'yandex', name: 'Яндекс', mark: 'Я', color: '#d64040' },
+  { id: 'gmail', name: 'Gmail', mark: 'G', color: '#4074c8' },
+  { id: 'mailru', name: 'Mail.ru', mark: '@', color: '#236ac7' },
+  { id: 'icloud', name: 'iCloud', mark: 'i', color: '#438bb7' },
+  { id: 'outlook', name: 'Outlook', mark: 'O', color: '#2768ac' },
+  { id: 'custom', name: 'Другая почта', mark: '+', color: '#6b7485' },
+];
+
+export type BrowserSignInProvider = 'gmail' | 'yandex';
+export const BROWSER_SIGNIN_NAMES: Readonly<Record<BrowserSignInProvider, string>> = {
+  gmail: 'Google',
+  yandex: 'Яндекс',
+};
+
+/** Where a provider explains how to create an application password. */
+export const APP_PASSWORD_HELP_PAGES: Readonly<Record<ProviderPreset['provider'], string>> = {
+  gmail: 'https://support.google.com/accounts/answer/185833',
+  yandex: 'https://yandex.ru/support/id/authorization/app-passwords.html',
+  mailru: 'https://help.mail.ru/mail/security/protection/external',
+  icloud: 'https://support.apple.com/102654',
+};
+
+export type ProviderPreset = {
+  provider: 'yandex' | 'gmail' | 'mailru' | 'icloud';
+  servers: PersonalImapServers;
+};
+
+/** The providers whose servers a password is enough for. */
+const PROVIDER_PRESETS = (['yandex', 'gmail', 'mailru', 'icloud'] as const).map(
+  (provider): ProviderPreset => {
+    const { imap, smtp } = PRESETS[provider];
+    return {
+      provider,
+      servers: { imapHost: imap.host, smtpHost: smtp.host, smtpPort: smtp.secure ? 465 : 587 },
+    };
+  },
+);
+
+export function findProviderPreset(provider: MailProviderKey): ProviderPreset | undefined {
+  return PROVIDER_PRESETS.find((preset) => preset.provider === provider);
+}
+
+export function browserSignInProvider(provider: MailProviderKey): BrowserSignInProvider | undefined {
+  return provider === 'gmail' || provider === 'yandex' ? provider : undefined;
+}
+
+export type LoginOptions = { imapUsername?: string; smtpUsername?: string };
+
+/** Some servers of Yandex take only the short login of a personal address. */
+export function yandexShortLogin(preset: ProviderPreset | undefined, email: string): LoginOptions {
+  const at = email.lastIndexOf('@');
+  if (preset?.provider !== 'yandex' || email.slice(at).toLowerCase() !== '@yandex.ru') return {};
+  const login = email.slice(0, at);
+  return { imapUsername: login, smtpUsername: login };
+}
+
+export function isApprovedImapDomain(email: string, domains: readonly string[]): boolean {
+  const address = email.trim().toLowerCase();
+  return domains.some((domain) => address.endsWith(`@${domain}`));
+}
+
+/** Only the user names that were filled in. */
+export function cleanLoginOptions({ imapUsername = '', smtpUsername = '' }: LoginOptions): LoginOptions {
+  return {
+    ...(imapUsername.trim() && { imapUsername: imapUsername.trim() }),
+    ...(smtpUsername.trim() && { smtpUsername: smtpUsername.trim() }),
+  };
+}
+
+export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
+
+export const DEFAULT_SERVERS: MailServers = {
+  imap: { host: '', port: 993, secure: true },
+  smtp: { host: '', port: 465, secure: true },
+};
+
+export function trimServerHosts({ imap, smtp }: MailServers): MailServers {
+  return {
+    imap: { ...imap, host: imap.host.trim() },
+    smtp: { ...smtp, host: smtp.host.trim() },
+  };
+}

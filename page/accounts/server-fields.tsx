@@ -1,0 +1,182 @@
+import { useState } from 'react';
+import type { PersonalImapServers } from '../../shared/accounts/account.ts';
+import { ChoiceGroup } from './choice-group.tsx';
+import type { LoginOptions, MailServers } from './provider-presets.ts';
+
+type ServerFieldsProps = {
+  value: MailServers;
+  onChange: (value: MailServers) => void;
+  busy: boolean;
+  /** The port is one that somebody chose before: a change of the encryption leaves it alone. */
+  savedSmtpPort?: boolean;
+};
+
+const PORT = { type: 'number', min: 1, max: 65535, required: true } as const;
+const HOST = { required: true, maxLength: 253, spellCheck: false, autoComplete: 'off' } as const;
+
+const defaultPort = (secure: boolean) => (secure ? 465 : 587);
+
+export function ImapSmtpServerFields(props: ServerFieldsProps) {
+  const { value, onChange, busy, savedSmtpPort = false } = props;
+  const { imap, smtp } = value;
+  const [portChosen, setPortChosen] = useState(savedSmtpPort);
+
+  function changePort(port: number) {
+    if (!Number.isNaN(port)) setPortChosen(true);
+    const secure = port === 465 || (port !== 587 && smtp.secure);
+    onChange({ imap, smtp: { ...smtp, port, secure } });
+  }
+
+  function changeEncryption(secure: boolean) {
+    const untouched = !smtp.port || (!portChosen && smtp.port === defaultPort(smtp.secure));
+    onChange({ imap, smtp: { ...smtp, secure, port: untouched ? defaultPort(secure) : smtp.port } });
+  }
+
+  return (
+    <fieldset className="server-fields" disabled={busy}>
+      <label className="field">
+        IMAP-сервер
+        <input
+          {...HOST}
+          placeholder="imap.example.com"
+          value={imap.host}
+          onChange={({ target }) => onChange({ imap: { ...imap, host: target.value }, smtp })}
+        />
+      </label>
+      <label className="field">
+        Порт IMAP (TLS)
+        <input
+          {...PORT}
+          value={imap.port || ''}
+          onChange={({ target }) => onChange({ imap: { ...imap, port: target.valueAsNumber }, smtp })}
+        />
+      </label>
+      <label className="field">
+        SMTP-сервер
+        <input
+          {...HOST}
+          placeholder="smtp.example.com"
+          value={smtp.host}
+          onChange={({ target }) => onChange({ imap, smtp: { ...smtp, host: target.value } })}
+        />
+      </label>
+      <label className="field">
+        Порт SMTP
+        <input
+          {...PORT}
+          value={smtp.port || ''}
+          onChange={({ target }) => changePort(target.valueAsNumber)}
+        />
+      </label>
+      <label className="field whole-row">
+        Шифрование SMTP
+        <select
+          value={smtp.secure ? 'tls' : 'starttls'}
+          onChange={({ target }) => changeEncryption(target.value === 'tls')}
+        >
+          <option value="tls">TLS</option>
+          <option value="starttls">Обязательный STARTTLS</option>
+        </select>
+        {smtp.port === 587 && smtp.secure && <small>Для порта 587 обычно используется STARTTLS.</small>}
+      </label>
+    </fieldset>
+  );
+}
+
+type ManagedServerFieldsProps = {
+  value: PersonalImapServers;
+  onChange: (value: PersonalImapServers) => void;
+  busy: boolean;
+};
+
+/** The servers of a mailbox that the sync service works with: only the usual ports. */
+export function ManagedServerFields({ value, onChange, busy }: ManagedServerFieldsProps) {
+  return (
+    <fieldset className="server-fields" disabled={busy}>
+      <label className="field whole-row">
+        IMAP-сервер (TLS, порт 993)
+        <input
+          {...HOST}
+          placeholder="imap.example.com"
+          value={value.imapHost}
+          onChange={({ target }) => onChange({ ...value, imapHost: target.value })}
+        />
+      </label>
+      <label className="field">
+        SMTP-сервер
+        <input
+          {...HOST}
+          placeholder="smtp.example.com"
+          value={value.smtpHost}
+          onChange={({ target }) => onChange({ ...value, smtpHost: target.value })}
+        />
+      </label>
+      <label className="field">
+        Порт SMTP
+        <select
+          value={value.smtpPort}
+          onChange={({ target }) => onChange({ ...value, smtpPort: target.value === '587' ? 587 : 465 })}
+        >
+          <option value={465}>465 (TLS)</option>
+          <option value={587}>587 (STARTTLS)</option>
+        </select>
+      </label>
+      <p className="note whole-row">Для входа используется полный почтовый адрес.</p>
+    </fieldset>
+  );
+}
+
+type ServerModeToggleProps = { personal: boolean; onChange: (personal: boolean) => void; busy: boolean };
+
+export function ServerModeToggle({ personal, onChange, busy }: ServerModeToggleProps) {
+  return (
+    <ChoiceGroup
+      label="Серверы почты"
+      choices={[
+        { value: false, label: 'Серверы домена' },
+        { value: true, label: 'Указать свои серверы' },
+      ]}
+      value={personal}
+      disabled={busy}
+      onChange={onChange}
+    />
+  );
+}
+
+type ImapLoginOptionsProps = {
+  value: LoginOptions;
+  onChange: (value: LoginOptions) => void;
+  disabled: boolean;
+  /** The mailbox has logins already; empty fields keep them. */
+  reconnect?: boolean;
+};
+
+export function ImapLoginOptions({ value, onChange, disabled, reconnect = false }: ImapLoginOptionsProps) {
+  const login = { maxLength: 320, autoComplete: 'off', spellCheck: false, disabled } as const;
+  return (
+    <details className="login-options">
+      <summary>Дополнительные настройки</summary>
+      <p className="note">
+        {reconnect
+          ? 'При обновлении пароля оставьте поля пустыми, чтобы сохранить действующие логины.'
+          : 'Обычно используется адрес ящика. Заполните поле, если почтовый сервис выдал отдельный логин.'}
+      </p>
+      <label className="field">
+        Логин IMAP (необязательно)
+        <input
+          {...login}
+          value={value.imapUsername ?? ''}
+          onChange={({ target }) => onChange({ ...value, imapUsername: target.value })}
+        />
+      </label>
+      <label className="field">
+        Логин SMTP (необязательно)
+        <input
+          {...login}
+          value={value.smtpUsername ?? ''}
+          onChange={({ target }) => onChange({ ...value, smtpUsername: target.value })}
+        />
+      </label>
+    </details>
+  );
+}
