@@ -5,22 +5,28 @@ const SNIPPET_BEFORE = 24;
 const SNIPPET_AFTER = 90;
 const PARTIAL_WORD = 10;
 
-// Every row of a list asks for the same query at every render.
-let compiled: { query: string; pattern: RegExp | undefined } = { query: '', pattern: undefined };
+// Every row of a list asks for the same few queries at every render.
+const patterns = new Map<string, RegExp>();
+const KEPT_PATTERNS = 8;
 
-function hitPattern(query: string): RegExp | undefined {
-  if (compiled.query === query) return compiled.pattern;
-  const words = query.split(/\s+/).filter(Boolean);
+function hitPattern(query: string): RegExp {
+  const known = patterns.get(query);
+  if (known) return known;
+  const words = query.trim().split(/\s+/);
   const literal = words.map((word) => word.replace(/[\\^$.*+?()[\]{}|/]/g, '\\$&')).join('\\s+');
-  compiled = { query, pattern: literal ? new RegExp(literal, 'giu') : undefined };
-  return compiled.pattern;
+  const pattern = new RegExp(literal, 'giu');
+  if (patterns.size >= KEPT_PATTERNS) patterns.clear();
+  patterns.set(query, pattern);
+  return pattern;
 }
 
 /** Where the words of `query` stand in `text`, one after another with any white space between them. */
 export function searchHitRanges(text: string, query: string): SearchHitRange[] {
-  const pattern = hitPattern(query);
-  if (!pattern || !text) return [];
-  return Array.from(text.matchAll(pattern), (hit) => ({ start: hit.index, end: hit.index + hit[0].length }));
+  if (!text || !query.trim()) return [];
+  return Array.from(text.matchAll(hitPattern(query)), (hit) => ({
+    start: hit.index,
+    end: hit.index + hit[0].length,
+  }));
 }
 
 /** The hits of both queries in order, overlapping ones joined. */

@@ -1,8 +1,12 @@
+import { useRef, useState } from 'react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
+import { searchHitRanges } from '../kit/search-hits.ts';
+import type { ExternalImageSource } from './external-images.ts';
+import { FormattedMailBody } from './formatted-mail-body.tsx';
+import { MailBodyControls } from './mail-body-controls.tsx';
+import './reading.css';
 
-export type ExternalImageSource = { accountId: string; sender: string; allowForMessage?: MessageRef };
 export type MessageBodyProps = {
   document: MailDocumentNode[] | undefined;
   appearance: MailDocumentAppearance | undefined;
@@ -13,10 +17,42 @@ export type MessageBodyProps = {
   searchQuery?: string;
 };
 
-export function MessageBody({ text, searchQuery = '' }: MessageBodyProps) {
+export function MessageBody(props: MessageBodyProps) {
+  const { document, appearance, text, openLink, externalImages, searchQuery = '' } = props;
+  const [plain, setPlain] = useState(false);
+  const hasDocument = document !== undefined && document.length > 0;
+  if (hasDocument && !plain) {
+    return (
+      <FormattedMailBody
+        nodes={document}
+        appearance={appearance}
+        openLink={openLink}
+        externalImages={externalImages}
+        searchQuery={searchQuery}
+        onToggle={() => setPlain(true)}
+      />
+    );
+  }
   return (
-    <div style={{ whiteSpace: 'pre-wrap', overflowWrap: 'anywhere' }}>
-      <HighlightedText text={text} query={searchQuery} />
-    </div>
+    <PlainBody text={text} query={searchQuery} onToggle={hasDocument ? () => setPlain(false) : undefined} />
+  );
+}
+
+type PlainBodyProps = { text: string; query: string; onToggle: (() => void) | undefined };
+
+function PlainBody({ text, query, onToggle }: PlainBodyProps) {
+  const body = useRef<HTMLDivElement>(null);
+  const jump = () => body.current?.querySelector('.search-match')?.scrollIntoView({ block: 'center' });
+  return (
+    <>
+      <MailBodyControls
+        plain
+        onToggle={onToggle}
+        onJump={searchHitRanges(text, query).length > 0 ? jump : undefined}
+      />
+      <div ref={body} className="plain-letter">
+        <HighlightedText text={text} query={query} />
+      </div>
+    </>
   );
 }

@@ -1,5 +1,9 @@
-import { ShieldCheck } from 'lucide-react';
+import { ChevronDown, Globe, Image, ShieldCheck, UserRoundCheck } from 'lucide-react';
+import { useRef, useState } from 'react';
 import type { ExternalImagePreferences } from '../../shared/mail/external-images.ts';
+import { ContextMenu, type ContextMenuAnchor } from '../kit/context-menu.tsx';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
 
 export type ReaderImageControlsProps = {
   hasImages: boolean;
@@ -11,15 +15,105 @@ export type ReaderImageControlsProps = {
   onRule: ((kind: 'sender' | 'domain') => Promise<void>) | undefined;
 };
 
-export function ReaderImageControls({ hasImages, enabled, onToggle }: ReaderImageControlsProps) {
+/** Whether the pictures of this letter load, and whose pictures always do. */
+export function ReaderImageControls(props: ReaderImageControlsProps) {
+  const { hasImages, enabled, sender, preferences, onToggle, onRule } = props;
   return (
     <div className="letter-note">
-      <label>
-        <input type="checkbox" checked={enabled} disabled={!hasImages} onChange={onToggle} /> Внешние
-        изображения
-      </label>
-      <ShieldCheck />
-      Скрипты заблокированы
+      <button
+        type="button"
+        role="switch"
+        className="image-switch"
+        aria-label="Внешние изображения в этом письме"
+        aria-checked={hasImages && enabled}
+        title={
+          hasImages ? 'Изменить загрузку только для открытого письма' : 'В письме нет внешних изображений'
+        }
+        disabled={!hasImages}
+        onClick={onToggle}
+      >
+        <Image />
+        Внешние изображения
+        <i />
+      </button>
+      <span>
+        <ShieldCheck />
+        Скрипты заблокированы
+      </span>
+      {sender && onRule && <RuleMenu sender={sender} preferences={preferences} onRule={onRule} />}
     </div>
+  );
+}
+
+type RuleMenuProps = {
+  sender: { address: string; domain: string };
+  preferences: ExternalImagePreferences | undefined;
+  onRule: (kind: 'sender' | 'domain') => Promise<void>;
+};
+
+function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
+  const [menu, setMenu] = useState<ContextMenuAnchor>();
+  const [saving, setSaving] = useState(false);
+  const [failure, setFailure] = useState('');
+  const button = useRef<HTMLButtonElement>(null);
+  const isTrusted = {
+    sender: preferences?.senders.includes(sender.address),
+    domain: preferences?.domains.includes(sender.domain),
+  };
+
+  function open() {
+    const place = button.current?.getBoundingClientRect();
+    if (!button.current || !place) return;
+    setMenu(menu ? undefined : { opener: button.current, x: place.left, y: place.bottom + 3 });
+  }
+
+  async function save(kind: 'sender' | 'domain') {
+    if (saving) return;
+    setFailure('');
+    setSaving(true);
+    await onRule(kind).catch((error) => setFailure(errorMessage(error)));
+    setSaving(false);
+  }
+
+  return (
+    <>
+      <button
+        ref={button}
+        type="button"
+        className="button plain"
+        aria-label="Правила загрузки изображений"
+        aria-haspopup="menu"
+        aria-expanded={menu !== undefined}
+        title={sender.address}
+        disabled={saving}
+        onClick={open}
+      >
+        Правила загрузки
+        <ChevronDown />
+      </button>
+      {menu && (
+        <ContextMenu
+          {...menu}
+          toggleOnOpener
+          label="Правила загрузки изображений"
+          actions={[
+            {
+              label: isTrusted.sender ? 'Убрать разрешение для отправителя' : 'Разрешать для отправителя',
+              detail: sender.address,
+              icon: UserRoundCheck,
+              run: () => save('sender'),
+            },
+            {
+              label: isTrusted.domain ? 'Убрать разрешение для домена' : 'Разрешать для домена',
+              detail: sender.domain,
+              icon: Globe,
+              run: () => save('domain'),
+            },
+          ]}
+          onDismiss={() => setMenu(undefined)}
+        />
+      )}
+      {failure && <InlineError>{failure}</InlineError>}
+    </>
   );
 }

@@ -1,5 +1,13 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
+import { ChevronDown, LoaderCircle, MessagesSquare } from 'lucide-react';
+import { useId, useRef, useState } from 'react';
+import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
+import { messageKey, messageRef } from '../messages/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
+import { countHint, type KnownThread, shownThreadCount } from './thread-count.ts';
 
 export type ReaderThreadPanelProps = {
   message: OpenMessage;
@@ -9,6 +17,113 @@ export type ReaderThreadPanelProps = {
   onOpen: (message: MessageSummary) => void;
 };
 
-export function ReaderThreadPanel(_props: ReaderThreadPanelProps) {
-  return null;
+/** What is known of one conversation. It stays while the user walks from one of its messages to another. */
+type PanelState = {
+  key: string;
+  expanded: boolean;
+  known?: KnownThread | undefined;
+  loading?: boolean;
+  error?: string;
+};
+
+export function ReaderThreadPanel({ message, summary, reading, onOpen }: ReaderThreadPanelProps) {
+  const [state, setState] = useState<PanelState>();
+  const request = useRef(0);
+  const id = useId();
+  const key = messageKey(message);
+  const isInside = state?.known?.result.messages.some((other) => messageKey(other) === key);
+  const panel = state && (state.key === key || isInside) ? state : undefined;
+  const reference = summary?.threadCount === undefined ? message : summary;
+  const { count, partial } = shownThreadCount(reference, panel?.known);
+  const label = threadCountLabel(count, partial);
+  const hasRelatives = message.messageId || message.references?.length || message.inReplyTo;
+  if (!panel && !hasRelatives && !label) return null;
+
+  async function toggle() {
+    request.current += 1;
+    const own = request.current;
+    const known = panel?.known;
+    if (panel?.expanded) return setState({ key, expanded: false, known });
+    setState({ key, expanded: true, known, loading: true });
+    let answer: Partial<PanelState>;
+    try {
+      const result = await requireDesktopBridge().listThread(messageRef(message));
+      answer = { known: { result, hint: countHint(reference) } };
+    } catch (failure) {
+      answer = { error: errorMessage(failure) };
+    }
+    if (request.current === own) setState({ key, expanded: true, known, ...answer });
+  }
+
+  return (
+    <section className="thread-panel" aria-label="Цепочка писем">
+      <button
+        type="button"
+        className="button plain"
+        aria-expanded={panel?.expanded ?? false}
+        aria-controls={id}
+        aria-description={label || undefined}
+        disabled={reading}
+        onClick={toggle}
+      >
+        <MessagesSquare />
+        Переписка
+        <ThreadCountBadge count={count} partial={partial} />
+        <ChevronDown className="chevron" />
+      </button>
+      {panel?.expanded && (
+        <div id={id}>
+          {panel.loading && (
+            <p className="note" role="status">
+              <LoaderCircle className="spin" /> Ищем письма в этом аккаунте…
+            </p>
+          )}
+          {panel.error && <InlineError>{panel.error}</InlineError>}
+          {panel.known && <Conversation thread={panel.known.result} openKey={key} onOpen={onOpen} />}
+        </div>
+      )}
+    </section>
+  );
+}
+
+const dayAndMonth = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' });
+
+type ConversationProps = Pick<ReaderThreadPanelProps, 'onOpen'> & { thread: ThreadListing; openKey: string };
+
+function Conversation({ thread, openKey, onOpen }: ConversationProps) {
+  const { messages, partial } = thread;
+  if (messages.length <= 1) {
+    return (
+      <p className="note">
+        {partial ? 'Не удалось проверить всю переписку.' : 'Связанные письма не найдены.'}
+      </p>
+    );
+  }
+  return (
+    <>
+      {partial && <p className="note">Показана часть переписки.</p>}
+      <ol>
+        {messages.map((message) => {
+          const key = messageKey(message);
+          const isOpen = key === openKey;
+          return (
+            <li key={key}>
+              <button
+                type="button"
+                className="list-item"
+                aria-current={isOpen || undefined}
+                aria-description={message.hasAttachments ? 'Есть вложения' : undefined}
+                onClick={() => !isOpen && onOpen(message)}
+              >
+                <span className="ellipsis">{message.subject || 'Без темы'}</span>
+                <small className="ellipsis">{message.from.name || message.from.address}</small>
+                {message.hasAttachments && <AttachmentIndicator />}
+                <time dateTime={message.date}>{dayAndMonth.format(new Date(message.date))}</time>
+              </button>
+            </li>
+          );
+        })}
+      </ol>
+    </>
+  );
 }

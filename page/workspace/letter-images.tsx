@@ -2,9 +2,9 @@ import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
 import { offers } from '../kit/bridge.ts';
 import { messageKey, messageRef } from '../messages/message-keys.ts';
-import type { ExternalImageSource } from '../reading/message-body.tsx';
+import type { ExternalImageSource } from '../reading/external-images.ts';
+import { documentHasRemoteImages } from '../reading/letter-document.ts';
 import { ReaderImageControls } from '../reading/reader-image-controls.tsx';
-import { documentHasRemoteImages } from '../reading/remote-images.ts';
 import { useWorkspace } from './workspace.ts';
 import type { OpenMessage, WorkspaceState } from './workspace-state.ts';
 
@@ -37,6 +37,7 @@ export function ImageLine({ message }: { message: OpenMessage }) {
   const enabled = loadedImages(message, state) !== undefined;
   return (
     <ReaderImageControls
+      key={messageKey(message)}
       hasImages={documentHasRemoteImages(message.document ?? [])}
       enabled={enabled}
       sender={exactSender(message.from.address)}

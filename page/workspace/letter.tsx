@@ -1,4 +1,5 @@
 import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
+import { Fragment } from 'react';
 import type { MailAddress } from '../../shared/mail/message.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
@@ -30,6 +31,8 @@ export function Letter({ message }: { message: OpenMessage }) {
   const loading = state.reading === 'loading';
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
+  // What the user chose for one letter doesn't carry over to the next; an open conversation does.
+  const key = messageKey(message);
   const ownFolder = view.allFolders || !isListed(message, view);
   return (
     <article className="letter">
@@ -73,34 +76,36 @@ export function Letter({ message }: { message: OpenMessage }) {
           {letterDate(message.date)}
         </time>
       </header>
-      {loading ? (
-        <Loading />
-      ) : (
-        <MessageBody
-          document={message.document}
-          appearance={message.documentAppearance}
-          text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
-          openLink={(address) => workspace.reporting(requireDesktopBridge().openExternal(address))}
-          externalImages={images}
-          searchQuery={highlightQuery}
-        />
-      )}
-      {attachments.length > 0 && (
-        <AttachmentList
-          message={messageRef(message)}
-          attachments={attachments}
-          available={!state.demo && !loading}
-          onSave={workspace.saveAttachmentFile}
-          onPreview={(attachment, filename) =>
-            workspace.openDialog('attachmentPreview', { attachment, filename, owner: view.syncOwner })
-          }
-          onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
-        />
-      )}
+      <Fragment key={key}>
+        {loading ? (
+          <Loading />
+        ) : (
+          <MessageBody
+            document={message.document}
+            appearance={message.documentAppearance}
+            text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
+            openLink={(address) => workspace.reporting(requireDesktopBridge().openExternal(address))}
+            externalImages={images}
+            searchQuery={highlightQuery}
+          />
+        )}
+        {attachments.length > 0 && (
+          <AttachmentList
+            message={messageRef(message)}
+            attachments={attachments}
+            available={!state.demo && !loading}
+            onSave={workspace.saveAttachmentFile}
+            onPreview={(attachment, filename) =>
+              workspace.openDialog('attachmentPreview', { attachment, filename, owner: view.syncOwner })
+            }
+            onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
+          />
+        )}
+      </Fragment>
       {!state.demo && (
         <ReaderThreadPanel
           message={message}
-          summary={view.messages.find((listed) => messageKey(listed) === messageKey(message))}
+          summary={view.messages.find((listed) => messageKey(listed) === key)}
           reading={loading}
           onOpen={(other) => workspace.openMessage(other)}
         />

@@ -1,3 +1,4 @@
+import { useLayoutEffect, useRef } from 'react';
 import { messageKey } from '../messages/message-keys.ts';
 import { Letter, Loading } from './letter.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';
@@ -7,12 +8,18 @@ import { useWorkspace } from './workspace.ts';
 export function ReadingPane() {
   const { state } = useWorkspace();
   const { openMessage, reading } = state;
+  const scroller = useRef<HTMLDivElement>(null);
+  const key = openMessage && messageKey(openMessage);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
+  useLayoutEffect(() => {
+    scroller.current?.scrollTo({ top: 0 });
+  }, [key]);
   return (
     <main className="reading-pane" aria-label="Просмотр письма" data-pane="reader">
       {openMessage ? (
         <>
           <ReaderToolbar message={openMessage} />
-          <div className="reader-content" key={messageKey(openMessage)}>
+          <div ref={scroller} className="reader-content">
             <Letter message={openMessage} />
           </div>
         </>

@@ -1,8 +1,10 @@
-import type {
-  LayoutAttributes,
-  MailDocument,
-  MailDocumentAppearance,
-  MailDocumentNode,
+import {
+  type LayoutAttributes,
+  LETTER_ATTRIBUTES,
+  LETTER_TAGS,
+  type MailDocument,
+  type MailDocumentAppearance,
+  type MailDocumentNode,
 } from '../../../shared/mail/document.ts';
 import { safeExternalImageUrl } from './external-images.ts';
 import { MAX_IMAGE_BYTES, rasterImageType } from './raster-image.ts';
@@ -17,19 +19,11 @@ const MAX_ALT = 300;
 const MAX_STYLES = 32;
 const MAX_STYLE_TEXT = 128_000;
 
-const names = (list: string) => new Set(list.split(' '));
-const textTags = names(
-  'abbr address b blockquote br caption center code col colgroup dd del div dl dt em figcaption figure font ' +
-    'footer h1 h2 h3 h4 h5 h6 header hr i ins li main mark ol p pre s section small span strong sub sup table ' +
-    'tbody td tfoot th thead tr u ul wbr',
+const omittedTags = new Set(
+  'applet audio button canvas embed form iframe math noscript object script select svg template textarea video'.split(
+    ' ',
+  ),
 );
-const omittedTags = names(
-  'applet audio button canvas embed form iframe math noscript object script select svg template textarea video',
-);
-const LAYOUT_ATTRIBUTES = [
-  ...['align', 'bgcolor', 'border', 'cellpadding', 'cellspacing', 'class', 'color', 'dir', 'face', 'height'],
-  ...['id', 'lang', 'rowspan', 'scope', 'size', 'start', 'style', 'valign', 'width'],
-];
 
 type ParsedAttachment = { cid?: string; contentId?: string; content?: unknown };
 type Attributes = Record<string, string>;
@@ -172,7 +166,7 @@ class DocumentBuilder implements HtmlReader {
     const link = name === 'a' ? webAddress(source.href) : undefined;
     if (link) parent.children.push({ link, children, ...attributes });
     else if (name === 'a' && attributes) parent.children.push({ tag: 'span', children, ...attributes });
-    else if (textTags.has(name)) {
+    else if (LETTER_TAGS.has(name)) {
       const span = (name === 'td' || name === 'th') && /^[1-9]\d?$/.test(source.colspan ?? '');
       parent.children.push({
         tag: name,
@@ -215,7 +209,7 @@ class DocumentBuilder implements HtmlReader {
 }
 
 function layoutAttributes(source: Attributes): { attributes: LayoutAttributes } | undefined {
-  const kept = LAYOUT_ATTRIBUTES.map((name) => [name, source[name]] as const).filter(
+  const kept = Array.from(LETTER_ATTRIBUTES, (name) => [name, source[name]] as const).filter(
     (entry): entry is [string, string] => Boolean(entry[1]) && (entry[1]?.length ?? 0) <= 4_096,
   );
   return kept.length > 0 ? { attributes: Object.fromEntries(kept) } : undefined;

@@ -1,0 +1,32 @@
+import { MessagesSquare, Paperclip } from 'lucide-react';
+import { pluralRu } from '../kit/format.ts';
+
+/** How large a conversation is, in words; empty for a single message. */
+export function threadCountLabel(count: number | undefined, partial: boolean | undefined): string {
+  if (!count || count < 2) return '';
+  if (partial) return `В цепочке не менее ${count} писем`;
+  return `В цепочке ${pluralRu(count, 'письмо', 'письма', 'писем')}`;
+}
+
+type ThreadCountProps = { count: number | undefined; partial: boolean | undefined; icon?: boolean };
+
+/** For the eye only: whoever shows it describes itself with the label. */
+export function ThreadCountBadge({ count, partial, icon = false }: ThreadCountProps) {
+  const label = threadCountLabel(count, partial);
+  if (!label) return null;
+  return (
+    <span className="thread-count count" title={label} aria-hidden="true">
+      {icon && <MessagesSquare />}
+      {count}
+      {partial && '+'}
+    </span>
+  );
+}
+
+export function AttachmentIndicator() {
+  return (
+    <span className="attachment-mark" title="Есть вложения" aria-hidden="true">
+      <Paperclip />
+    </span>
+  );
+}

@@ -1,0 +1,21 @@
+/** Lets the shortcuts of the page work while the focus is in a letter. */
+export function forwardFrameKeys(frame: HTMLIFrameElement, letter: Document, signal: AbortSignal): void {
+  letter.addEventListener(
+    'keydown',
+    (event) => {
+      const target = receiver(frame, event);
+      if (!target) return;
+      if (!target.dispatchEvent(new KeyboardEvent(event.type, event))) event.preventDefault();
+    },
+    { signal },
+  );
+}
+
+function receiver(frame: HTMLIFrameElement, event: KeyboardEvent): EventTarget | undefined {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  const isStep = key === 'ArrowLeft' || key === 'ArrowRight';
+  if (isStep && !(ctrlKey || metaKey || altKey || shiftKey || event.defaultPrevented || event.isComposing)) {
+    return frame;
+  }
+  return key === '=' || ctrlKey || metaKey ? document : undefined;
+}

@@ -1,0 +1,87 @@
+const WATCHED = ['data-theme', 'data-appearance-theme', 'data-appearance-accent'];
+/** Less contrast than this is a letter's colours meeting a paper they weren't made for. */
+const READABLE_CONTRAST = 3;
+
+/** Gives the letter the colours and the type of the page around it, also when the theme changes. */
+export function keepFrameLook(frame: HTMLIFrameElement, letter: Document): () => void {
+  const apply = () => applyLook(frame, letter);
+  const observer = new MutationObserver(apply);
+  observer.observe(document.documentElement, { attributeFilter: WATCHED });
+  apply();
+  return () => observer.disconnect();
+}
+
+function applyLook(frame: HTMLIFrameElement, letter: Document): void {
+  const dark = document.documentElement.dataset.theme === 'dark';
+  delete frame.dataset.paper;
+  takeColors(frame, letter, dark);
+  if (!dark || isMadeForDark(letter)) return;
+  // The style sheet gives this frame the colours of a light theme.
+  frame.dataset.paper = 'light';
+  takeColors(frame, letter, false);
+}
+
+function takeColors(frame: HTMLIFrameElement, letter: Document, dark: boolean): void {
+  const { style } = letter.documentElement;
+  const look = getComputedStyle(frame);
+  style.colorScheme = dark ? 'dark' : 'light';
+  const values = {
+    '--mail-font': `${look.fontSize}/${look.lineHeight} ${look.fontFamily}`,
+    '--mail-color': look.color,
+    '--mail-canvas': look.getPropertyValue('--surface'),
+    '--mail-accent': look.getPropertyValue('--accent'),
+    '--search-hit-fg': look.getPropertyValue('--search-hit-fg'),
+    '--search-hit-bg': look.getPropertyValue('--search-hit-bg'),
+  };
+  for (const [name, value] of Object.entries(values)) style.setProperty(name, value);
+}
+
+/** Whether a letter that now lies on dark paper can be read there. Most are written for white. */
+function isMadeForDark(letter: Document): boolean {
+  const colors = letter.defaultView;
+  if (!colors) return true;
+  const backgrounds = new Map<Element, Color | undefined>();
+  const backgroundOf = (element: Element): Color | undefined => {
+    if (!backgrounds.has(element)) {
+      const own = readColor(colors.getComputedStyle(element).backgroundColor);
+      const isOpaque = own !== undefined && own.alpha > 0.5;
+      const { parentElement } = element;
+      backgrounds.set(element, isOpaque || !parentElement ? own : backgroundOf(parentElement));
+    }
+    return backgrounds.get(element);
+  };
+
+  const paper = backgroundOf(letter.body);
+  if (paper && luminance(paper) > 0.5) return false;
+  const texts = letter.createTreeWalker(letter.body, NodeFilter.SHOW_TEXT);
+  for (let text = texts.nextNode(); text; text = texts.nextNode()) {
+    const element = text.parentElement;
+    if (!element || !text.textContent?.trim() || !element.checkVisibility()) continue;
+    const color = readColor(colors.getComputedStyle(element).color);
+    const background = backgroundOf(element);
+    if (color?.alpha && background && contrast(color, background) < READABLE_CONTRAST) return false;
+  }
+  return true;
+}
+
+type Color = { red: number; green: number; blue: number; alpha: number };
+
+/** Colours in the newer notations are rare in letters and count as fine. */
+function readColor(text: string): Color | undefined {
+  if (!text.startsWith('rgb')) return undefined;
+  const [red = 0, green = 0, blue = 0, alpha = 1] = (text.match(/[\d.]+/g) ?? []).map(Number);
+  return { red, green, blue, alpha };
+}
+
+function contrast(first: Color, second: Color): number {
+  const [darker = 0, lighter = 0] = [luminance(first), luminance(second)].sort((a, b) => a - b);
+  return (lighter + 0.05) / (darker + 0.05);
+}
+
+function luminance({ red, green, blue }: Color): number {
+  const [r = 0, g = 0, b = 0] = [red, green, blue].map((channel) => {
+    const part = channel / 255;
+    return part <= 0.04045 ? part / 12.92 : ((part + 0.055) / 1.055) ** 2.4;
+  });
+  return 0.2126 * r + 0.7152 * g + 0.0722 * b;
+}

@@ -1,0 +1,78 @@
+import { searchHitRanges } from '../kit/search-hits.ts';
+
+const HIGHLIGHT = 'mail-search-hit';
+
+/** Marks the hits of a query in a letter. Answers them; none where the browser can't mark them. */
+export function markSearchHits(letter: Document, query: string): Range[] {
+  const view = letter.defaultView as (Window & typeof globalThis) | null;
+  if (!view?.CSS?.highlights || !view.Highlight) return [];
+  view.CSS.highlights.delete(HIGHLIGHT);
+  const ranges = findSearchRanges(letter, query);
+  if (ranges.length > 0) view.CSS.highlights.set(HIGHLIGHT, new view.Highlight(...ranges));
+  return ranges;
+}
+
+type TextPiece = { node: Text; start: number; end: number };
+
+/** The hits that a reader can see. They may run from one element into the next. */
+export function findSearchRanges(letter: Document, query: string): Range[] {
+  if (!query.trim()) return [];
+  const { text, pieces } = visibleText(letter);
+  const ranges: Range[] = [];
+  let position = 0;
+  for (const { start, end } of searchHitRanges(text, query)) {
+    const pieceFrom = (isRight: (piece: TextPiece) => boolean) => {
+      while (position < pieces.length && !isRight(pieces[position] as TextPiece)) position += 1;
+      return pieces[position];
+    };
+    const first = pieceFrom((piece) => piece.end > start);
+    const last = pieceFrom((piece) => piece.end >= end);
+    if (!first || !last || first.start > start || last.start > end) break;
+    const range = letter.createRange();
+    range.setStart(first.node, start - first.start);
+    range.setEnd(last.node, end - last.start);
+    ranges.push(range);
+  }
+  return ranges;
+}
+
+function visibleText(letter: Document): { text: string; pieces: TextPiece[] } {
+  const view = letter.defaultView;
+  const pieces: TextPiece[] = [];
+  let text = '';
+  const separate = () => {
+    if (text && !text.endsWith('\n')) text += '\n';
+  };
+  function walk(node: Node): void {
+    if (node instanceof (view as Window & typeof globalThis).Text) {
+      if (!node.data) return;
+      pieces.push({ node, start: text.length, end: text.length + node.data.length });
+      text += node.data;
+      return;
+    }
+    const style = view?.getComputedStyle(node as Element);
+    if (!style || style.display === 'none' || style.visibility !== 'visible') return;
+    if (style.getPropertyValue('content-visibility') === 'hidden') return;
+    const isLineBreak = /^(?:br|hr)$/i.test(node.nodeName);
+    const isBlock = !style.display.startsWith('inline') && style.display !== 'contents';
+    if (isLineBreak || isBlock) separate();
+    for (const child of node.childNodes) walk(child);
+    if (isBlock) separate();
+  }
+  if (view) walk(letter.body);
+  return { text, pieces };
+}
+
+/** Brings the first hit that has a place on the screen into view, in a tall letter's own frame too. */
+export function scrollToFirstMatch(frame: HTMLIFrameElement, ranges: readonly Range[]): void {
+  const scroller = frame.closest('.reader-content');
+  const view = frame.contentWindow;
+  const shown = ranges.find((range) => range.getClientRects().length > 0);
+  if (!scroller || !view || !shown) return;
+  const { top, bottom } = shown.getBoundingClientRect();
+  if (top < 0 || bottom > frame.clientHeight) view.scrollBy({ top: top - 32, behavior: 'instant' });
+  const place =
+    frame.getBoundingClientRect().top + shown.getBoundingClientRect().top * (frame.currentCSSZoom ?? 1);
+  const distance = (place - scroller.getBoundingClientRect().top) / (scroller.currentCSSZoom ?? 1);
+  scroller.scrollBy({ top: distance - 48, behavior: 'instant' });
+}

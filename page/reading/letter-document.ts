@@ -1,0 +1,136 @@
+import {
+  type LayoutAttributes,
+  LETTER_ATTRIBUTES,
+  LETTER_TAGS,
+  type MailDocumentAppearance,
+  type MailDocumentNode,
+} from '../../shared/mail/document.ts';
+
+/** A picture from the network, as the letter describes it. */
+export type RemoteImageNode = Extract<MailDocumentNode, { remoteImage: string }>;
+/** What stands in the letter in place of a picture from the network. */
+export type ImagePlaceholder = { element: HTMLElement; node: RemoteImageNode };
+
+/**
+ * What every letter is built into. Its policy forbids all loading, whatever the letter's styles ask for. Our own
+ * rules are in a layer, so that any rule of the letter is stronger.
+ */
+export const readerDocumentTemplate = `<!doctype html>
+<html lang="ru"><head><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="default-src 'none'; style-src 'unsafe-inline'; img-src data:; base-uri 'none'; form-action 'none'">
+<style>
+@layer reader {
+  :root { max-inline-size: var(--mail-viewport-width, none); overflow: var(--mail-overflow, auto); background: var(--mail-canvas, transparent); }
+  body { display: flow-root; margin: 0; color: var(--mail-color, #202938); font: var(--mail-font, 14px/1.6 sans-serif); overflow-wrap: anywhere; }
+  img { max-width: 100%; height: auto; }
+  table { max-width: 100%; }
+  /* Words that could break anywhere would let a table squeeze its columns to single letters. */
+  td, th { overflow-wrap: break-word; }
+  a { color: var(--mail-accent, #2563eb); }
+  blockquote { margin: 12px 0; padding-left: 12px; border-left: 2px solid color-mix(in srgb, currentColor 25%, transparent); }
+  pre { white-space: pre-wrap; }
+}
+::highlight(mail-search-hit) { background: var(--search-hit-bg, #ffe58a); color: var(--search-hit-fg, #2b2100); }
+</style></head><body></body></html>`;
+
+/** Whether a letter shows pictures from the network. */
+export function documentHasRemoteImages(nodes: readonly MailDocumentNode[]): boolean {
+  return nodes.some(
+    (node) =>
+      typeof node !== 'string' &&
+      ('remoteImage' in node || ('children' in node && documentHasRemoteImages(node.children))),
+  );
+}
+
+/** Builds one piece of a letter. What the main process should not have let through becomes nothing. */
+export function buildMailNode(
+  letter: Document,
+  node: MailDocumentNode,
+  openLink: (address: string) => void,
+  placeholders?: ImagePlaceholder[],
+): Node {
+  if (typeof node === 'string') return letter.createTextNode(node);
+  if ('remoteImage' in node) {
+    const element = letter.createElement('span');
+    element.textContent = node.alt;
+    placeholders?.push({ element, node });
+    return element;
+  }
+  if ('image' in node) return imageElement(letter, node, node.image);
+  const element = 'link' in node ? linkElement(letter, node.link, openLink) : plainElement(letter, node.tag);
+  if (!element) return letter.createTextNode('');
+  setLetterAttributes(element, node.attributes);
+  if ('span' in node && node.span) element.setAttribute('colspan', String(node.span));
+  element.append(...node.children.map((child) => buildMailNode(letter, child, openLink, placeholders)));
+  return element;
+}
+
+/** A picture of the letter; nothing but its description when `source` isn't picture data. */
+export function imageElement(
+  letter: Document,
+  { alt, attributes }: Pick<RemoteImageNode, 'alt' | 'attributes'>,
+  source: string,
+): HTMLElement {
+  const image = letter.createElement('img');
+  setLetterAttributes(image, attributes);
+  image.alt = alt;
+  if (isImageData(source)) image.src = source;
+  return image;
+}
+
+export function isImageData(address: unknown): address is string {
+  return typeof address === 'string' && /^data:image\/(?:png|jpeg|gif|webp);base64,/i.test(address);
+}
+
+function plainElement(letter: Document, tag: string): HTMLElement | undefined {
+  return LETTER_TAGS.has(tag) ? letter.createElement(tag) : undefined;
+}
+
+function linkElement(
+  letter: Document,
+  address: string,
+  openLink: (address: string) => void,
+): HTMLElement | undefined {
+  if (!/^https?:\/\//i.test(address)) return undefined;
+  const link = letter.createElement('a');
+  link.href = '#';
+  link.title = address;
+  link.addEventListener('click', (event) => {
+    event.preventDefault();
+    openLink(address);
+  });
+  return link;
+}
+
+export function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}): void {
+  for (const [name, value] of Object.entries(attributes)) {
+    if (LETTER_ATTRIBUTES.has(name)) element.setAttribute(name, value);
+  }
+}
+
+/** Puts a letter into its frame. Answers how to take it out again without a trace. */
+export function fillLetter(
+  letter: Document,
+  nodes: readonly Node[],
+  { html, body, styles = [] }: MailDocumentAppearance = {},
+): () => void {
+  const root = letter.documentElement;
+  setLetterAttributes(root, html);
+  setLetterAttributes(letter.body, body);
+  const sheets = styles.map((text) => {
+    const sheet = letter.createElement('style');
+    sheet.textContent = text;
+    return sheet;
+  });
+  letter.head.append(...sheets);
+  letter.body.replaceChildren(...nodes);
+  return () => {
+    for (const sheet of sheets) sheet.remove();
+    for (const name of LETTER_ATTRIBUTES) {
+      root.removeAttribute(name);
+      letter.body.removeAttribute(name);
+    }
+    root.lang = 'ru';
+    letter.body.replaceChildren();
+  };
+}

@@ -1,0 +1,23 @@
+import { AlignLeft, ArrowDown } from 'lucide-react';
+
+type Props = { plain: boolean; onToggle: (() => void) | undefined; onJump: (() => void) | undefined };
+
+/** Above the letter: its other form, and the way to what was searched for. */
+export function MailBodyControls({ plain, onToggle, onJump }: Props) {
+  if (!onToggle && !onJump) return null;
+  return (
+    <div className="mail-body-controls">
+      {onJump && (
+        <button type="button" className="button plain" onClick={onJump}>
+          <ArrowDown />К совпадению
+        </button>
+      )}
+      {onToggle && (
+        <button type="button" className="button plain" aria-pressed={plain} onClick={onToggle}>
+          <AlignLeft />
+          Обычный текст
+        </button>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,176 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
+import '../kit/theme.css';
+import '../kit/controls.css';
+import { MessageBody, type MessageBodyProps } from './message-body.tsx';
+
+const openLink = vi.fn();
+
+function Letter({ scroller = 400, ...props }: Partial<MessageBodyProps> & { scroller?: number }) {
+  return (
+    <div className="reader-content" style={{ width: 500, height: scroller, overflow: 'auto' }}>
+      <MessageBody
+        document={undefined}
+        appearance={undefined}
+        text="Обычный текст письма"
+        openLink={openLink}
+        externalImages={undefined}
+        {...props}
+      />
+    </div>
+  );
+}
+
+const frame = () => document.querySelector('iframe') as HTMLIFrameElement;
+const letter = () => frame().contentDocument as Document;
+const shown = (text: string) => vi.waitUntil(() => letter()?.body?.textContent?.includes(text));
+const paragraph = (text: string): MailDocumentNode => ({ tag: 'p', children: [text] });
+const remote = (name: string): MailDocumentNode => ({
+  remoteImage: `https://images.example.com/${name}`,
+  alt: name,
+});
+const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
+
+afterEach(() => {
+  document.documentElement.removeAttribute('data-theme');
+  Reflect.deleteProperty(window, 'velmora');
+});
+
+test('a letter without a design shows its text, one with a design shows either', async () => {
+  const { rerender } = await render(<Letter document={[]} />);
+  await expect.element(page.getByText('Обычный текст письма')).toBeVisible();
+  expect(page.getByRole('button').elements()).toEqual([]);
+
+  await rerender(<Letter document={[paragraph('Письмо с оформлением')]} />);
+  await shown('Письмо с оформлением');
+  await page.getByRole('button', { name: 'Обычный текст' }).click();
+  await expect.element(page.getByText('Обычный текст письма')).toBeVisible();
+  await page.getByRole('button', { name: 'Обычный текст', pressed: true }).click();
+  await shown('Письмо с оформлением');
+});
+
+test('only what a letter may consist of is built, and its links open outside', async () => {
+  const hostile = [
+    { tag: 'script', children: ['document.title = "письмо"'] },
+    { tag: 'iframe', children: [] },
+    { tag: 'form', children: [{ tag: 'b', children: ['Форма'] }] },
+    {
+      tag: 'meta',
+      children: [],
+      attributes: { 'http-equiv': 'refresh', content: '0;url=https://example.com' },
+    },
+    { link: 'javascript:alert(1)', children: ['Ловушка'] },
+    { image: 'https://example.com/a.png', alt: 'Чужая картинка' },
+    { tag: 'p', children: ['Текст'], attributes: { onclick: 'alert(1)', class: 'lead' } },
+    { link: 'https://example.com/page', children: ['Ссылка'] },
+  ] satisfies MailDocumentNode[];
+  await render(<Letter document={hostile} />);
+  await shown('Ссылка');
+  expect(letter().body.innerHTML).toBe(
+    '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="#" title="https://example.com/page">Ссылка</a>',
+  );
+  letter().querySelector('a')?.click();
+  expect(openLink).toHaveBeenCalledWith('https://example.com/page');
+  expect(letter().URL).toBe('about:srcdoc');
+});
+
+test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAppearance; height: number }>([
+  { name: 'that shows nothing', nodes: [paragraph('')], height: 24 },
+  {
+    name: 'as tall as its window and a bit more',
+    nodes: [{ tag: 'div', children: [], attributes: { style: 'height:300px' } }],
+    appearance: { styles: ['body { min-height: 100vh; padding: 20px }'] },
+    height: 340,
+  },
+  {
+    name: 'of endless length',
+    nodes: [{ tag: 'div', children: [], attributes: { style: 'height:30000px' } }],
+    height: 12_000,
+  },
+])('a letter $name gets a frame of $height px', async ({ nodes, appearance, height }) => {
+  await render(<Letter document={nodes} appearance={appearance} />);
+  await vi.waitUntil(() => letter()?.body?.childElementCount > 0);
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(frame().clientHeight).toBe(height);
+});
+
+test('a letter wider than the pane scrolls in its frame, under which its scroll bar has room', async () => {
+  await render(
+    <Letter
+      document={[{ tag: 'div', children: ['Широкое'], attributes: { style: 'width:900px;height:100px' } }]}
+    />,
+  );
+  await vi.waitUntil(() => frame().clientHeight >= 100);
+  const root = letter().documentElement;
+  expect(getComputedStyle(root).overflowX).toBe('auto');
+  expect(root.clientHeight).toBe(100);
+  expect(document.querySelector('.reader-content')?.scrollWidth).toBe(500);
+});
+
+test('a search marks what can be seen, also across paragraphs, and jumps to it', async () => {
+  const nodes: MailDocumentNode[] = [
+    { tag: 'div', children: ['смета готова'], attributes: { style: 'display:none' } },
+    { tag: 'div', children: [], attributes: { style: 'height:2000px' } },
+    paragraph('Пришла смета'),
+    paragraph('готова к печати'),
+  ];
+  const { rerender } = await render(<Letter document={nodes} searchQuery="СМЕТА готова" />);
+  await page.getByRole('button', { name: 'К совпадению' }).click();
+  const hits = [...((frame().contentWindow as typeof window).CSS.highlights.get('mail-search-hit') ?? [])];
+  expect(hits.map(String)).toEqual(['сметаготова']);
+  expect(document.querySelector('.reader-content')?.scrollTop).toBeGreaterThan(1500);
+
+  await rerender(<Letter document={nodes} searchQuery="спрятано" />);
+  await expect.element(page.getByRole('button', { name: 'К совпадению' })).not.toBeInTheDocument();
+});
+
+test('each picture from the network is asked for once, and only real pictures are shown', async () => {
+  const loadExternalMailImage = vi.fn(async ({ url }: { url: string }) => {
+    if (url.endsWith('c')) throw new Error('нет');
+    return url.endsWith('b') ? 'https://example.com/b.png' : PICTURE;
+  });
+  Object.assign(window, { velmora: { loadExternalMailImage } });
+  const nodes = [remote('a'), remote('b'), remote('c'), { tag: 'p', children: [remote('a')] }];
+  const { rerender } = await render(<Letter document={nodes} />);
+  await shown('a');
+  expect(loadExternalMailImage).not.toHaveBeenCalled();
+
+  const source = { accountId: 'work', sender: 'anna@example.com' };
+  await rerender(<Letter document={nodes} externalImages={source} />);
+  await vi.waitUntil(() => letter().images.length === 2);
+  await rerender(<Letter document={nodes} externalImages={{ ...source }} />);
+  expect(letter().body.textContent).toBe('bc');
+  expect(loadExternalMailImage.mock.calls.map(([{ url }]) => url.at(-1))).toEqual(['a', 'b', 'c']);
+
+  await rerender(<Letter document={nodes} />);
+  await vi.waitUntil(() => letter().images.length === 0);
+});
+
+test.each([
+  { name: 'without colours lies on the dark page', nodes: [paragraph('Текст')], paper: undefined },
+  {
+    name: 'with black text gets white paper',
+    nodes: [{ tag: 'p', children: ['Текст'], attributes: { style: 'color:#000' } }],
+    paper: 'light',
+  },
+  {
+    name: 'with text of no colour on a white table gets white paper',
+    nodes: [{ tag: 'div', children: ['Текст'], attributes: { style: 'background:#fff' } }],
+    paper: 'light',
+  },
+  {
+    name: 'made for dark screens stays dark',
+    nodes: [{ tag: 'div', children: ['Текст'], attributes: { style: 'background:#111;color:#eee' } }],
+    paper: undefined,
+  },
+])('in a dark theme a letter $name', async ({ nodes, paper }) => {
+  document.documentElement.dataset.theme = 'dark';
+  document.documentElement.dataset.appearanceTheme = 'dark';
+  await render(<Letter document={nodes as MailDocumentNode[]} />);
+  await shown('Текст');
+  expect(frame().dataset.paper).toBe(paper);
+  document.documentElement.dataset.theme = 'light';
+  await vi.waitUntil(() => frame().dataset.paper === undefined);
+});
