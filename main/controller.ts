@@ -1,6 +1,21 @@
 import type { OperationTable } from '../shared/bridge/operations.ts';
+import { createAccountGroups } from './accounts/account-groups.ts';
+import { createAccountOperations } from './accounts/account-operations.ts';
+import { createAccountRemoval } from './accounts/account-removal.ts';
+import { createBrowserSignIn } from './accounts/browser-sign-in.ts';
+import { createRailFavorites } from './accounts/rail-favorites.ts';
+import { createAppearanceOperations } from './appearance/appearance-operations.ts';
+import { createLiveMail } from './mailbox/live-mail.ts';
+import { createMailAccessTokens } from './mailbox/mail-access-tokens.ts';
+import { createMailbox } from './mailbox/mailbox.ts';
+import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import type { Vault } from './profile/vault.ts';
+import { createSavedSearches } from './search/saved-searches.ts';
+import { MailService } from './services/mail/mail-service.ts';
+import { createMailOAuth } from './services/sign-in/mail-oauth.ts';
+import { createMicrosoftOAuth } from './services/sign-in/microsoft-oauth.ts';
+import type { MailOAuthEnvironment } from './services/sign-in/sign-in-environment.ts';
 import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
@@ -14,7 +29,7 @@ export type ControllerOptions = {
   clipboard: Clipboard;
   openAddress: OpenAddress;
   /** The process environment with the sign-in clients of this build and this user. */
-  oauthEnv: Record<string, string | undefined>;
+  oauthEnv: MailOAuthEnvironment;
   accountsChanged: () => void;
   archiveChanged: () => void;
 };
@@ -28,13 +43,44 @@ export type Controller = {
   stop(): Promise<void>;
 };
 
-/** Builds the services and hands their operations to the bridge. Nothing is read or started yet. */
+/** Builds every service once and hands their operations to the bridge. Nothing is read or started yet. */
 export function createController(options: ControllerOptions): Controller {
-  const { vault, version, syncOrigin = SYNC_ORIGIN, accountsChanged } = options;
-  const { load, serializeWrites } = createProfileStore({ vault, syncOrigin, accountsChanged });
+  const { vault, version, syncOrigin = SYNC_ORIGIN, clipboard, openAddress, oauthEnv } = options;
+  const { accountsChanged, archiveChanged } = options;
+  const { load, mutate, serializeWrites } = createProfileStore({ vault, syncOrigin, accountsChanged });
+
+  const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
+  const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
+  const directMail = new MailService(createMailAccessTokens({ mailOAuth, microsoftOAuth }));
+  const mail = createLiveMail({ load, directMail });
+  const mailbox = createMailbox({ load, mutate, mail, accountsChanged, archiveChanged });
+  const accountRemoval = createAccountRemoval({
+    load,
+    mutate,
+    signIns: [mailOAuth, microsoftOAuth],
+    localCopies: [],
+  });
+
   return {
-    operations: createStateSnapshot({ load, version, syncOrigin }),
-    start() {},
-    stop: () => serializeWrites(() => {}),
+    operations: {
+      ...createStateSnapshot({ load, version, syncOrigin, mailOAuth, mutations: mailbox.queue }),
+      ...createAccountOperations({ load, mutate, mail, clipboard, mailOAuth }),
+      ...accountRemoval.operations,
+      ...createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOAuth }),
+      ...createAccountGroups({ mutate }),
+      ...createRailFavorites({ mutate }),
+      ...createAppearanceOperations({ mutate }),
+      ...createSavedSearches({ mutate }),
+      ...mailbox.operations,
+      ...createWebLinks({ openAddress }),
+    },
+    start() {
+      mailbox.queue.wake();
+      void accountRemoval.clearRemovedAccounts().catch(() => {});
+    },
+    async stop() {
+      await mailbox.queue.stop();
+      await serializeWrites(() => {});
+    },
   };
 }

@@ -1,0 +1,16 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { inputText } from '../accounts/input-text.ts';
+import type { OpenAddress } from '../shell/desktop-shell.ts';
+
+/** Opens links of letters in the default browser: plain web addresses and nothing that could start a program. */
+export function createWebLinks({ openAddress }: { openAddress: OpenAddress }) {
+  return {
+    async openExternal(address) {
+      const url = URL.parse(inputText(address, 'Ссылка', 4096));
+      const isWebLink = url && ['http:', 'https:'].includes(url.protocol) && !url.username && !url.password;
+      if (!isWebLink) throw new UserError('Разрешены только веб-ссылки.');
+      await openAddress(url.href);
+    },
+  } satisfies OperationTable;
+}
