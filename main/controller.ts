@@ -12,6 +12,7 @@ import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import type { Vault } from './profile/vault.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
+import type { MailProvider } from './services/mail/mail-provider.ts';
 import { MailService } from './services/mail/mail-service.ts';
 import { createMailOAuth } from './services/sign-in/mail-oauth.ts';
 import { createMicrosoftOAuth } from './services/sign-in/microsoft-oauth.ts';
@@ -45,15 +46,18 @@ export type Controller = {
 
 /** Builds every service once and hands their operations to the bridge. Nothing is read or started yet. */
 export function createController(options: ControllerOptions): Controller {
-  const { vault, version, syncOrigin = SYNC_ORIGIN, clipboard, openAddress, oauthEnv } = options;
+  const { vault, version, syncOrigin = SYNC_ORIGIN, dialogs, clipboard, openAddress, oauthEnv } = options;
   const { accountsChanged, archiveChanged } = options;
-  const { load, mutate, serializeWrites } = createProfileStore({ vault, syncOrigin, accountsChanged });
+  const store = createProfileStore({ vault, syncOrigin, accountsChanged });
+  const { load, mutate, serializeWrites } = store;
 
   const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
-  const directMail = new MailService(createMailAccessTokens({ mailOAuth, microsoftOAuth }));
+  const directMail = new MailService(
+    createMailAccessTokens({ mailOAuth, microsoftOAuth }),
+  ) as Partial<MailProvider> as MailProvider;
   const mail = createLiveMail({ load, directMail });
-  const mailbox = createMailbox({ load, mutate, mail, accountsChanged, archiveChanged });
+  const mailbox = createMailbox({ store, mail, dialogs, accountsChanged, archiveChanged });
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
