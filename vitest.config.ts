@@ -13,6 +13,9 @@ export default defineConfig({
           environment: 'node',
           include: ['{main,shared,server,tools,tests}/**/*.test.ts'],
           exclude: ['tests/e2e/**'],
+          // Real mail servers take their time on a busy machine.
+          testTimeout: 30_000,
+          hookTimeout: 30_000,
         },
       },
       {
@@ -20,6 +23,9 @@ export default defineConfig({
           name: 'e2e',
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
+          // Each file has the whole program to itself, after the short tests have left the processors free.
+          maxWorkers: 1,
+          sequence: { groupOrder: 1 },
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },

@@ -7,7 +7,8 @@ import { join } from 'node:path';
 
 const abandon = new Set<() => void>();
 process.once('exit', () => {
-  for (const clear of abandon) clear();
+  // The newest first: a program still writes into the folder that was made for it.
+  for (const clear of [...abandon].reverse()) clear();
 });
 
 /** A folder that is removed at the latest when this process ends. */

@@ -83,7 +83,6 @@ export const conversations: Conversation[] = [
       {
         from: printer,
         to: [studio],
-        cc: [anna],
         ago: '95m',
         unread: true,
         text: `Добрый день!
@@ -132,7 +131,6 @@ export const conversations: Conversation[] = [
     letters: [
       {
         from: zhanna,
-        to: [studio, anna],
         ago: '1d 14:30',
         unread: true,
         text: `Предлагаю созвониться и пройти смету по строкам, приглашение во вложении. Час, не больше: у меня вопросы только к свету и страховке.

@@ -1,0 +1,36 @@
+import { mkdir } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import type { OperationName } from '../../shared/bridge/operations.ts';
+import { startSandbox } from '../../tools/sandbox/sandbox.ts';
+import { callBridge, type Input } from '../../tools/sandbox/window-access.ts';
+
+/**
+ * The whole program on an invisible screen, with sample mail on servers of its own:
+ *
+ *     const app = await openProgram();
+ *     await app.page.getByText('План выставки').click();   // a Playwright page: click, type, wait
+ *     await app.call('getState');                          // the bridge, typed as in the page
+ *     await app.imap.addMessages('anna@example.test', 'INBOX', [{ source }]);
+ *     await app.screenshot('reading');                     // says where the picture lies
+ *     await app.close();
+ *
+ * Works in a test and in a script run by `node`.
+ */
+export async function openProgram(options: Parameters<typeof startSandbox>[0] = {}) {
+  const sandbox = await startSandbox({ hidden: true, messages: 100, ...options });
+  const { page } = sandbox;
+  return {
+    ...sandbox,
+    [Symbol.asyncDispose]: sandbox.close,
+    call: <Name extends OperationName>(name: Name, ...input: Input<Name>) => callBridge(page, name, ...input),
+    async screenshot(name: string) {
+      const folder = join(tmpdir(), 'velmora-screenshots');
+      await mkdir(folder, { recursive: true });
+      const path = join(folder, `${name}.png`);
+      await page.screenshot({ path });
+      return path;
+    },
+  };
+}
+export type OpenProgram = Awaited<ReturnType<typeof openProgram>>;

@@ -1,0 +1,39 @@
+import { parseArgs } from 'node:util';
+import { sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
+import { type Sandbox, startSandbox } from './sandbox.ts';
+
+const { values } = parseArgs({
+  options: {
+    json: { type: 'boolean', default: false },
+    'no-account': { type: 'boolean', default: false },
+    messages: { type: 'string', default: '1000' },
+  },
+});
+
+let sandbox: Sandbox | undefined;
+for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
+  // Before it is ready, the end of this process takes everything down.
+  process.on(signal, () => (sandbox ? sandbox.close() : process.exit(1)));
+}
+sandbox = await startSandbox({ account: !values['no-account'], messages: Number(values.messages) });
+console.log(values.json ? JSON.stringify(facts(sandbox)) : welcome(sandbox));
+await sandbox.ended;
+await sandbox.close();
+process.exit();
+
+function facts({ browser, profile, imap, smtp }: Sandbox) {
+  const accounts = sampleAccounts.map(({ email, password }) => ({ email, username: email, password }));
+  const { host, port: imapPort } = imap;
+  const { port: smtpPort, secure: smtpSecure } = smtp;
+  return { browser, profile, mail: { host, imapPort, smtpPort, smtpSecure, accounts } };
+}
+
+function welcome({ browser, imap, smtp }: Sandbox): string {
+  return [
+    'Velmora Mail работает в песочнице: своя почта, свой профиль, ваших ящиков она не видит.',
+    ...sampleAccounts.map(({ email, password }) => `  ${email}, пароль ${password}`),
+    `Серверы: IMAP ${imap.host}:${imap.port}, SMTP ${smtp.host}:${smtp.port}`,
+    `Заглянуть в окно из другой программы: ${browser}`,
+    'Закройте окно или нажмите Ctrl+C, и от песочницы ничего не останется.',
+  ].join('\n');
+}

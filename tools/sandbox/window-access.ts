@@ -1,0 +1,47 @@
+import { join } from 'node:path';
+import { createInterface } from 'node:readline';
+import { chromium, type Page } from 'playwright';
+import type { BridgeOperations, OperationName } from '../../shared/bridge/operations.ts';
+import { startOwned } from '../../tests/mail-servers/owned-process.ts';
+
+/** Starts the program and reaches into its window as soon as the page can call `velmora`. */
+export async function startProgram(env: NodeJS.ProcessEnv) {
+  // A test runner's NODE_ENV would end up in the page that this start may build.
+  const program = startOwned(process.execPath, [join(import.meta.dirname, 'program.ts')], {
+    ...env,
+    NODE_ENV: undefined,
+  });
+  const address = await devToolsAddress(program.stdout);
+  if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
+  const browser = await chromium.connectOverCDP(address);
+  const page = browser.contexts().flatMap((context) => context.pages())[0];
+  if (!page) throw new Error('The program has no window');
+  await page.waitForFunction(() => 'velmora' in window);
+  return { address, page, ended: program.ended, errors: program.errors, stop: program.stop };
+}
+
+async function devToolsAddress(output: NodeJS.ReadableStream): Promise<string | undefined> {
+  for await (const line of createInterface({ input: output })) {
+    if (line.startsWith('ws://')) return line;
+  }
+  return undefined;
+}
+
+export type Input<Name extends OperationName> = Parameters<BridgeOperations[Name]>;
+type Result<Name extends OperationName> = Awaited<ReturnType<BridgeOperations[Name]>>;
+
+/** Calls the program as its page does. A refusal fails with the text that the user would see. */
+export function callBridge<Name extends OperationName>(
+  page: Page,
+  name: Name,
+  ...input: Input<Name>
+): Promise<Result<Name>> {
+  return page.evaluate(
+    async ([operation, value]) => {
+      const { velmora } = window as unknown as { velmora: Record<string, (input: unknown) => never> };
+      if (!velmora[operation]) throw new Error(`The program does not serve ${operation}`);
+      return velmora[operation](value);
+    },
+    [name, input[0]] as const,
+  );
+}
