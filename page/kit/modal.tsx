@@ -57,12 +57,12 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
         aria-modal="true"
         aria-labelledby={titleId}
       >
-        <header className="modal-header">
+        <div className="modal-header">
           <h2 id={titleId}>{title}</h2>
           <IconButton label="Закрыть" className="modal-close" onClick={onClose}>
             <X />
           </IconButton>
-        </header>
+        </div>
         <div className="modal-body">{children}</div>
       </div>
     </div>,

@@ -1,5 +1,5 @@
 import { Paperclip, Star } from 'lucide-react';
-import type { DragEvent, MouseEvent } from 'react';
+import type { DragEvent, MouseEvent as ReactMouseEvent } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { contextMenuTriggerProps } from '../kit/context-menu.tsx';
@@ -15,19 +15,21 @@ export type MessageRowProps = {
   accountColor: string;
   time: string;
   opened: boolean;
-  selectionMode: boolean;
+  /** The checkbox is always there; the list shows it while messages are being selected. */
   checked: boolean;
   busy: boolean;
   canToggle?: boolean;
   searchQuery: string;
   senderQuery: string;
-  onActivate: (event: MouseEvent) => void;
-  onToggle: (event: Pick<MouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>) => void;
+  onActivate: (event: ReactMouseEvent) => void;
+  onToggle: (event: Pick<ReactMouseEvent, 'ctrlKey' | 'metaKey' | 'shiftKey'>) => void;
   onContextMenu: (opener: HTMLElement, x: number, y: number) => void;
   onToggleStar: () => void;
   onMoveDragStart: ((event: DragEvent) => void) | undefined;
   onMoveDragEnd: () => void;
 };
+
+const NO_KEYS = { ctrlKey: false, metaKey: false, shiftKey: false };
 
 export function MessageRow(props: MessageRowProps) {
   const { message, mailbox, accountColor, time, opened, searchQuery, senderQuery, onMoveDragStart } = props;
@@ -43,6 +45,16 @@ export function MessageRow(props: MessageRowProps) {
       onDragStart={onMoveDragStart}
       onDragEnd={props.onMoveDragEnd}
     >
+      <input
+        type="checkbox"
+        className="message-row-check"
+        aria-label={`Выбрать письмо «${subject}»`}
+        checked={props.checked}
+        disabled={props.busy || props.canToggle === false}
+        onChange={({ nativeEvent }) =>
+          props.onToggle(nativeEvent instanceof MouseEvent ? nativeEvent : NO_KEYS)
+        }
+      />
       <button
         type="button"
         className="message-row-open"

@@ -109,7 +109,7 @@ function EmptyList() {
 function Placeholder({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <div className="list-placeholder">
-      {title && <h2>{title}</h2>}
+      {title && <h3>{title}</h3>}
       {children}
     </div>
   );

@@ -24,12 +24,15 @@ export function MailWorkspace() {
 }
 
 function Screen() {
-  const { state, view } = useWorkspace();
+  const { workspace, state, view } = useWorkspace();
   const { appearance, systemDark } = state;
   useLayoutEffect(() => {
     applyAppearance(appearance, systemDark);
     saveAppearance(appearance);
   }, [appearance, systemDark]);
+  const closeFolders = () => {
+    if (workspace.get().foldersPaneOpen) workspace.set({ foldersPaneOpen: false });
+  };
   return (
     <>
       <WorkspaceShell
@@ -40,7 +43,7 @@ function Screen() {
         <FolderSidebar />
         <div className="main-area">
           <TopBar />
-          <div className="panes">
+          <div className="panes" onPointerDownCapture={closeFolders}>
             <MessageListPane />
             <ReadingPane />
           </div>

@@ -12,7 +12,7 @@ import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
 import { connectionText, listTitle, listTotal, searchScopeLine } from './list-texts.ts';
 import { focusSearchField, SCREEN } from './screen-focus.ts';
-import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
+import { isSelecting, RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
 import { useWorkspace } from './workspace.ts';
 import { EMPTY_SEARCH } from './workspace-state.ts';
@@ -37,12 +37,20 @@ export function MessageListPane() {
       {view.groupingAvailable && <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />}
       <SelectionToolbar />
       <ListNotices />
-      <div id={SCREEN.list} className="message-list" aria-busy={feed.loading || view.searchTyping}>
+      <div
+        id={SCREEN.list}
+        className="message-list"
+        aria-busy={feed.loading || view.searchTyping}
+        data-selecting={isSelecting(state, view) || undefined}
+      >
         <ListBody />
       </div>
       <RowMenu />
       <footer className="list-foot">
-        <i data-working={(working && feed.errors.length === 0) || undefined} />
+        <i
+          data-working={(working && feed.errors.length === 0) || undefined}
+          data-failed={(!state.demo && feed.errors.length > 0) || undefined}
+        />
         {connectionText(state, view)}
       </footer>
       <PaneResizeHandle pane="messages" controls="message-list-pane" />
@@ -59,9 +67,9 @@ function ListHeading() {
   return (
     <header className="list-heading">
       <div>
-        <h1 id={SCREEN.heading} tabIndex={-1} title={title} className="ellipsis">
+        <h2 id={SCREEN.heading} tabIndex={-1} title={title} className="ellipsis">
           {title}
-        </h1>
+        </h2>
         <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
       </div>
       <button

@@ -1,4 +1,5 @@
-import { memo } from 'react';
+import { memo, useMemo } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { formatListDate } from '../kit/format.ts';
 import { messageKey } from '../messages/message-keys.ts';
 import { foldersOf } from '../messages/message-place.ts';
@@ -6,7 +7,7 @@ import { MessageRow } from '../messages/message-row.tsx';
 import { folderLabelOf } from '../messages/standard-folders.ts';
 import { colorAt } from './constants.ts';
 import { useWorkspace, type Workspace } from './workspace.ts';
-import type { OpenMessage } from './workspace-state.ts';
+import type { FolderList, OpenMessage } from './workspace-state.ts';
 
 const BLOCK_SIZE = 40;
 const NOTHING = new Set<string>();
@@ -17,26 +18,43 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
   const { openMessage, selection } = state;
   const openKey = openMessage && messageKey(openMessage);
   const checked = selection?.view === view.signature ? selection.keys : NOTHING;
-  const blocks = [];
-  for (let start = 0; start < messages.length; start += BLOCK_SIZE) {
-    const block = messages.slice(start, start + BLOCK_SIZE);
-    const keys = block.map(messageKey);
-    blocks.push(
-      <MessageBlock
-        key={start}
-        workspace={workspace}
-        messages={block}
-        marks={keys.map((key) => (key === openKey ? 'o' : '') + (checked.has(key) ? 'c' : '')).join()}
-        compact={state.appearance.messageListView === 'compact'}
-        busy={state.busy}
-        selecting={selection?.view === view.signature && selection.mode !== undefined}
-        highlight={view.highlightQuery}
-        sender={view.search.options.from ?? ''}
-        signature={view.signature}
-      />,
-    );
-  }
-  return blocks;
+  const blocks = useMemo(() => inBlocks(messages), [messages]);
+  return blocks.map((block, index) => (
+    <MessageBlock
+      // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
+      key={index}
+      workspace={workspace}
+      messages={block}
+      marks={marksOf(block, openKey, checked)}
+      compact={state.appearance.messageListView === 'compact'}
+      busy={state.busy}
+      highlight={view.highlightQuery}
+      sender={view.search.options.from ?? ''}
+      signature={view.signature}
+      accounts={view.accounts}
+      folderList={state.folderList}
+    />
+  ));
+}
+
+function inBlocks(messages: readonly OpenMessage[]): OpenMessage[][] {
+  const count = Math.ceil(messages.length / BLOCK_SIZE);
+  return Array.from({ length: count }, (_, index) =>
+    messages.slice(index * BLOCK_SIZE, (index + 1) * BLOCK_SIZE),
+  );
+}
+
+function marksOf(
+  messages: readonly OpenMessage[],
+  openKey: string | undefined,
+  checked: ReadonlySet<string>,
+): string {
+  if (checked.size === 0 && openKey === undefined) return '';
+  const marks = messages.map((message) => {
+    const key = messageKey(message);
+    return (key === openKey ? 'o' : '') + (checked.has(key) ? 'c' : '');
+  });
+  return marks.some(Boolean) ? marks.join() : '';
 }
 
 type BlockProps = {
@@ -46,31 +64,32 @@ type BlockProps = {
   marks: string;
   compact: boolean;
   busy: boolean;
-  selecting: boolean;
   highlight: string;
   sender: string;
   signature: string;
+  accounts: readonly PublicMailAccount[];
+  folderList: FolderList | undefined;
 };
 
 const MessageBlock = memo(function MessageBlock(props: BlockProps) {
   const { workspace, messages, compact, busy, highlight, sender } = props;
   const marks = props.marks.split(',');
   const view = workspace.view();
+  const { accounts } = props;
   const spansFolders = view.allFolders && view.listMode !== 'folder';
-  return messages.map((message, index) => {
-    const position = view.accounts.findIndex(({ id }) => id === message.accountId);
+  const rows = messages.map((message, index) => {
+    const position = accounts.findIndex(({ id }) => id === message.accountId);
     const mark = marks[index] ?? '';
     return (
       <MessageRow
         key={messageKey(message)}
         message={message}
         compact={compact}
-        mailbox={view.accounts[position]}
+        mailbox={accounts[position]}
         folderLabel={spansFolders ? folderLabelOf(message, foldersOf(message, workspace.get())) : undefined}
         accountColor={colorAt(position)}
         time={formatListDate(message.date)}
         opened={mark.includes('o')}
-        selectionMode={props.selecting}
         checked={mark.includes('c')}
         busy={busy}
         searchQuery={highlight}
@@ -84,6 +103,7 @@ const MessageBlock = memo(function MessageBlock(props: BlockProps) {
       />
     );
   });
+  return <div className="message-block">{rows}</div>;
 }, sameBlock);
 
 function sameBlock(before: BlockProps, after: BlockProps): boolean {

@@ -5,12 +5,18 @@ import { bulkActionsFor } from '../messages/bulk-actions.ts';
 import { BulkActionsMenu, BulkSelectionToolbar } from '../messages/bulk-toolbar.tsx';
 import { selectedMessages } from '../messages/selection-actions.ts';
 import { useWorkspace } from './workspace.ts';
+import type { WorkspaceState } from './workspace-state.ts';
+import type { WorkspaceView } from './workspace-view.ts';
+
+export function isSelecting({ selection }: WorkspaceState, { signature }: WorkspaceView): boolean {
+  return selection?.view === signature && selection.mode !== undefined;
+}
 
 /** Turns the checkboxes of the list on and off. */
 export function SelectionToggle() {
   const { workspace, state, view } = useWorkspace();
   if (!view.listInteractive) return null;
-  const selecting = state.selection?.view === view.signature && state.selection.mode !== undefined;
+  const selecting = isSelecting(state, view);
   return (
     <IconButton
       label={selecting ? 'Завершить выбор писем' : 'Выбрать письма'}
@@ -27,7 +33,7 @@ export function SelectionToggle() {
 export function SelectionToolbar() {
   const { workspace, state, view } = useWorkspace();
   const { selection, busy } = state;
-  if (selection?.view !== view.signature || selection.mode === undefined) return null;
+  if (!selection || !isSelecting(state, view)) return null;
   const selected = selectedMessages(workspace);
   const { sender } = selection;
   return (

@@ -9,15 +9,16 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
     'keydown',
     (event) => {
       if (event.defaultPrevented || event.isComposing || handleReadingKey(workspace, event)) return;
-      if (event.key === 'Escape') leaveSearch(workspace);
+      if (event.key === 'Escape') goBack(workspace);
       else if ((event.ctrlKey || event.metaKey) && !event.altKey) handleCommand(workspace, event);
     },
     { signal },
   );
 }
 
-function leaveSearch({ get, view, closeGlobalSearch }: Workspace): void {
-  if (get().globalSearch && !view().modalOpen) closeGlobalSearch();
+function goBack({ get, set, view, closeGlobalSearch }: Workspace): void {
+  if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
+  else if (get().globalSearch && !view().modalOpen) closeGlobalSearch();
 }
 
 function handleCommand(workspace: Workspace, event: KeyboardEvent): void {

@@ -32,7 +32,7 @@ export function createSnapshotKeeper(core: WorkspaceCore, { reporting }: Notices
     const { savedSearches, accountGroups } = get().snapshot;
     set({
       snapshot: {
-        ...reply,
+        ...withoutCopies(get().snapshot, reply),
         ...(revisions.savedSearches !== before.savedSearches && { savedSearches }),
         ...(revisions.accountGroups !== before.accountGroups && { accountGroups }),
       },
@@ -85,4 +85,13 @@ export function createSnapshotKeeper(core: WorkspaceCore, { reporting }: Notices
   }
 
   return { refreshStateSnapshot, initializeMainAppearance, changeAppearance, patchSnapshot };
+}
+
+/** The new snapshot with the old objects wherever nothing changed, so that nothing is drawn anew for them. */
+function withoutCopies(known: StateSnapshot, reply: StateSnapshot): StateSnapshot {
+  const fields = Object.entries(reply).map(([name, value]) => {
+    const before = known[name as keyof StateSnapshot];
+    return [name, JSON.stringify(before) === JSON.stringify(value) ? before : value];
+  });
+  return Object.fromEntries(fields) as StateSnapshot;
 }

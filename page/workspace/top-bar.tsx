@@ -7,6 +7,7 @@ export function TopBar() {
   return (
     <>
       <header className="top-bar">
+        <h1 className="visually-hidden">Velmora Mail</h1>
         <IconButton
           label="Показать папки"
           className="folders-toggle"
@@ -22,14 +23,14 @@ export function TopBar() {
         </button>
       </header>
       {state.demo && (
-        <div className="demo-banner">
+        <section className="demo-banner" aria-label="Демонстрация">
           <span>
             <b>Демонстрация интерфейса</b> · все письма вымышленные, отправка отключена
           </span>
           <button type="button" className="link-button" onClick={() => workspace.setDemo(false)}>
             Выйти из демо
           </button>
-        </div>
+        </section>
       )}
     </>
   );
