@@ -1,7 +1,7 @@
 import type { CursorListing, ListCursor, ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { FEED_PAGE_SIZE, type MailFeed } from './mail-feed.ts';
-import { feedScopeKey, mergeMessageSummaries, messageKey, messageRef } from './message-keys.ts';
+import { feedScopeKey, mergeMessageSummaries, messageKey, messageRef, scopeAccount } from './message-keys.ts';
 
 export const VERIFY_BATCH_MAX = 512;
 /** The UID validity of a message whose move is still queued. */
@@ -61,6 +61,7 @@ export function mergeFeedPage(
     const before = feed.cursor?.[scope];
     if (!refreshing || !next || before === undefined || isPositionCursor(next)) continue;
     if (historyRestarted.has(scope) || deltaScopes.has(scope)) continue;
+    if (before && before.uidValidity === next.uidValidity && before.beforeUid > next.beforeUid) continue;
     const overlaps = shownByScope
       .get(scope)
       ?.some((message) => message.uidValidity === end.uidValidity && message.uid >= end.uid);
@@ -88,7 +89,7 @@ function goneFolders(reply: FeedReply, allFolders: boolean): (scope: string) => 
   if (!allFolders || !reply.availableScopes) return () => false;
   const available = new Set(reply.availableScopes);
   const live = new Set(reply.checkedAccounts);
-  return (scope) => !available.has(scope) && live.has(String(JSON.parse(scope)[0]));
+  return (scope) => !available.has(scope) && live.has(scopeAccount(scope, true));
 }
 
 /** How deep the answer reaches in each scope: its smallest UID, or where the next page begins when it has none. */

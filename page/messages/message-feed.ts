@@ -18,6 +18,7 @@ import {
   fillMissingPreviews,
   mergeMessageSummaries,
   methodEpochsByAccount,
+  scopeAccount,
 } from './message-keys.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
@@ -244,7 +245,8 @@ export class MessageFeed {
     listing.livePageSeen = true;
     this.#noteSuccess(listing, kind, answer);
 
-    const reply = more ? answer : withoutStaleArchive(answer, listing.liveScopes, allFolders);
+    const current = more ? answer : withoutStaleArchive(answer, listing.liveScopes, allFolders);
+    const reply = withOpenEnds(current, feed.cursor, answer.offlineAccounts, allFolders);
     const inboxUnread = { ...feed.inboxUnread };
     for (const [accountId, count] of Object.entries(reply.inboxUnread)) {
       const known = reply.offlineAccounts.includes(accountId) && listing.liveAccounts.has(accountId);
@@ -330,7 +332,8 @@ export class MessageFeed {
     if (added.length === 0 && shown === feed.messages) return;
 
     const cursor: ListCursor = { ...feed.cursor };
-    for (const [scope, position] of Object.entries(reply.nextCursor ?? {})) {
+    const { nextCursor } = withOpenEnds(reply, feed.cursor, reply.cachedScopes, false);
+    for (const [scope, position] of Object.entries(nextCursor ?? {})) {
       if (!skipped.has(scope) || !reply.cachedScopes.includes(scope)) cursor[scope] = position;
     }
     const first = added.length > 0 && !listing.livePageSeen;
@@ -429,6 +432,26 @@ function withoutStaleArchive(
     messages: reply.messages.filter((message) => !stale.has(feedScopeKey(message, allFolders))),
     nextCursor: positions && Object.fromEntries(positions),
   };
+}
+
+/**
+ * The local copy of a mailbox may be incomplete. Its end is not the mailbox's end: the scope goes on where it did
+ * before, so that nothing older is out of reach once the server answers again.
+ */
+function withOpenEnds(
+  reply: FeedReply,
+  before: ListCursor | undefined,
+  copiedAccounts: readonly string[],
+  allFolders: boolean,
+): FeedReply {
+  if (!reply.nextCursor || copiedAccounts.length === 0) return reply;
+  const nextCursor: ListCursor = {};
+  for (const [scope, position] of Object.entries(reply.nextCursor)) {
+    const known = before?.[scope];
+    if (position || !copiedAccounts.includes(scopeAccount(scope, allFolders))) nextCursor[scope] = position;
+    else if (known !== undefined) nextCursor[scope] = known;
+  }
+  return { ...reply, nextCursor };
 }
 
 function loadFacts(listing: Listing, kind: LoadKind, reply: FeedReply): LoadFacts {

@@ -42,6 +42,10 @@ export function feedScopeKey(message: MessageSummary, allFolders: boolean): stri
   return JSON.stringify([message.accountId, message.scopePath ?? message.folder]);
 }
 
+export function scopeAccount(scope: string, allFolders: boolean): string {
+  return allFolders ? String(JSON.parse(scope)[0]) : scope;
+}
+
 /** Newest first. Sorts the list it is given, which every list the page shows has passed through. */
 export function sortMessageSummaries<Message extends MessageSummary>(messages: Message[]): Message[] {
   const dated = messages.map((message) => {

@@ -1,0 +1,75 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { listedMessage } from '../messages/simulated-mailbox.ts';
+import { startWorkspace } from './start-workspace.ts';
+import { createWorkspace, type Workspace } from './workspace.ts';
+import { initialStateSnapshot } from './workspace-state.ts';
+
+export const testAccount: PublicMailAccount = {
+  id: 'a',
+  provider: 'custom',
+  email: 'anna@example.test',
+  displayName: 'Анна Белова',
+};
+
+const ignore = () => () => {};
+
+/** A main process that serves one inbox. What a test gives replaces or adds operations. */
+export function scriptedBridge(
+  messages: MessageSummary[],
+  served: Partial<DesktopBridge> = {},
+): DesktopBridge {
+  return {
+    setInterfaceScale: () => {},
+    onOpenNotification: ignore,
+    onOpenMailReminderNotification: ignore,
+    onMailReminderDue: ignore,
+    onAccountsChanged: ignore,
+    onMailArchiveChanged: ignore,
+    getState: async () => ({ ...initialStateSnapshot, accounts: [testAccount] }),
+    listMessages: async ({ cacheOnly }) => ({
+      messages: cacheOnly ? [] : messages,
+      errors: [],
+      hasMore: false,
+      nextCursor: { a: null },
+      inboxUnread: { a: messages.filter(({ read }) => !read).length },
+      restartedScopes: [],
+      checkedScopes: cacheOnly ? [] : ['a'],
+      cachedScopes: [],
+      offlineAccounts: [],
+    }),
+    readMessage: async (reference) => wholeMessage(reference.uid),
+    ...served,
+  };
+}
+
+export function wholeMessage(uid: number): FormattedMessage {
+  return {
+    ...listedMessage(uid, { read: true }),
+    text: `Письмо ${uid} целиком`,
+    replyTo: [],
+    inReplyTo: '',
+    references: [],
+    attachments: [],
+  };
+}
+
+/** A started workspace over this bridge, with its list loaded. */
+export async function openWorkspace(
+  bridge: DesktopBridge,
+): Promise<{ workspace: Workspace; end: () => void }> {
+  window.velmora = bridge;
+  localStorage.clear();
+  const workspace = createWorkspace();
+  const end = startWorkspace(workspace);
+  await until(() => !workspace.get().starting && !workspace.get().feed.loading);
+  return { workspace, end };
+}
+
+/** Lets everything that is ready happen until `done`. */
+export async function until(done: () => boolean): Promise<void> {
+  for (let turn = 0; turn < 200 && !done(); turn += 1) await new Promise((resolve) => setTimeout(resolve));
+  if (!done()) throw new Error('It never happened.');
+}

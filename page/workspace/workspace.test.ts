@@ -1,0 +1,173 @@
+import { afterEach, expect, test } from 'vitest';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import type { MailAction } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { runBatchMessages } from '../messages/batch-messages.ts';
+import { listedMessage } from '../messages/simulated-mailbox.ts';
+import { openWorkspace, scriptedBridge, testAccount, until, wholeMessage } from './scripted-bridge.ts';
+import type { Workspace } from './workspace.ts';
+import { initialStateSnapshot } from './workspace-state.ts';
+
+const messages = [3, 2, 1].map((uid) => listedMessage(uid));
+const [third, second, first] = messages as [MessageSummary, MessageSummary, MessageSummary];
+let end = () => {};
+afterEach(() => {
+  end();
+  delete window.velmora;
+});
+
+async function open(served: Partial<DesktopBridge> = {}): Promise<Workspace> {
+  const opened = await openWorkspace(scriptedBridge(messages, served));
+  end = opened.end;
+  return opened.workspace;
+}
+
+test.each([
+  ['in order', [0, 1]],
+  ['the other way round', [1, 0]],
+])('of two messages opened one after the other the last stays, with answers %s', async (_, order) => {
+  const answers: (() => void)[] = [];
+  const workspace = await open({
+    readMessage: ({ uid }) => new Promise((resolve) => answers.push(() => resolve(wholeMessage(uid)))),
+  });
+  const opened = [workspace.openMessage(third), workspace.openMessage(second)];
+  for (const index of order) {
+    answers[index]?.();
+    await opened[index];
+  }
+  expect(workspace.get().openMessage).toMatchObject({ uid: 2, text: 'Письмо 2 целиком' });
+  expect(await Promise.all(opened)).toEqual([false, true]);
+});
+
+test('a letter whose move failed while it was loading is read again, not left as its preview', async () => {
+  let reads = 0;
+  const workspace = await open({
+    readMessage: async ({ uid }) => {
+      reads += 1;
+      return reads === 1 ? new Promise(() => {}) : wholeMessage(uid);
+    },
+    moveMessage: async () => {
+      throw new Error('Нет связи');
+    },
+  });
+  void workspace.openMessage(third);
+  await workspace.moveOpenMessage(third, 'archive');
+  await until(() => workspace.get().reading === 'complete');
+  expect(workspace.get().openMessage?.text).toBe('Письмо 3 целиком');
+  expect(workspace.get().errorText).toBe('Нет связи');
+});
+
+test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
+  const workspace = await open();
+  const calendar = workspace.openDialog('calendar', {});
+  workspace.openDialog('compose', {});
+  workspace.closeDialog(calendar);
+  expect(workspace.get().dialogs.map(({ key }) => key)).toEqual(['compose']);
+});
+
+test('a snapshot that was asked for earlier never undoes a newer one or a save of the page', async () => {
+  const answers: ((state: StateSnapshot) => void)[] = [];
+  const workspace = await open();
+  window.velmora = scriptedBridge(messages, {
+    getState: () => new Promise((resolve) => answers.push(resolve)),
+  });
+  const search = { id: 's', name: 'Счета', criteria: { folder: 'INBOX', query: 'счёт' } };
+  const older = workspace.refreshStateSnapshot();
+  const newer = workspace.refreshStateSnapshot();
+  await until(() => answers.length === 2);
+  workspace.patchSnapshot({ savedSearches: [search] });
+  answers[1]?.({ ...initialStateSnapshot, version: '2.0.0' });
+  await newer;
+  answers[0]?.({ ...initialStateSnapshot, version: '1.0.0' });
+  expect((await older).version).toBe('1.0.0');
+  expect(workspace.get().snapshot).toMatchObject({ version: '2.0.0', savedSearches: [search] });
+});
+
+test('a large action goes out in requests that the bridge accepts, and each message gets its own result', async () => {
+  const requests: MailAction[][] = [];
+  window.velmora = scriptedBridge([], {
+    batchMessages: async (actions) => {
+      requests.push(actions);
+      if (requests.length === 2) throw new Error('Нет связи');
+      return actions.slice(1).map(() => ({ moved: false }));
+    },
+  });
+  const summary = { ...listedMessage(1), preview: 'Ж'.repeat(240), subject: 'Тема '.repeat(40) };
+  const action = (uid: number): MailAction => ({ accountId: 'a', folder: 'INBOX', uid, action: 'read' });
+  const results = await runBatchMessages(
+    Array.from({ length: 2500 }, (_, uid) => ({ ...action(uid), summary })),
+  );
+  expect(results).toHaveLength(2500);
+  const sizes = requests.map((request) => new TextEncoder().encode(JSON.stringify(request)).length);
+  expect(Math.max(...sizes)).toBeLessThanOrEqual(1_000_000);
+  const chunk = requests[0]?.length ?? 0;
+  expect(results[chunk]).toEqual({ error: 'Нет связи' });
+  expect(results[chunk - 1]).toEqual({ error: 'Сервер не подтвердил действие.' });
+  requests.length = 0;
+  await runBatchMessages(Array.from({ length: 2500 }, (_, uid) => action(uid)));
+  expect(requests.map(({ length }) => length)).toEqual([1000, 1000, 500]);
+});
+
+test('archiving several messages shows what was done, lets the user undo it and keeps what failed selected', async () => {
+  const actions: MailAction[] = [];
+  const workspace = await open({
+    batchMessages: async (sent) => {
+      actions.push(...sent);
+      return sent.map(({ uid, summary, ...place }) =>
+        uid === 1
+          ? { error: 'Папка недоступна.' }
+          : {
+              moved: true,
+              undo: { ...place, uid: uid + 100, folder: 'Archive', action: 'move', destination: 'INBOX' },
+            },
+      );
+    },
+  });
+  workspace.selectAll(true);
+  await workspace.runBulkAction([third, second, first], 'archive');
+  expect(workspace.get()).toMatchObject({
+    toast: 'Перемещено: 2 из 3',
+    errorText: 'anna@example.test: Папка недоступна. (1)',
+    busy: false,
+  });
+  expect(workspace.get().selection?.keys.size).toBe(1);
+  await workspace.undoLastBulkAction();
+  expect(actions.slice(3)).toMatchObject([{ uid: 103, destination: 'INBOX' }, { uid: 102 }]);
+  expect(workspace.get()).toMatchObject({ toast: 'Возвращено писем: 2 из 2', undo: undefined });
+});
+
+test('saving the starred view as a search keeps listing what it listed', async () => {
+  const workspace = await open({
+    saveMailSearch: async ({ name, criteria }) => [{ id: 's', name, criteria }],
+  });
+  workspace.openFolder('starred');
+  const listed = workspace.view().listQuery;
+  expect(listed).toMatchObject({ starredOnly: true, allFolders: true });
+  await workspace.saveSearch('Важное');
+  expect(workspace.view().activeSearch?.name).toBe('Важное');
+  expect(workspace.view().listQuery).toEqual(listed);
+});
+
+test('when a mailbox signs in another way, nothing refers to its old messages any more', async () => {
+  const connected = (methodEpoch: number): StateSnapshot => ({
+    ...initialStateSnapshot,
+    accounts: [{ ...testAccount, cloudConnection: { id: 'c', status: 'connected', methodEpoch } }],
+  });
+  let epoch = 1;
+  const workspace = await open({ getState: async () => connected(epoch) });
+  workspace.openAccount('a');
+  workspace.openFolder('Проекты', true);
+  await until(() => !workspace.get().feed.loading);
+  await workspace.openMessage(third);
+  workspace.selectAll(true);
+  epoch = 2;
+  await workspace.refreshStateSnapshot();
+  expect(workspace.get()).toMatchObject({
+    openMessage: undefined,
+    selection: undefined,
+    folder: 'INBOX',
+    exactFolder: false,
+    scope: { accountId: 'a' },
+  });
+});
