@@ -21,11 +21,3 @@ export const MAX_LIST_VERIFY_UIDS = 512;
 
 export const MAIL_LIST_TIMEOUT_MS = 25_000;
 export const ALL_FOLDERS_LIST_TIMEOUT_MS = 45_000;
-
-/** How every received message is parsed: text is made from HTML, HTML never from text, and cid links stay. */
-export const MIME_OPTIONS = {
-  skipHtmlToText: false,
-  skipTextToHtml: true,
-  skipImageLinks: true,
-  maxHtmlLengthToParse: 2_000_000,
-} as const;

@@ -49,7 +49,11 @@ test('nothing of a hostile letter that could run or be sent reaches the page', a
   const message = await readMessage(context, account, { folder: 'INBOX', uid: 2, markRead: false });
   expect(message).not.toHaveProperty('html');
   expect(message.document?.filter((node) => node !== '\n')).toEqual([
-    { tag: 'p', children: ['Ваш счёт'], attributes: { style: 'background:url(https://evil.example.com/e.png)' } },
+    {
+      tag: 'p',
+      children: ['Ваш счёт'],
+      attributes: { style: 'background:url(https://evil.example.com/e.png)' },
+    },
     'Скидка',
   ]);
 });

@@ -4,11 +4,12 @@ import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageRef, ThreadListing } from '../../../shared/mail/message.ts';
 import type { FetchedMessage, ImapClient } from './imap-client.ts';
 import { assertMailboxEpoch, mailboxEpoch } from './imap-values.ts';
+import { withArchiveMailbox } from './mail-archive-window.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { resolveFolder } from './mail-folder-roles.ts';
 import { fail, folderName, messageUid } from './mail-input.ts';
 import { MAX_MESSAGE_BYTES } from './mail-limits.ts';
-import type { AccountMessageRef, MailProvider } from './mail-provider.ts';
+import type { AccountMessageRef } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { collectThread } from './mail-threads.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
@@ -81,14 +82,14 @@ export async function listThread(
 
 /** Streams the raw letters of one folder, the next one only when the one before was consumed. */
 export async function withRawMessages(
-  withArchiveMailbox: MailProvider['withArchiveMailbox'],
+  context: MailServiceContext,
   account: MailAccount,
   refs: MessageRef[],
   consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
 ): Promise<void> {
   const [first] = refs;
   if (!first) return;
-  await withArchiveMailbox(account, first.folder, async ({ uidValidity, download }) => {
+  await withArchiveMailbox(context, account, first.folder, async ({ uidValidity, download }) => {
     if (first.uidValidity !== uidValidity) {
       fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
     }

@@ -1,4 +1,3 @@
-import { type ParsedMail, type SimpleParserOptions, simpleParser } from 'mailparser';
 import { createTransport, type SendMailOptions } from 'nodemailer';
 import MailComposer from 'nodemailer/lib/mail-composer';
 import type { MailAccount, MailProviderKey, OAuthAccount } from '../../../shared/accounts/account.ts';
@@ -18,7 +17,6 @@ export type MailServiceContext = {
   sendGmail?: (account: MailAccount, message: BuiltMessage) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
   createTransport(options: SmtpOptions): SmtpTransport;
-  parseMail(source: Buffer | string, options: SimpleParserOptions): Promise<ParsedMail>;
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
 
@@ -28,7 +26,6 @@ export function mailServiceContext(dependencies: Partial<MailServiceContext> = {
     rejectAccessToken: async () => {},
     createImap: createImapClient,
     createTransport: (options) => createTransport(options),
-    parseMail: (source, options) => simpleParser(source, options),
     composeMail,
     ...dependencies,
   };

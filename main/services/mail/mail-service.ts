@@ -6,8 +6,10 @@ import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
 import { withClient } from './mail-connection.ts';
 import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder } from './mail-folders.ts';
+import { fail } from './mail-input.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ArchiveMailboxWindow, MailProvider } from './mail-provider.ts';
+import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 
@@ -49,6 +51,25 @@ export class MailService implements Partial<MailProvider> {
   }
   deleteMailFolder(...[account, input, accessToken]: Arguments<'deleteMailFolder'>) {
     return withClient(this.#context, account, (client) => deleteFolder(client, input), accessToken);
+  }
+
+  readMessage(...args: Arguments<'readMessage'>) {
+    return readMessage(this.#context, ...args);
+  }
+  readAttachments(...args: Arguments<'readAttachments'>) {
+    return readAttachments(this.#context, ...args);
+  }
+  async readAttachment(...[account, ref]: Arguments<'readAttachment'>) {
+    const [attachment] = await this.readAttachments(account, ref, [ref.index]);
+    if (!attachment) return fail('Вложение не найдено', 'NOT_FOUND');
+    const { size, ...kept } = attachment;
+    return kept;
+  }
+  withRawMessages(...args: Arguments<'withRawMessages'>) {
+    return withRawMessages(this.#context, ...args);
+  }
+  listThread(...args: Arguments<'listThread'>) {
+    return listThread(this.#context, ...args);
   }
 
   updateFlags(...args: Arguments<'updateFlags'>) {
