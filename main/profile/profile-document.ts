@@ -12,6 +12,7 @@ import type { NotificationPreferences } from '../../shared/notices/notification-
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
+import type { StoredDraft } from '../services/compose/stored-draft.ts';
 import type { SharedEntries } from '../services/sync/mailbox-scope.ts';
 import type { PortableAppearance } from '../services/sync/portable-appearance.ts';
 import type { SyncSession } from '../services/sync/sync-session.ts';
@@ -44,6 +45,14 @@ export type ProfileDocument = {
   /** The last provisional UID that was handed out. */
   mailMutationUid?: number;
   mailFolderCatalogs?: Record<string, MailFolderCatalog>;
+  /** The draft saved last stands first. */
+  drafts?: StoredDraft[];
+  /** Drafts that were set aside instead of being lost. */
+  draftRecovery?: StoredDraft[];
+  /** Base64 of the pictures in draft signatures, by their hash. */
+  draftSignatureImages?: Record<string, string>;
+  /** Base64 of the key that the draft attachments are encrypted with. */
+  draftAttachmentKey?: string;
   composePreferences?: ComposePreferences[];
   configuredComposeAccounts?: string[];
   mailSignatures?: SignatureSettings;

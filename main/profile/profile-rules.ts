@@ -1,8 +1,12 @@
 import { externalImagePreferencesForAccounts } from '../../shared/mail/external-images.ts';
+import { keepAccountPreferences } from '../services/compose/compose-preferences.ts';
+import { pruneDraftSignatureImages } from '../services/compose/draft-signature.ts';
 import type { ProfileDocument } from './profile-document.ts';
 
 /** What holds for every stored profile, whatever changed it. Each edits the document in place. */
 export const PROFILE_RULES: readonly ((profile: ProfileDocument) => void)[] = [
+  keepAccountPreferences,
+  pruneDraftSignatureImages,
   function keepImagePolicies(profile) {
     if (!profile.externalImagePreferences) return;
     profile.externalImagePreferences = externalImagePreferencesForAccounts(profile);

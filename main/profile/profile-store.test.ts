@@ -5,6 +5,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { testDraft } from '../../tests/test-draft.ts';
+import type { StoredDraft } from '../services/compose/stored-draft.ts';
 import { validateAccount } from '../services/mail/mail-account.ts';
 import { SYNC_ORIGIN } from '../services/sync/sync-origin.ts';
 import type { ProfileConsequences } from './profile-consequences.ts';
@@ -125,16 +127,16 @@ test('the archive hears of new servers and connections, not of refreshed tokens;
 
 test('attachments that no draft of any user of this computer mentions are deleted', async () => {
   const removed: string[] = [];
-  const parked = { accounts: [], drafts: [{ file: 'parked' }] };
-  const drafts = [{ file: 'kept' }, { file: 'parked' }, { file: 'unused' }];
+  const parked = { accounts: [], drafts: [testDraft('parked')] };
+  const drafts = [testDraft('kept'), testDraft('parked'), testDraft('unused')];
   const store = storeOn(vaultWith({ drafts, savedSyncProfiles: { other: parked } }), {
     draftAttachments: {
       prune: async () => {},
       remove: async (ids) => void removed.push(...ids),
-      referencedIds: (all) => new Set(all.map((draft) => (draft as { file: string }).file)),
+      referencedIds: (all) => new Set(all.map((draft) => (draft as StoredDraft).id)),
     },
   });
-  await store.mutate((profile) => void Object.assign(profile, { drafts: [{ file: 'kept' }] }));
+  await store.mutate((profile) => void Object.assign(profile, { drafts: [testDraft('kept')] }));
   expect(removed).toEqual(['unused']);
 });
 

@@ -1,3 +1,7 @@
+import { isRecord, type JsonRecord } from '../records.ts';
+import { isLowerCaseUuid } from '../text.ts';
+import { UserError } from '../user-error.ts';
+
 export type SignatureBlock =
   | { type: 'text'; text: string; style: 'normal' | 'bold' | 'italic' }
   | { type: 'link'; text: string; href: string }
@@ -26,3 +30,156 @@ export type MessageSignature = {
   choice?: string | null;
   blocks: SignatureBlock[];
 };
+
+/** What a template can hold in double braces, filled from the sending account. */
+export const SIGNATURE_VARIABLES = ['email', 'displayName', 'title', 'website', 'personalUrl'] as const;
+export const SIGNATURE_VARIABLE = new RegExp(`\\{\\{(${SIGNATURE_VARIABLES.join('|')})\\}\\}`, 'g');
+export const SIGNATURE_IMAGE_MAX_BYTES = 48 * 1024;
+export const MAX_SIGNATURE_TEMPLATES = 20;
+export const MAX_SIGNATURE_BLOCKS = 12;
+export const MAX_SIGNATURE_IMAGES = 2;
+
+const MAX_SETTINGS_BYTES = 192 * 1024;
+const MAX_TEMPLATE_TEXT = 1_000;
+/** A template text full of the shortest variable, each filled with the longest account field. */
+const MAX_RESOLVED_TEXT = Math.ceil(MAX_TEMPLATE_TEXT / '{{email}}'.length) * 500;
+const IMAGE_STARTS = { 'image/png': '\x89PNG\r\n\x1a\n', 'image/jpeg': '\xff\xd8\xff' };
+
+/** A web or mail address that a signature may link to. */
+export function isSignatureUrl(value: string): boolean {
+  if (!/^(?:https?:\/\/|mailto:)[^\s\u0000-\u001f]+$/i.test(value)) return false;
+  const url = URL.parse(value);
+  if (!url || url.username || url.password) return false;
+  return (url.protocol === 'mailto:' ? url.pathname : url.host) !== '';
+}
+
+/** Absent stays absent. */
+export function normalizeMessageSignature(value: unknown): MessageSignature | undefined {
+  if (value === undefined) return undefined;
+  const { choice, blocks } = readObject(value);
+  if (choice !== undefined && choice !== null && !isLowerCaseUuid(choice)) throw malformed();
+  return { ...(choice !== undefined && { choice }), blocks: readBlocks(blocks, false) };
+}
+
+/** Absent means no templates. The entries are ordered, so that equal settings have equal texts. */
+export function normalizeSignatureSettings(value: unknown): SignatureSettings {
+  if (value === undefined) return { templates: [], accounts: {}, groups: {} };
+  const source = readObject(value);
+  if (!Array.isArray(source.templates) || source.templates.length > MAX_SIGNATURE_TEMPLATES) {
+    throw new UserError('Можно сохранить до 20 шаблонов подписей.');
+  }
+  const templates = source.templates.map(readTemplate);
+  const ids = new Set<unknown>(templates.map(({ id }) => id));
+  if (ids.size !== templates.length) throw malformed();
+  const readTemplateId = (id: unknown) => {
+    if (typeof id !== 'string' || !ids.has(id)) throw malformed();
+    return id;
+  };
+  const settings = {
+    templates,
+    accounts: readMap(source.accounts, (entry) => readAccountFields(entry, readTemplateId)),
+    groups: readMap(source.groups, readTemplateId),
+  };
+  if (new TextEncoder().encode(JSON.stringify(settings)).length > MAX_SETTINGS_BYTES) {
+    throw new UserError('Общий размер подписей превышает 192 КБ. Уменьшите или удалите изображения.');
+  }
+  return settings;
+}
+
+function readTemplate(value: unknown): SignatureTemplate {
+  const template = readObject(value);
+  const name = readText(template.name, 80);
+  if (!isLowerCaseUuid(template.id) || name === '') throw malformed();
+  const blocks = readBlocks(template.blocks, true);
+  if (blocks.every((block) => block.type === 'text' && block.text === '')) throw malformed();
+  return { id: template.id, name, blocks };
+}
+
+function readAccountFields(value: unknown, readTemplateId: (id: unknown) => string): AccountSignatureFields {
+  const { templateId, title = '', website = '', personalUrl = '' } = readObject(value);
+  const fields = {
+    title: readText(title, 160),
+    website: readText(website, 500),
+    personalUrl: readText(personalUrl, 500),
+  };
+  for (const address of [fields.website, fields.personalUrl]) {
+    if (address && !(/^https?:/i.test(address) && isSignatureUrl(address))) {
+      throw new UserError('Укажите полный адрес сайта и личной ссылки, начиная с https:// или http://.');
+    }
+  }
+  if (templateId === undefined) return fields;
+  return { templateId: templateId === null ? null : readTemplateId(templateId), ...fields };
+}
+
+function readBlocks(value: unknown, isTemplate: boolean): SignatureBlock[] {
+  if (!Array.isArray(value) || value.length > MAX_SIGNATURE_BLOCKS) throw malformed();
+  const blocks = value.map((block) => readBlock(readObject(block), isTemplate));
+  if (blocks.filter(({ type }) => type === 'image').length > MAX_SIGNATURE_IMAGES) throw malformed();
+  return blocks;
+}
+
+function readBlock(block: JsonRecord, isTemplate: boolean): SignatureBlock {
+  const maxLength = isTemplate ? MAX_TEMPLATE_TEXT : MAX_RESOLVED_TEXT;
+  const { type, style, mimeType } = block;
+  if (type === 'text' && (style === 'normal' || style === 'bold' || style === 'italic')) {
+    return { type, text: readText(block.text, maxLength), style };
+  }
+  if (type === 'link') {
+    const link = {
+      type,
+      text: readText(block.text, maxLength),
+      href: readText(block.href, maxLength),
+    } as const;
+    if (isTemplate ? isTemplateUrl(link.href) : isSignatureUrl(link.href)) return link;
+    throw new UserError(
+      'Для ссылки укажите адрес https://, http://, mailto: либо переменную сайта или личной ссылки.',
+    );
+  }
+  if (type === 'image' && (mimeType === 'image/png' || mimeType === 'image/jpeg')) {
+    return { type, mimeType, content: readImage(block.content, mimeType), alt: readText(block.alt, 160) };
+  }
+  throw malformed();
+}
+
+/** Every variable can turn into a host name, and those of the two addresses into a whole address. */
+function isTemplateUrl(href: string): boolean {
+  if (href === '{{website}}' || href === '{{personalUrl}}') return true;
+  return isSignatureUrl(href.replace(SIGNATURE_VARIABLE, 'example.com'));
+}
+
+function readImage(value: unknown, mimeType: keyof typeof IMAGE_STARTS): string {
+  const content = readText(value, Number.POSITIVE_INFINITY);
+  const isSmall = content.length <= Math.ceil(SIGNATURE_IMAGE_MAX_BYTES / 3) * 4;
+  if (isSmall && decodeBase64(content).startsWith(IMAGE_STARTS[mimeType])) return content;
+  throw new UserError('Изображение подписи должно быть файлом PNG или JPEG размером до 48 КБ.');
+}
+
+/** One character per byte; empty unless the text is exactly what an encoder writes. */
+function decodeBase64(content: string): string {
+  try {
+    const bytes = atob(content);
+    return btoa(bytes) === content ? bytes : '';
+  } catch {
+    return '';
+  }
+}
+
+function readMap<Entry>(value: unknown, readEntry: (entry: unknown) => Entry): Record<string, Entry> {
+  const keys = Object.keys(readObject(value)).sort();
+  if (keys.some((key) => key === '' || key.length > 128 || key.includes('\0') || key !== key.trim())) {
+    throw malformed();
+  }
+  return Object.fromEntries(keys.map((key) => [key, readEntry(readObject(value)[key])]));
+}
+
+function readText(value: unknown, maxLength: number): string {
+  if (typeof value !== 'string' || value.length > maxLength || value.includes('\0')) throw malformed();
+  return value.trim();
+}
+
+function readObject(value: unknown): JsonRecord {
+  if (!isRecord(value)) throw malformed();
+  return value;
+}
+
+const malformed = () => new UserError('Проверьте поля и формат подписи.');

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { testDraft } from '../../../tests/test-draft.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { getPackagedStagingOrigin, stagingProfileKey } from './staging-origin.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
@@ -6,11 +7,14 @@ import { activateSyncProfile, profileDrafts } from './sync-profiles.ts';
 import { restoreSyncState } from './sync-session.ts';
 
 const STAGING = 'https://test.example';
+const a = testDraft('a');
+const c = testDraft('c');
+const old = testDraft('old');
 
 test('each sync user of this computer gets back exactly what they left', () => {
   const profile: ProfileDocument = {
     accounts: [],
-    drafts: ['a'],
+    drafts: [a],
     unknown: 1,
     sync: { email: 'A@b.ru', userId: 'u1' },
   };
@@ -19,14 +23,14 @@ test('each sync user of this computer gets back exactly what they left', () => {
     profile.sync = { email, userId };
   };
   signIn('a@b.ru', 'u1');
-  expect(profile).toMatchObject({ drafts: ['a'], syncProfileOwner: 'u1' });
+  expect(profile).toMatchObject({ drafts: [a], syncProfileOwner: 'u1' });
   signIn('c@d.ru', 'u2');
   expect(profile).toMatchObject({ accounts: [], drafts: [], syncProfileOwner: 'u2' });
   expect(profile).not.toHaveProperty('unknown');
-  profile.drafts = ['c'];
-  expect(profileDrafts(profile)).toEqual(['c', 'a']);
+  profile.drafts = [c];
+  expect(profileDrafts(profile)).toEqual([c, a]);
   signIn('a@b.ru', 'u1');
-  expect(profile).toMatchObject({ drafts: ['a'], unknown: 1, syncProfileOwner: 'u1' });
+  expect(profile).toMatchObject({ drafts: [a], unknown: 1, syncProfileOwner: 'u1' });
   expect(Object.keys(profile.savedSyncProfiles ?? {})).toEqual(['user:u2']);
   signIn('a@b.ru', 'u3');
   expect(profile.drafts).toEqual([]);
@@ -34,9 +38,9 @@ test('each sync user of this computer gets back exactly what they left', () => {
 
 test('a profile parked under its address is found when the service names the user', () => {
   const profile: ProfileDocument = { accounts: [], sync: { email: 'new@b.ru' }, savedSyncProfiles: {} };
-  profile.savedSyncProfiles = { 'a@b.ru': { accounts: [], drafts: ['old'] } };
+  profile.savedSyncProfiles = { 'a@b.ru': { accounts: [], drafts: [old] } };
   activateSyncProfile(profile, { email: 'a@b.ru', userId: 'u1' });
-  expect(profile.drafts).toEqual(['old']);
+  expect(profile.drafts).toEqual([old]);
 });
 
 const session = { email: 'a@b.ru', token: 't', vaultKey: 'k', credentialVersion: 2 } as const;

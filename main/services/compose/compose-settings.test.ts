@@ -1,0 +1,90 @@
+import { expect, test } from 'vitest';
+import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { testDraft } from '../../../tests/test-draft.ts';
+import { createComposePreferences, rememberRecipients } from './compose-preferences.ts';
+import { pruneDraftSignatureImages, storeDraftSignature } from './draft-signature.ts';
+import { createMailSignatures } from './mail-signatures.ts';
+
+const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
+const template = { id: '1', name: 'Ответ', subject: 'Спасибо\n', text: 'Добрый день!' };
+
+test('templates and remembered recipients of an account do not disturb each other', async () => {
+  const profile = createProfileInMemory({ accounts: [account] });
+  const preferences = createComposePreferences(profile);
+  await profile.mutate((document) => {
+    rememberRecipients(document, account.id, ['old@velmora.test', 'Boris@velmora.test']);
+    rememberRecipients(document, account.id, ['boris@velmora.test', 'no address', 'a@.test']);
+  });
+  const saved = await preferences.saveComposePreferences({
+    accountId: account.id,
+    signature: ' Анна ',
+    templates: [template],
+    recipients: [],
+  });
+  expect(saved).toEqual({
+    accountId: account.id,
+    signature: 'Анна',
+    templates: [{ ...template, subject: 'Спасибо' }],
+    recipients: ['boris@velmora.test', 'old@velmora.test'],
+  });
+  await preferences.clearRecipientHistory(account.id);
+  expect(await preferences.getComposePreferences(account.id)).toEqual({ ...saved, recipients: [] });
+});
+
+test.each([
+  [{ name: '  ' }, 'Проверьте название и тему шаблона.'],
+  [{ subject: 'a\nb' }, 'Проверьте название и тему шаблона.'],
+  [{ name: 'я'.repeat(81) }, 'Некорректное поле: название шаблона'],
+])('a template with %j is refused', async (changes, message) => {
+  const profile = createProfileInMemory({ accounts: [account] });
+  const input = {
+    accountId: account.id,
+    signature: '',
+    recipients: [],
+    templates: [{ ...template, ...changes }],
+  };
+  await expect(createComposePreferences(profile).saveComposePreferences(input)).rejects.toThrow(message);
+});
+
+test('signatures changed elsewhere are not overwritten, and those of removed accounts are refused', async () => {
+  const profile = createProfileInMemory({ accounts: [account] });
+  const signatures = createMailSignatures(profile);
+  const fields = { title: 'Дизайнер', website: '', personalUrl: '' };
+  const shown = await signatures.getSignatureSettings();
+  const saved = await signatures.saveSignatureSettings({ ...shown, accounts: { [account.id]: fields } });
+  await expect(signatures.saveSignatureSettings(shown)).rejects.toThrow('Настройки подписей изменились.');
+
+  await profile.mutate((document) => {
+    document.accounts = [];
+  });
+  const { revision, accounts } = await signatures.getSignatureSettings();
+  expect(accounts).toEqual({});
+  await expect(signatures.saveSignatureSettings({ ...saved, revision })).rejects.toThrow(
+    'Обновите список аккаунтов',
+  );
+});
+
+test('a picture in the signatures of two drafts is kept once, until neither has it', async () => {
+  const { mutate, load } = createProfileInMemory();
+  const image = { type: 'image', mimeType: 'image/png', content: 'iVBORw0KGgo=', alt: '' } as const;
+  await mutate((profile) => {
+    const store = () => {
+      const mailSignature = storeDraftSignature(profile, { blocks: [image] });
+      return mailSignature ? { mailSignature } : {};
+    };
+    profile.drafts = [testDraft('a', store())];
+    profile.draftRecovery = [testDraft('b', store())];
+  });
+  const images = async () => Object.values((await load()).draftSignatureImages ?? {});
+  expect(await images()).toEqual([image.content]);
+  const drop = (list: 'drafts' | 'draftRecovery') =>
+    mutate((profile) => {
+      profile[list] = [];
+      pruneDraftSignatureImages(profile);
+    });
+  await drop('drafts');
+  expect(await images()).toEqual([image.content]);
+  await drop('draftRecovery');
+  expect(await images()).toEqual([]);
+});

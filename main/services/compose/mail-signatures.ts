@@ -1,0 +1,57 @@
+import { createHash } from 'node:crypto';
+import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import {
+  normalizeSignatureSettings,
+  type RevisedSignatureSettings,
+  type SignatureSettings,
+} from '../../../shared/compose/signature.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+
+export function createMailSignatures({ load, mutate }: ProfileStore) {
+  return {
+    async getSignatureSettings() {
+      return visibleSettings(await load());
+    },
+    async saveSignatureSettings(input) {
+      const settings = normalizeSignatureSettings(input);
+      return mutate((profile) => {
+        if (visibleSettings(profile).revision !== input.revision) {
+          throw new UserError(
+            'Настройки подписей изменились. Откройте редактор заново и повторите изменения.',
+          );
+        }
+        profile.mailSignatures = settings;
+        const saved = visibleSettings(profile);
+        if (saved.revision !== revised(settings).revision) {
+          throw new UserError('Обновите список аккаунтов и групп перед сохранением подписи.');
+        }
+        return saved;
+      });
+    },
+  } satisfies OperationTable;
+}
+
+/** Without the entries of accounts and groups that are gone. */
+function visibleSettings(profile: ProfileDocument): RevisedSignatureSettings {
+  const { templates, accounts, groups } = normalizeSignatureSettings(profile.mailSignatures);
+  return revised({
+    templates,
+    accounts: entriesOf(accounts, profile.accounts),
+    groups: entriesOf(groups, publicAccountGroups(profile)),
+  });
+}
+
+function entriesOf<Entry>(
+  map: Record<string, Entry>,
+  existing: readonly { id: string }[],
+): Record<string, Entry> {
+  const ids = new Set(existing.map(({ id }) => id));
+  return Object.fromEntries(Object.entries(map).filter(([id]) => ids.has(id)));
+}
+
+function revised(settings: SignatureSettings): RevisedSignatureSettings {
+  const revision = createHash('sha256').update(JSON.stringify(settings)).digest('hex');
+  return { ...settings, revision };
+}
