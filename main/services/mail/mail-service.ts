@@ -10,6 +10,7 @@ import { fail } from './mail-input.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ArchiveMailboxWindow, MailProvider } from './mail-provider.ts';
 import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
+import { sendMessage } from './mail-send.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 
@@ -70,6 +71,10 @@ export class MailService implements Partial<MailProvider> {
   }
   listThread(...args: Arguments<'listThread'>) {
     return listThread(this.#context, ...args);
+  }
+
+  sendMessage(...args: Arguments<'sendMessage'>) {
+    return sendMessage(this.#context, ...args);
   }
 
   updateFlags(...args: Arguments<'updateFlags'>) {

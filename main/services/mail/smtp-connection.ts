@@ -1,4 +1,5 @@
 import { connect, type Socket } from 'node:net';
+import type { Readable } from 'node:stream';
 import type { SendMailOptions } from 'nodemailer';
 import type SMTPTransport from 'nodemailer/lib/smtp-transport';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
@@ -6,9 +7,12 @@ import { credentials, directAccount, SERVER_PATIENCE } from './mail-connection.t
 import type { MailServiceContext } from './mail-service-context.ts';
 
 export type SmtpOptions = SMTPTransport.Options;
+type LeavingMessage = { createReadStream(): Readable };
 export type SmtpTransport = {
   sendMail(message: SendMailOptions): Promise<SMTPTransport.SentMessageInfo>;
   verify(): Promise<true>;
+  /** Lets `prepare` change a message just before it leaves. */
+  use(step: 'stream', prepare: (mail: { message: LeavingMessage }, done: () => void) => void): unknown;
   close(): void;
 };
 type SocketTarget = { host: string; port: number; connectionTimeout: number };

@@ -1,0 +1,133 @@
+import { randomUUID } from 'node:crypto';
+import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
+import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
+import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
+import type { OutgoingMessage } from '../../../shared/compose/draft.ts';
+import { escapeHtmlLines } from '../../../shared/html.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { matches } from '../../../shared/text.ts';
+import { type RenderedSignature, renderMessageSignature } from '../compose/render-signature.ts';
+import { safeFilename } from './attachment-content.ts';
+import type { DirectAccount } from './mail-connection.ts';
+import { cleanString, email, fail } from './mail-input.ts';
+import { MAX_ATTACHMENT_BYTES, MAX_MESSAGE_BYTES } from './mail-limits.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
+
+const MAX_TEXT = 2_000_000;
+const MAX_RECIPIENTS = 100;
+const MAX_ATTACHMENTS = 20;
+const MAX_REFERENCES = 100;
+
+export type OutgoingLetter = {
+  raw: Buffer;
+  messageId: string;
+  recipients: string[];
+  inReplyTo: string;
+};
+
+/** Checks what the user wrote and builds the one message that leaves and is kept. */
+export async function buildLetter(
+  context: MailServiceContext,
+  account: DirectAccount,
+  message: OutgoingMessage,
+  keepBcc: boolean,
+): Promise<OutgoingLetter> {
+  const to = recipients(message.to, 'to', true);
+  const cc = recipients(message.cc, 'cc');
+  const bcc = recipients(message.bcc, 'bcc');
+  const subject = cleanString(message.subject ?? '', 'subject', 2_000, false);
+  const body = letterBody(message);
+  const attachments = normalizeAttachments(message.attachments);
+  const inReplyTo = message.inReplyTo === undefined ? '' : cleanString(message.inReplyTo, 'inReplyTo', 1_000);
+  const references = conversationIds(message.references);
+  const messageId = `<${randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
+  const signature = renderMessageSignature(message.mailSignature, messageId);
+
+  const raw = await context.composeMail({
+    from: { name: account.displayName, address: account.email },
+    to,
+    cc,
+    bcc,
+    subject,
+    messageId,
+    ...(inReplyTo && { inReplyTo }),
+    ...(references.length > 0 && { references }),
+    ...signedBody(body, signature),
+    attachments: [...attachments, ...signature.attachments],
+    newline: 'windows',
+    disableFileAccess: true,
+    disableUrlAccess: true,
+    keepBcc,
+  });
+  if (raw.length > MAX_MESSAGE_BYTES) return fail('Готовое письмо превышает лимит 30 МБ', 'TOO_LARGE');
+  return { raw, messageId, recipients: [...to, ...cc, ...bcc], inReplyTo };
+}
+
+/** Addresses given as a list or as one text, separated by commas or semicolons. */
+export function recipients(value: unknown, field: string, required = false): string[] {
+  if (value === undefined || value === null || value === '') {
+    return required ? fail('Добавьте получателя') : [];
+  }
+  const entries: unknown[] = Array.isArray(value) ? value : String(value).split(/[,;]/);
+  if (entries.length > MAX_RECIPIENTS) return fail('Не более 100 получателей');
+  if (required && entries.length === 0) return fail(`Не заполнено поле ${field}`);
+  return entries.map((entry) => email(isRecord(entry) ? entry.address : entry));
+}
+
+type Body = { text: string; html: string | undefined };
+
+function letterBody(message: OutgoingMessage): Body {
+  const document = normalizeComposeDocument(message.bodyDocument);
+  const text = document ? composeDocumentText(document) : message.text;
+  if (typeof text !== 'string' || text.length > MAX_TEXT || text.includes('\0')) {
+    return fail('Некорректный текст письма');
+  }
+  return { text, html: document && composeDocumentHtml(document) };
+}
+
+/** The body with the signature below the separator that mail programs know. */
+function signedBody({ text, html }: Body, signature: RenderedSignature): { text: string; html?: string } {
+  const signedText = signature.text
+    ? [text, `-- \n${signature.text}`].filter((part) => part !== '').join('\n\n')
+    : text;
+  if (!signature.html) return { text: signedText, ...(html !== undefined && { html }) };
+  const body = html ?? `<div style="white-space:pre-wrap;">${escapeHtmlLines(text)}</div>`;
+  return { text: signedText, html: `${body}<div style="margin-top:16px;">-- <br>${signature.html}</div>` };
+}
+
+/** Of a very long conversation its root and the latest messages, among them the one that is answered. */
+function conversationIds(references: unknown): string[] {
+  if (references === undefined) return [];
+  const ids: unknown[] = [references].flat();
+  const kept = ids.length > MAX_REFERENCES ? [ids[0], ...ids.slice(1 - MAX_REFERENCES)] : ids;
+  return kept.map((id) => cleanString(id, 'references', 1_000));
+}
+
+export function normalizeAttachments(
+  input: unknown,
+): { filename: string; content: Buffer; contentType: string }[] {
+  if (input === undefined) return [];
+  if (!Array.isArray(input) || input.length > MAX_ATTACHMENTS) return fail('Не более 20 вложений');
+  let total = 0;
+  return input.map((value: unknown) => {
+    const { contentBase64, contentType, filename } = isRecord(value) ? value : {};
+    const content = decodeBase64(contentBase64);
+    total += content.length;
+    if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
+    return {
+      filename: safeFilename(filename),
+      content,
+      contentType: matches(contentType, /^[\w.+-]+\/[\w.+-]+$/) ? contentType : 'application/octet-stream',
+    };
+  });
+}
+
+function decodeBase64(value: unknown): Buffer {
+  if (typeof value !== 'string' || value.length % 4 !== 0) return fail('Некорректное вложение');
+  if (value.length > Math.ceil((MAX_ATTACHMENT_BYTES * 4) / 3) + 4) return fail('Некорректное вложение');
+  // The decoder skips what it doesn't know, so only a text without such characters has this length.
+  const padding = value.endsWith('==') ? 2 : value.endsWith('=') ? 1 : 0;
+  const content = Buffer.from(value, 'base64');
+  if (content.length !== (value.length / 4) * 3 - padding) return fail('Некорректное вложение');
+  return content;
+}
