@@ -22,9 +22,9 @@ export function formatAttachmentSize(bytes: number): string {
   return `${(bytes / 1_048_576).toFixed(1)} МБ`;
 }
 
-/** One or two letters for the avatar of an account, a group or a sender without an emoji. */
+/** One or two letters for the avatar of an account, a group or a sender without an emoji. Quotes don't count. */
 export function accountInitials(name: string): string {
   const words = name.trim().split(/\s+/).slice(0, 2);
-  const initials = words.map((word) => [...word][0] ?? '').join('');
+  const initials = words.map((word) => /[\p{L}\p{N}]/u.exec(word)?.[0] ?? [...word][0] ?? '').join('');
   return initials.toUpperCase() || 'M';
 }

@@ -1,5 +1,6 @@
-import { ChevronDown, ChevronRight } from 'lucide-react';
+import { ChevronDown, ChevronRight, Folder, List, type LucideIcon, UserRound } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { IconButton } from '../kit/icon-button.tsx';
 import type { GroupingMode, MessageGroup } from './grouping.ts';
 
 export type MessageGroupSectionProps = {
@@ -33,27 +34,27 @@ export function MessageGroupSection(props: MessageGroupSectionProps) {
   );
 }
 
-const MODES: { mode: GroupingMode; label: string }[] = [
-  { mode: 'list', label: 'Списком' },
-  { mode: 'sender', label: 'По отправителям' },
-  { mode: 'folder', label: 'По папкам' },
+const MODES: { mode: GroupingMode; label: string; icon: LucideIcon }[] = [
+  { mode: 'list', label: 'Списком', icon: List },
+  { mode: 'sender', label: 'По отправителям', icon: UserRound },
+  { mode: 'folder', label: 'По папкам', icon: Folder },
 ];
 
 type GroupingControlProps = { mode: GroupingMode; onChange: (mode: GroupingMode) => void };
 
 export function GroupingControl({ mode, onChange }: GroupingControlProps) {
   return (
-    <div className="quick-filters" role="group" aria-label="Группировка писем">
+    <div className="grouping-control" role="group" aria-label="Группировка писем">
       {MODES.map((choice) => (
-        <button
+        <IconButton
           key={choice.mode}
-          type="button"
-          className="filter"
-          aria-pressed={choice.mode === mode}
+          label={choice.label}
+          className="small"
+          pressed={choice.mode === mode}
           onClick={() => onChange(choice.mode)}
         >
-          {choice.label}
-        </button>
+          <choice.icon />
+        </IconButton>
       ))}
     </div>
   );

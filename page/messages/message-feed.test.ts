@@ -164,6 +164,7 @@ test('a message shown where a queued move will put it leads to its real row, and
   const mailbox = new SimulatedMailbox('a');
   const provisional = listedMessage(900_001, { uidValidity: '0', messageId: '<moved@example.test>' });
   mailbox.messages = [listedMessage(1), provisional];
+  mailbox.archive = mailbox.messages;
   openInbox(mailbox);
   await mailbox.time.pass(100);
   const real = listedMessage(2, { messageId: '<moved@example.test>' });
@@ -171,6 +172,15 @@ test('a message shown where a queued move will put it leads to its real row, and
   await mailbox.time.pass(31_000);
   expect(mailbox.feed.replaced.get(messageKey(provisional))?.uid).toBe(2);
   expect(mailbox.feed.removedKeys.has(messageKey(provisional))).toBe(false);
+});
+
+test('without a local archive the server is asked once for the beginnings of the letters', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.messages = [listedMessage(1), listedMessage(2, { preview: '' })];
+  openInbox(mailbox);
+  await mailbox.time.pass(1000);
+  expect(mailbox.feed.messages.map(({ preview }) => preview)).toEqual(['', 'Текст']);
+  expect(mailbox.requests.map(({ headersOnly }) => headersOnly)).toEqual([true, undefined, undefined]);
 });
 
 test('a long list is verified in windows that rotate through all of it', async () => {

@@ -17,6 +17,7 @@ import {
   feedScopeKey,
   fillMissingPreviews,
   mergeMessageSummaries,
+  messageKey,
   methodEpochsByAccount,
   scopeAccount,
 } from './message-keys.ts';
@@ -72,6 +73,11 @@ type Listing = {
   cancelPoll: () => void;
   cancelArchiveFill: (() => void) | undefined;
   filling: boolean;
+  /** The archive has this listing, and with it the beginnings of its letters. */
+  archived: boolean;
+  /** Messages whose beginning the server was asked for. Some letters have none. */
+  previewed: Set<string>;
+  wantsPreviews: boolean;
 };
 
 /** The live picture of one listing: loads it page by page and keeps it current without losing anything shown. */
@@ -197,6 +203,7 @@ export class MessageFeed {
     listing.cancelPoll();
     listing.lastStart = this.#deps.now();
     const { generation, ended } = listing;
+    const request = this.#request(listing, kind);
     this.#publish({
       ...this.#feed,
       loading: kind === 'initial',
@@ -205,8 +212,13 @@ export class MessageFeed {
     });
     let outcome: LoadOutcome = 'interrupted';
     try {
-      const reply = await this.#deps.list(this.#request(listing, kind), ended.signal);
+      const reply = await this.#deps.list(request, ended.signal);
       if (!ended.signal.aborted && listing.generation === generation) {
+        if (!request.headersOnly) {
+          for (const message of [...this.#feed.messages, ...reply.messages]) {
+            listing.previewed.add(messageKey(message));
+          }
+        }
         outcome = this.#accept(listing, kind, reply);
       }
     } catch (error) {
@@ -228,7 +240,7 @@ export class MessageFeed {
     };
     if (more) return this.#feed.cursor ? request : { ...request, offset: this.#feed.nextOffset };
     request.inboxStatus = true;
-    if (listing.cacheFirst) request.headersOnly = true;
+    if (listing.cacheFirst && !listing.wantsPreviews) request.headersOnly = true;
     if (listing.historyInbox) request.gmailHistory = listing.gmailHistory;
     if (kind === 'refresh' && this.#feed.messages.length > 0) {
       const { references, nextOffset } = verificationWindow(this.#feed.messages, listing.verifyOffset);
@@ -295,7 +307,8 @@ export class MessageFeed {
   #settle(listing: Listing): void {
     listing.busy = false;
     this.#publish({ ...this.#feed, loading: false, refreshing: false, loadingMore: false });
-    if (listing.refreshPending) {
+    listing.wantsPreviews = this.#lacksPreviews(listing);
+    if (listing.refreshPending || listing.wantsPreviews) {
       listing.refreshPending = false;
       this.refresh();
       return;
@@ -303,6 +316,15 @@ export class MessageFeed {
     listing.cancelPoll = this.#deps.after(listing.pollDelay, () => {
       if (!this.#deps.isHidden()) this.refresh();
     });
+  }
+
+  /** First pages come without previews, which the archive has. Without an archive the server must tell them. */
+  #lacksPreviews(listing: Listing): boolean {
+    if (!listing.cacheFirst || listing.archived || listing.filling || this.#feed.errors.length > 0)
+      return false;
+    return this.#feed.messages
+      .slice(0, FEED_PAGE_SIZE)
+      .some((message) => !message.preview && !listing.previewed.has(messageKey(message)));
   }
 
   /** Shows what the local archive has while the servers still think. */
@@ -313,13 +335,18 @@ export class MessageFeed {
     try {
       const request = { ...listing.query, cacheOnly: true, cursor: {}, inboxStatus: true };
       const reply = await this.#deps.list(request, ended.signal);
-      if (!ended.signal.aborted && listing.generation === generation && reply.cachedScopes.length > 0) {
+      listing.archived = reply.cachedScopes.length > 0;
+      if (!ended.signal.aborted && listing.generation === generation && listing.archived) {
         this.#mergeArchive(listing, reply);
       }
     } catch {
       // The live answer is on its way and speaks for itself.
     } finally {
       listing.filling = false;
+      if (!ended.signal.aborted && !listing.busy && this.#lacksPreviews(listing)) {
+        listing.wantsPreviews = true;
+        this.refresh();
+      }
     }
   }
 
@@ -389,6 +416,9 @@ function newListing(query: MailListQuery, accounts: readonly PublicMailAccount[]
     cancelPoll: () => {},
     cancelArchiveFill: undefined,
     filling: false,
+    archived: false,
+    previewed: new Set(),
+    wantsPreviews: false,
   };
 }
 

@@ -107,7 +107,7 @@ export class SimulatedMailbox {
     return promise;
   }
 
-  answer({ cursor = {}, verifyMessages = [], cacheOnly }: MailListQuery): FeedReply {
+  answer({ cursor = {}, verifyMessages = [], cacheOnly, headersOnly }: MailListQuery): FeedReply {
     const fromArchive = cacheOnly || this.offline;
     const known = fromArchive ? this.archive : this.messages;
     const nextCursor: Record<string, ListPosition | null> = {};
@@ -123,14 +123,14 @@ export class SimulatedMailbox {
       return page;
     });
     return {
-      messages: pages.flat(),
+      messages: headersOnly ? pages.flat().map((message) => ({ ...message, preview: '' })) : pages.flat(),
       errors: [],
       hasMore: Object.values(nextCursor).some((next) => next !== null),
       nextCursor,
       inboxUnread: {},
       restartedScopes: [],
       checkedScopes: fromArchive ? [] : this.accountIds,
-      cachedScopes: fromArchive ? this.accountIds : [],
+      cachedScopes: fromArchive && this.archive.length > 0 ? this.accountIds : [],
       offlineAccounts: this.offline ? this.accountIds : [],
       observed: (fromArchive ? [] : verifyMessages).map(({ accountId, folder, uid, uidValidity = '' }) => {
         const place = { accountId, folder, uid, uidValidity };

@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { hasDialog } from './dialogs.tsx';
 import { errorLine } from './list-texts.ts';
 import { useWorkspace } from './workspace.ts';
 
@@ -37,6 +38,11 @@ export function ListNotices() {
       {view.draftsView && snapshot.sharedDraftError && (
         <NoticeLine alert action="Повторить" onAction={refreshState}>
           {snapshot.sharedDraftError}
+        </NoticeLine>
+      )}
+      {snapshot.workspaceConflict && hasDialog('workspaceConflict') && (
+        <NoticeLine action="Выбрать настройки" onAction={() => workspace.openDialog('workspaceConflict', {})}>
+          {snapshot.workspaceSyncError}
         </NoticeLine>
       )}
     </>

@@ -37,6 +37,12 @@ export function filtersActive(state: WorkspaceState, view: WorkspaceView): boole
   );
 }
 
+/** Whether the list is a plain inbox, so that its unread count says something about what is shown. */
+export function showsWholeInbox(state: WorkspaceState, view: WorkspaceView): boolean {
+  const inbox = view.listingFolder === 'INBOX' && view.listMode !== 'folder' && !view.starredView;
+  return inbox && !filtersActive(state, view);
+}
+
 /** How many messages or drafts the list shows, and where they come from. */
 export function listTotal(state: WorkspaceState, view: WorkspaceView): string {
   const { globalSearch, feed } = state;

@@ -1,4 +1,4 @@
-import { RefreshCw, Rows3, Search, SlidersHorizontal, X } from 'lucide-react';
+import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, Search, SlidersHorizontal, X } from 'lucide-react';
 import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
@@ -10,7 +10,7 @@ import { SHORTCUT_MODIFIER_LABEL } from './constants.ts';
 import { hasDialog } from './dialogs.tsx';
 import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
-import { connectionText, listTitle, listTotal, searchScopeLine } from './list-texts.ts';
+import { connectionText, listTitle, listTotal, searchScopeLine, showsWholeInbox } from './list-texts.ts';
 import { focusSearchField, SCREEN } from './screen-focus.ts';
 import { isSelecting, RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
@@ -33,8 +33,13 @@ export function MessageListPane() {
     >
       <ListHeading />
       <SearchField />
-      <Filters />
-      {view.groupingAvailable && <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />}
+      <SearchScope />
+      <div className="list-filters">
+        <Filters />
+        {view.groupingAvailable && (
+          <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />
+        )}
+      </div>
       <SelectionToolbar />
       <ListNotices />
       <div
@@ -82,6 +87,19 @@ function ListHeading() {
       >
         <Rows3 />
       </button>
+      {view.draftsView && view.accounts.some((account) => account.sharedDrafts) && (
+        <IconButton
+          label="Обновить черновики"
+          onClick={() => workspace.reporting(workspace.refreshStateSnapshot())}
+        >
+          <RefreshCw />
+        </IconButton>
+      )}
+      {view.draftsView && !state.demo && offers('previewDraftImport') && hasDialog('draftTransfer') && (
+        <IconButton label="Перенести черновики" onClick={() => workspace.openDialog('draftTransfer', {})}>
+          <ArrowRightLeft />
+        </IconButton>
+      )}
       {!view.draftsView && (
         <IconButton
           label="Обновить почту"
@@ -94,6 +112,14 @@ function ListHeading() {
       {globalSearch && (
         <IconButton label="Закрыть поиск" onClick={workspace.closeGlobalSearch}>
           <X />
+        </IconButton>
+      )}
+      {!state.demo && offers('restoreMailBackup') && hasDialog('mailBackup') && (
+        <IconButton
+          label="Восстановить письма из копии"
+          onClick={() => workspace.openDialog('mailBackup', {})}
+        >
+          <ArchiveRestore />
         </IconButton>
       )}
     </header>
@@ -161,51 +187,70 @@ function SearchField() {
   );
 }
 
+/** What narrows the list besides the filters below, and the way out of it. */
+function SearchScope() {
+  const { workspace, state, view } = useWorkspace();
+  const scopeLine = searchScopeLine(state, view);
+  if (!scopeLine) return null;
+  return (
+    <p className="search-scope">
+      <span className="ellipsis" title={scopeLine}>
+        {scopeLine}
+      </span>
+      <button
+        type="button"
+        className="link-button"
+        aria-label={state.globalSearch ? 'Сбросить фильтры' : undefined}
+        onClick={() => {
+          if (state.globalSearch) workspace.resetQuickFilters();
+          else workspace.changeSearch(() => ({ options: EMPTY_SEARCH.options }));
+        }}
+      >
+        Сбросить
+      </button>
+    </p>
+  );
+}
+
 function Filters() {
   const { workspace, state, view } = useWorkspace();
-  const { options, unreadOnly, query } = view.search;
-  const scopeLine = searchScopeLine(state, view);
-  const plainInbox =
-    !state.globalSearch &&
-    view.listMode !== 'folder' &&
-    view.listingFolder === 'INBOX' &&
-    !view.starredView &&
-    !query &&
-    !scopeLine &&
-    !options.attachmentsOnly &&
-    !options.recentDays;
+  const { options, unreadOnly } = view.search;
+  const unread = showsWholeInbox(state, view) ? inboxUnreadTotal(state, view) : 0;
+  if (view.liveList || (state.demo && state.globalSearch)) {
+    return (
+      <QuickSearchFilters
+        unreadOnly={unreadOnly}
+        attachmentsOnly={Boolean(options.attachmentsOnly)}
+        recent={options.recentDays === 7}
+        advanced={Boolean(state.globalSearch && searchScopeLine(state, view))}
+        unreadCount={unread}
+        onToggle={workspace.toggleQuickFilter}
+        onReset={workspace.resetQuickFilters}
+        actions={<SelectionToggle />}
+      />
+    );
+  }
+  const emptyGroup = state.scope.groupId !== undefined && view.accountsInView.length === 0;
+  if (view.draftsView || emptyGroup) return null;
   return (
     <>
-      {scopeLine && (
-        <p className="search-scope">
-          <span className="ellipsis" title={scopeLine}>
-            {scopeLine}
-          </span>
-          <button
-            type="button"
-            className="link-button"
-            aria-label={state.globalSearch ? 'Сбросить фильтры' : undefined}
-            onClick={() => {
-              if (state.globalSearch) workspace.resetQuickFilters();
-              else workspace.changeSearch(() => ({ options: EMPTY_SEARCH.options }));
-            }}
-          >
-            Сбросить
-          </button>
-        </p>
-      )}
-      {(view.liveList || (state.demo && state.globalSearch)) && (
-        <QuickSearchFilters
-          unreadOnly={unreadOnly}
-          attachmentsOnly={Boolean(options.attachmentsOnly)}
-          recent={options.recentDays === 7}
-          advanced={Boolean(state.globalSearch && scopeLine)}
-          unreadCount={plainInbox ? inboxUnreadTotal(state, view) : 0}
-          onToggle={workspace.toggleQuickFilter}
-          onReset={workspace.resetQuickFilters}
-          actions={<SelectionToggle />}
-        />
-      )}
+      <button
+        type="button"
+        className="filter"
+        aria-pressed={!unreadOnly}
+        onClick={workspace.resetQuickFilters}
+      >
+        Все письма
+      </button>
+      <button
+        type="button"
+        className="filter"
+        aria-pressed={unreadOnly}
+        onClick={() => !unreadOnly && workspace.toggleQuickFilter('unread')}
+      >
+        Непрочитанные {unread > 0 && <span className="count">{unread}</span>}
+      </button>
+      <SelectionToggle />
     </>
   );
 }
