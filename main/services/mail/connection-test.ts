@@ -62,7 +62,7 @@ async function verifySmtp(
 }
 
 /** One short sentence that names the server and the most likely reason. */
-export function connectionCheckError(protocol: Protocol, account: DirectAccount, error: unknown): unknown {
+function connectionCheckError(protocol: Protocol, account: DirectAccount, error: unknown): unknown {
   if (/^(MAIL_OAUTH_|MICROSOFT_)/.test(errorCode(error) ?? '')) return error;
   const server = protocol === 'IMAP' ? account.imap : account.smtp;
   const refused = authRejected(error);

@@ -7,6 +7,7 @@ import { testAccount } from '../../../tests/mail-servers/test-account.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages } from './mail-change.ts';
 import type { ArchiveMailboxWindow } from './mail-provider.ts';
+import { withRawMessages } from './mail-read.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
@@ -78,6 +79,21 @@ test('mail that comes or goes during a pass is told apart from what the pass cov
     expect(await window.list(3, 9)).toEqual([]);
     await expect(window.list(1, 513)).rejects.toMatchObject({ message: 'Некорректный диапазон архива.' });
   });
+});
+
+test('raw letters come one after another, and only from the folder they were listed in', async () => {
+  await server.addMessages(user.email, 'Raw', [letter('one'), letter('two')]);
+  const uidValidity = await pass('Raw', async (window) => window.uidValidity);
+  const read: string[] = [];
+  const readRaw = (epoch: string) => {
+    const refs = [2, 1].map((uid) => ({ accountId: account.id, folder: 'Raw', uid, uidValidity: epoch }));
+    return withRawMessages(context, account, refs, async (source) => {
+      read.push((await buffer(source)).toString());
+    });
+  };
+  await readRaw(uidValidity);
+  expect(read).toEqual([letter('two').source, letter('one').source]);
+  await expect(readRaw('1')).rejects.toMatchObject({ code: 'STALE_MAILBOX' });
 });
 
 describe('a server that leaves something out', () => {

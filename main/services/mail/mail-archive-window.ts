@@ -44,6 +44,7 @@ async function highestUid(client: ImapClient): Promise<number> {
   return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');
 }
 
+/** Its operations are bound to it, so that a caller may take them apart. */
 class FolderPass implements ArchiveMailboxWindow {
   readonly uidValidity: string;
   readonly headUid: number;
@@ -70,7 +71,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#signal = signal;
   }
 
-  async bounds(): Promise<{ first: number; last: number }> {
+  bounds = async (): Promise<{ first: number; last: number }> => {
     this.#assertCurrent();
     const exists = this.#client.mailbox?.exists ?? 0;
     if (exists === 0) return { first: 0, last: 0 };
@@ -82,9 +83,13 @@ class FolderPass implements ArchiveMailboxWindow {
     // The last message arrived after the pass began, so the one before it is unknown.
     const last = inside.length < uids.length ? this.headUid : Math.max(...inside);
     return { first: Math.min(...inside), last };
-  }
+  };
 
-  async list(first: number, last: number, options: { splitFetch?: boolean } = {}): Promise<ArchiveSummary[]> {
+  list = async (
+    first: number,
+    last: number,
+    options: { splitFetch?: boolean } = {},
+  ): Promise<ArchiveSummary[]> => {
     this.#assertCurrent();
     this.#parts.clear();
     const end = this.#endOfRange(first, last);
@@ -98,9 +103,9 @@ class FolderPass implements ArchiveMailboxWindow {
       summaries.push(...rows.map((row) => this.#summary(row)));
     }
     return summaries.sort((a, b) => a.uid - b.uid);
-  }
+  };
 
-  async listFlags(first: number, last: number): Promise<FlagRecord[]> {
+  listFlags = async (first: number, last: number): Promise<FlagRecord[]> => {
     this.#assertCurrent();
     const end = this.#endOfRange(first, last);
     if (end < first) return [];
@@ -109,10 +114,10 @@ class FolderPass implements ArchiveMailboxWindow {
       if (!flags) return incompleteData();
       return { uid, flags: [...flags], read: flags.has('\\Seen'), starred: flags.has('\\Flagged') };
     });
-  }
+  };
 
   /** Sequence numbers have no gaps, so a few questions find the way over any gap between UIDs. */
-  async nearestUid(first: number, last: number, older: boolean): Promise<number> {
+  nearestUid = async (first: number, last: number, older: boolean): Promise<number> => {
     this.#assertCurrent();
     const lower = messageUid(first);
     const upper = Math.min(messageUid(last), this.headUid);
@@ -141,13 +146,13 @@ class FolderPass implements ArchiveMailboxWindow {
     } finally {
       stopWatching();
     }
-  }
+  };
 
-  async download<Result>(
+  download = async <Result>(
     requested: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,
     options: DownloadOptions = {},
-  ): Promise<Result> {
+  ): Promise<Result> => {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
@@ -171,7 +176,7 @@ class FolderPass implements ArchiveMailboxWindow {
     } finally {
       content.destroy();
     }
-  }
+  };
 
   async #explainMissing(uid: number): Promise<never> {
     const rows = await this.#client.fetch([uid], { uid: true });

@@ -6,7 +6,7 @@ import type { CopiedUids, ImapClient } from './imap-client.ts';
 import { isServerRefusal } from './imap-failure.ts';
 import { assertMailboxEpoch } from './imap-values.ts';
 import { withClient } from './mail-connection.ts';
-import { resolveFolder } from './mail-folder-roles.ts';
+import { openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
 import { fail, folderName, messageUid } from './mail-input.ts';
 import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
@@ -109,19 +109,6 @@ export async function moveMessage(
     await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
     return { ok: true, destination };
   });
-}
-
-/** Where a reference points: with a UIDVALIDITY to exactly its path, otherwise its folder may be a role. */
-export function referredFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> | string {
-  return ref.uidValidity || ref.exactFolder ? folderName(ref.folder) : resolveFolder(client, ref.folder);
-}
-
-/** Opens the folder of a message and makes sure that the UID still means that message. */
-export async function openReferredFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> {
-  const folder = await referredFolder(client, ref);
-  await client.openMailbox(folder);
-  assertMailboxEpoch(client, ref.uidValidity);
-  return folder;
 }
 
 async function isPresent(client: ImapClient, uid: number): Promise<boolean> {

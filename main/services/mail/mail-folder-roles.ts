@@ -1,6 +1,7 @@
-import type { ImapFolder } from './imap-client.ts';
-import { isSelectableFolder } from './imap-values.ts';
+import type { ImapClient, ImapFolder } from './imap-client.ts';
+import { assertMailboxEpoch, isSelectableFolder } from './imap-values.ts';
 import { fail, folderName } from './mail-input.ts';
+import type { AccountMessageRef } from './mail-provider.ts';
 
 /** A folder of the server, or one of a stored catalogue, which keeps only the path and the special use. */
 export type RoleFolder = { path: string; specialUse?: string | null } & Partial<
@@ -32,6 +33,19 @@ export async function resolveFolder(
   const folders = await client.listFolders();
   const folder = withRole(folders, word) ?? folders.find(({ path }) => path.toLowerCase() === word);
   return folder?.path ?? fail(`Папка «${name}» отсутствует на почтовом сервере`, 'FOLDER_MISSING');
+}
+
+/** Where a reference points: with a UIDVALIDITY to exactly its path, otherwise its folder may be a role. */
+export function referredFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> | string {
+  return ref.uidValidity || ref.exactFolder ? folderName(ref.folder) : resolveFolder(client, ref.folder);
+}
+
+/** Opens the folder of a message and makes sure that the UID still means that message. */
+export async function openReferredFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> {
+  const folder = await referredFolder(client, ref);
+  await client.openMailbox(folder);
+  assertMailboxEpoch(client, ref.uidValidity);
+  return folder;
 }
 
 /** What the server itself marked as spam goes before a folder that only has such a name. */

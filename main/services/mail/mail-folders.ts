@@ -40,7 +40,7 @@ export async function listMailFolders(client: ImapClient): Promise<MailFolder[]>
   });
 }
 
-export function folderPermissions(
+function folderPermissions(
   folder: ImapFolder,
   namespace: Namespace,
 ): Pick<MailFolder, 'protected' | 'canCreateChild'> {

@@ -6,7 +6,7 @@ import type { FetchedMessage, ImapClient } from './imap-client.ts';
 import { assertMailboxEpoch, mailboxEpoch } from './imap-values.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
-import { resolveFolder } from './mail-folder-roles.ts';
+import { openReferredFolder, referredFolder } from './mail-folder-roles.ts';
 import { fail, folderName, messageUid } from './mail-input.ts';
 import { MAX_MESSAGE_BYTES } from './mail-limits.ts';
 import type { AccountMessageRef } from './mail-provider.ts';
@@ -71,7 +71,7 @@ export async function listThread(
   folderName(ref.folder);
   return withClient(context, account, async (client, account) =>
     collectThread(client, {
-      sourceFolder: await sourceFolder(client, ref),
+      sourceFolder: await referredFolder(client, ref),
       uid,
       validateSource: () => assertMailboxEpoch(client, ref.uidValidity),
       getEpoch: () => mailboxEpoch(client),
@@ -97,11 +97,6 @@ export async function withRawMessages(
   });
 }
 
-/** A reference that names its folder's UIDVALIDITY means exactly that folder, even one called "Trash". */
-async function sourceFolder(client: ImapClient, ref: AccountMessageRef): Promise<string> {
-  return ref.uidValidity || ref.exactFolder ? folderName(ref.folder) : resolveFolder(client, ref.folder);
-}
-
 async function withMessage<Result>(
   context: MailServiceContext,
   account: MailAccount,
@@ -115,9 +110,7 @@ async function withMessage<Result>(
     context,
     account,
     async (client, account) => {
-      const folder = await sourceFolder(client, ref);
-      await client.openMailbox(folder);
-      assertMailboxEpoch(client, ref.uidValidity);
+      const folder = await openReferredFolder(client, ref);
       const [row] = await client.fetch([uid], SUMMARY_ITEMS);
       if (!row) return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
       assertMessageSize(row.size ?? 0);

@@ -53,7 +53,7 @@ export async function smtpTransport(
  * The SMTP library asks DNS servers itself. The system's resolver also knows the names of a company's network
  * behind a VPN and those of the hosts file.
  */
-export function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<Socket> {
+function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<Socket> {
   const { host, port, connectionTimeout } = target;
   const { promise, resolve, reject } = Promise.withResolvers<Socket>();
   if (signal?.aborted) return Promise.reject(signal.reason);

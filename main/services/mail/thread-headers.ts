@@ -4,7 +4,7 @@ import type { FetchedMessage } from './imap-client.ts';
 export const THREAD_HEADER_FIELDS = ['message-id', 'references', 'in-reply-to'];
 const MAX_HEADER_BYTES = 32 * 1024;
 
-export type ThreadMetadata = {
+type ThreadMetadata = {
   id: string | undefined;
   references: string[];
   /** What the message answers. */
