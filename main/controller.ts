@@ -12,7 +12,11 @@ import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import type { Vault } from './profile/vault.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
-import type { MailProvider } from './services/mail/mail-provider.ts';
+import { createComposePreferences } from './services/compose/compose-preferences.ts';
+import { createComposer } from './services/compose/composer.ts';
+import type { DraftAttachmentStore } from './services/compose/draft-attachments.ts';
+import { createMailSignatures } from './services/compose/mail-signatures.ts';
+import { publicDrafts } from './services/compose/stored-draft.ts';
 import { MailService } from './services/mail/mail-service.ts';
 import { createMailOAuth } from './services/sign-in/mail-oauth.ts';
 import { createMicrosoftOAuth } from './services/sign-in/microsoft-oauth.ts';
@@ -23,6 +27,7 @@ import { createStateSnapshot } from './state-snapshot.ts';
 
 export type ControllerOptions = {
   vault: Vault;
+  draftAttachments: DraftAttachmentStore;
   version: string;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
@@ -46,18 +51,17 @@ export type Controller = {
 
 /** Builds every service once and hands their operations to the bridge. Nothing is read or started yet. */
 export function createController(options: ControllerOptions): Controller {
-  const { vault, version, syncOrigin = SYNC_ORIGIN, dialogs, clipboard, openAddress, oauthEnv } = options;
-  const { accountsChanged, archiveChanged } = options;
-  const store = createProfileStore({ vault, syncOrigin, accountsChanged });
+  const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
+  const { dialogs, clipboard, draftAttachments, accountsChanged, archiveChanged } = options;
+  const store = createProfileStore({ vault, syncOrigin, accountsChanged, draftAttachments });
   const { load, mutate, serializeWrites } = store;
 
   const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
-  const directMail = new MailService(
-    createMailAccessTokens({ mailOAuth, microsoftOAuth }),
-  ) as Partial<MailProvider> as MailProvider;
+  const directMail = new MailService(createMailAccessTokens({ mailOAuth, microsoftOAuth }));
   const mail = createLiveMail({ load, directMail });
   const mailbox = createMailbox({ store, mail, dialogs, accountsChanged, archiveChanged });
+  const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
@@ -67,7 +71,14 @@ export function createController(options: ControllerOptions): Controller {
 
   return {
     operations: {
-      ...createStateSnapshot({ load, version, syncOrigin, mailOAuth, mutations: mailbox.queue }),
+      ...createStateSnapshot({
+        load,
+        version,
+        syncOrigin,
+        mailOAuth,
+        mutations: mailbox.queue,
+        localDrafts: publicDrafts,
+      }),
       ...createAccountOperations({ load, mutate, mail, clipboard, mailOAuth }),
       ...accountRemoval.operations,
       ...createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOAuth }),
@@ -76,6 +87,9 @@ export function createController(options: ControllerOptions): Controller {
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
       ...mailbox.operations,
+      ...composer.operations,
+      ...createComposePreferences({ load, mutate }),
+      ...createMailSignatures({ load, mutate }),
       ...createWebLinks({ openAddress }),
     },
     start() {

@@ -9,6 +9,7 @@ import { pageBridgeScript } from './bridge/page-script.ts';
 import { type Controller, createController } from './controller.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import { createVault } from './profile/vault.ts';
+import { createDraftAttachmentStore } from './services/compose/draft-attachments.ts';
 import { readMailOAuthEnvironment } from './services/sign-in/sign-in-environment.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID } from './services/sync/staging-origin.ts';
 import type { DesktopShell } from './shell/desktop-shell.ts';
@@ -79,6 +80,7 @@ async function buildController(program: Program, changes: ReturnType<typeof crea
       secrets: shell.secrets,
       maxBytes: ACCOUNTS_VAULT_BYTES,
     }),
+    draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
     version: manifest.version,
     syncOrigin: stagingOrigin,
     dialogs: shell.dialogs,
