@@ -1,10 +1,14 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 
-const IMAP_HOSTS = ['imap.yandex.ru', 'imap.yandex.com'];
+/** Both names lead to the same mailboxes. */
+export const YANDEX_IMAP_HOSTS = ['imap.yandex.ru', 'imap.yandex.com'];
+
+export function usesYandexImap({ provider, imap }: MailAccount): boolean {
+  const isYandexServer = imap && YANDEX_IMAP_HOSTS.includes(imap.host) && imap.port === 993 && imap.secure;
+  return provider === 'yandex' && isYandexServer === true;
+}
 
 /** The short login of a personal Yandex mailbox, which some of its servers take instead of the whole address. */
-export function personalYandexLogin({ provider, imap, email }: MailAccount): string | undefined {
-  const isYandexServer = imap && IMAP_HOSTS.includes(imap.host) && imap.port === 993 && imap.secure;
-  if (provider !== 'yandex' || !isYandexServer) return undefined;
-  return /^(.*)@yandex\.(?:ru|com)$/i.exec(email)?.[1];
+export function personalYandexLogin(account: MailAccount): string | undefined {
+  return usesYandexImap(account) ? /^(.*)@yandex\.(?:ru|com)$/i.exec(account.email)?.[1] : undefined;
 }

@@ -1,0 +1,26 @@
+import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
+
+/** Keeps the archive up to date with the mail servers in the background. */
+export type MailArchiveWorker = {
+  /** Runs the first step at once. */
+  start(): void;
+  /** Settles when the running step has ended; nothing runs afterwards. */
+  stop(): Promise<void>;
+  /** Makes the jobs of all accounts, of one account or of one of its folders due now. */
+  wake(
+    accountId?: string,
+    folder?: string,
+    options?: { invalidate?: boolean; retryFailures?: boolean },
+  ): void;
+  status(): Promise<MailArchiveStatus>;
+  /** Forgets the account for good and deletes its archive. */
+  removeAccount(accountId: string): Promise<void>;
+  pauseChanged(paused: boolean): void;
+  /** The stored folder list of the account is not trusted until it has been read anew. */
+  invalidateFolderCatalog(accountId: string): void;
+  isFolderCatalogInvalidated(accountId: string): boolean;
+  /** Whether the stored folder list and folder states are recent enough for counts and whole conversations. */
+  hasFreshFolderCatalog(accountId: string): boolean;
+  /** The account's connection, or the sync session behind it, is another one now. Not every worker needs to know. */
+  connectionChanged?(accountId: string): void;
+};
