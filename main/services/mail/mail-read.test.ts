@@ -72,6 +72,15 @@ test('attachments come in the order they were asked for', async () => {
   await expect(failure([0], 99)).rejects.toThrow('Письмо больше не существует в этой папке');
 });
 
+test.each([-1, 0, 1])('a letter that ends %d bytes after a piece of it is read whole', async (more) => {
+  const folder = `Размер ${more}`;
+  const head = 'Subject: a\r\n\r\n';
+  const body = 'x'.repeat(2 * 512 * 1024 - head.length + more);
+  await server.addMessages(user.email, folder, [{ source: head + body }]);
+  const { text } = await readMessage(context, account, { folder, uid: 1 });
+  expect(text.length).toBe(body.length);
+});
+
 test('a reference to a folder that was made anew reads nothing', async () => {
   const ref = { folder: 'INBOX', uid: 1, uidValidity: '1' };
   await expect(readMessage(context, account, ref)).rejects.toMatchObject({ code: 'STALE_MAILBOX' });

@@ -15,7 +15,8 @@ import { collectThread } from './mail-threads.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { readArchivedAttachments, readArchivedMessage, validateAttachmentIndices } from './stored-letter.ts';
 
-const PIECE_BYTES = 64 * 1024;
+/** Most letters come in one piece. A larger one is never held whole, nor does it hold up the process. */
+const PIECE_BYTES = 512 * 1024;
 
 type OpenMessage = {
   client: ImapClient;
@@ -114,10 +115,8 @@ async function withMessage<Result>(
       const [row] = await client.fetch([uid], SUMMARY_ITEMS);
       if (!row) return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
       assertMessageSize(row.size ?? 0);
-      const [whole] = await client.fetch([uid], { uid: true, source: true });
-      if (!whole?.source) return fail('Не удалось загрузить письмо', 'NOT_FOUND');
-      assertMessageSize(whole.source.length);
-      const result = await operation({ client, account, folder, uid, row, source: inPieces(whole.source) });
+      const source = Readable.from(readSource(client, uid), { objectMode: false });
+      const result = await operation({ client, account, folder, uid, row, source });
       signal?.throwIfAborted();
       return result;
     },
@@ -130,10 +129,14 @@ function assertMessageSize(size: number): void {
   if (size > MAX_MESSAGE_BYTES) fail('Письмо превышает лимит 30 МБ', 'TOO_LARGE');
 }
 
-/** The letter as a stream, so that reading it gives way to other work. */
-function inPieces(letter: Buffer): Readable {
-  function* pieces() {
-    for (let at = 0; at < letter.length; at += PIECE_BYTES) yield letter.subarray(at, at + PIECE_BYTES);
+async function* readSource(client: ImapClient, uid: number): AsyncGenerator<Buffer> {
+  for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
+    const [row] = await client.fetch([uid], { uid: true, source: { start, maxLength: PIECE_BYTES } });
+    // Behind its last byte a letter may have an empty piece or none.
+    const piece = row?.source ?? Buffer.alloc(0);
+    if (!row || start + piece.length === 0) return fail('Не удалось загрузить письмо', 'NOT_FOUND');
+    assertMessageSize(start + piece.length);
+    isWhole = piece.length < PIECE_BYTES;
+    yield piece;
   }
-  return Readable.from(pieces(), { objectMode: false });
 }

@@ -7,6 +7,7 @@ import { resolveFolder } from './mail-folder-roles.ts';
 import { fail } from './mail-input.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
+import { bytesAsStream } from './slices.ts';
 import { smtpTransport } from './smtp-connection.ts';
 import { smtpSendError } from './smtp-send-error.ts';
 
@@ -57,7 +58,11 @@ async function deliver(
     });
     try {
       const envelope = { from: account.email, to: recipients };
-      const { accepted, rejected } = await transport.sendMail({ envelope, raw, messageId });
+      const { accepted, rejected } = await transport.sendMail({
+        envelope,
+        raw: bytesAsStream(raw),
+        messageId,
+      });
       return {
         messageId,
         accepted: addressTexts(accepted),

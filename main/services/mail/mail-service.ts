@@ -17,7 +17,7 @@ import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 type Arguments<Operation extends keyof MailProvider> = Parameters<MailProvider[Operation]>;
 
 /** The mail provider that speaks IMAP and SMTP itself. It keeps nothing between calls. */
-export class MailService implements Partial<MailProvider> {
+export class MailService implements MailProvider {
   readonly #context: MailServiceContext;
 
   constructor(dependencies: Partial<MailServiceContext> = {}) {

@@ -12,6 +12,7 @@ import type { DirectAccount } from './mail-connection.ts';
 import { cleanString, email, fail } from './mail-input.ts';
 import { MAX_ATTACHMENT_BYTES, MAX_MESSAGE_BYTES } from './mail-limits.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
+import { base64AsStream, isBase64 } from './slices.ts';
 
 const MAX_TEXT = 2_000_000;
 const MAX_RECIPIENTS = 100;
@@ -37,7 +38,7 @@ export async function buildLetter(
   const bcc = recipients(message.bcc, 'bcc');
   const subject = cleanString(message.subject ?? '', 'subject', 2_000, false);
   const body = letterBody(message);
-  const attachments = normalizeAttachments(message.attachments);
+  const attachments = await normalizeAttachments(message.attachments);
   const inReplyTo = message.inReplyTo === undefined ? '' : cleanString(message.inReplyTo, 'inReplyTo', 1_000);
   const references = conversationIds(message.references);
   const messageId = `<${randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
@@ -53,7 +54,13 @@ export async function buildLetter(
     ...(inReplyTo && { inReplyTo }),
     ...(references.length > 0 && { references }),
     ...signedBody(body, signature),
-    attachments: [...attachments, ...signature.attachments],
+    attachments: [
+      ...attachments.map(({ contentBase64, ...rest }) => ({
+        ...rest,
+        content: base64AsStream(contentBase64),
+      })),
+      ...signature.attachments,
+    ],
     newline: 'windows',
     disableFileAccess: true,
     disableUrlAccess: true,
@@ -103,31 +110,25 @@ function conversationIds(references: unknown): string[] {
   return kept.map((id) => cleanString(id, 'references', 1_000));
 }
 
-export function normalizeAttachments(
-  input: unknown,
-): { filename: string; content: Buffer; contentType: string }[] {
+type OutgoingAttachment = { filename: string; contentType: string; contentBase64: string };
+
+/** Checks the attachments without decoding them: that happens piece by piece while the letter is built. */
+export async function normalizeAttachments(input: unknown): Promise<OutgoingAttachment[]> {
   if (input === undefined) return [];
   if (!Array.isArray(input) || input.length > MAX_ATTACHMENTS) return fail('Не более 20 вложений');
   let total = 0;
-  return input.map((value: unknown) => {
+  const attachments: OutgoingAttachment[] = [];
+  for (const value of input) {
     const { contentBase64, contentType, filename } = isRecord(value) ? value : {};
-    const content = decodeBase64(contentBase64);
-    total += content.length;
+    if (typeof contentBase64 !== 'string' || !(await isBase64(contentBase64)))
+      return fail('Некорректное вложение');
+    total += Buffer.byteLength(contentBase64, 'base64');
     if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
-    return {
+    attachments.push({
       filename: safeFilename(filename),
-      content,
       contentType: matches(contentType, /^[\w.+-]+\/[\w.+-]+$/) ? contentType : 'application/octet-stream',
-    };
-  });
-}
-
-function decodeBase64(value: unknown): Buffer {
-  if (typeof value !== 'string' || value.length % 4 !== 0) return fail('Некорректное вложение');
-  if (value.length > Math.ceil((MAX_ATTACHMENT_BYTES * 4) / 3) + 4) return fail('Некорректное вложение');
-  // The decoder skips what it doesn't know, so only a text without such characters has this length.
-  const padding = value.endsWith('==') ? 2 : value.endsWith('=') ? 1 : 0;
-  const content = Buffer.from(value, 'base64');
-  if (content.length !== (value.length / 4) * 3 - padding) return fail('Некорректное вложение');
-  return content;
+      contentBase64,
+    });
+  }
+  return attachments;
 }

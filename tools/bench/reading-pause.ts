@@ -1,0 +1,44 @@
+import { randomBytes } from 'node:crypto';
+import { MailService } from '../../main/services/mail/mail-service.ts';
+import { longestPause } from '../../tests/longest-pause.ts';
+import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../tests/mail-servers/test-account.ts';
+
+const MIB = 1024 * 1024;
+const user = { email: 'anna@velmora.test', password: 'secret' };
+
+/** How long the process can do nothing else while letters of nearly 30 MiB are opened. In milliseconds. */
+export async function readingPause(): Promise<{ name: string; value: number }[]> {
+  const letters = { 'an attachment': withAttachment(), 'a log as text': asText(), 'a huge page': asHtml() };
+  await using server = await startDovecot({ users: [user] });
+  const sources = Object.values(letters).map((source) => ({ source }));
+  await server.addMessages(user.email, 'INBOX', sources);
+  const service = new MailService();
+  const account = testAccount(user, server);
+  const results = [];
+  for (const [index, kind] of Object.keys(letters).entries()) {
+    const read = () => service.readMessage(account, { folder: 'INBOX', uid: index + 1, markRead: false });
+    await read();
+    const value = Math.round(await longestPause(read));
+    results.push({ name: `longest pause while a letter of 30 MiB with ${kind} is read`, value });
+  }
+  return results;
+}
+
+function withAttachment(): string {
+  const content = randomBytes(20 * MIB)
+    .toString('base64')
+    .replace(/.{76}/g, '$&\r\n');
+  const text = '--b\r\nContent-Type: text/plain; charset=utf-8\r\n\r\nДобрый день!\r\n';
+  const file = `--b\r\nContent-Type: application/pdf; name=a.pdf\r\nContent-Transfer-Encoding: base64\r\n\r\n${content}\r\n--b--\r\n`;
+  return `Subject: file\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n${text}${file}`;
+}
+
+function asText(): string {
+  return `Subject: log\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${'Строка журнала 1234\r\n'.repeat(850_000)}`;
+}
+
+function asHtml(): string {
+  const row = '<tr><td>Строка <b>таблицы</b></td></tr>\r\n';
+  return `Subject: page\r\nContent-Type: text/html; charset=utf-8\r\n\r\n<table>${row.repeat(480_000)}</table>`;
+}
