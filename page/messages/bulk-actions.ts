@@ -5,7 +5,7 @@ import { hasDialog } from '../workspace/dialogs.tsx';
 import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { messageRef } from './message-keys.ts';
-import { isJunkMessage } from './message-place.ts';
+import { junkTest } from './message-place.ts';
 
 const MAIL_BACKUP_MAX = 1000;
 
@@ -13,7 +13,7 @@ const MAIL_BACKUP_MAX = 1000;
 export function bulkActionsFor(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction[] {
   const state = workspace.get();
   const view = workspace.view();
-  const place = { isJunk: (message: MessageSummary) => isJunkMessage(message, state, view) };
+  const place = { isJunk: junkTest(state, view) };
   const ids = Object.keys(MESSAGE_ACTIONS) as BulkActionId[];
   const actions = ids.map((id): BulkAction => {
     const { label, icon, applies, primary, destructive } = MESSAGE_ACTIONS[id];

@@ -1,5 +1,6 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { memoizeLast } from '../kit/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { messageKey } from './message-keys.ts';
@@ -19,16 +20,21 @@ export function foldersOf(message: MessageSummary, state: FolderFacts): MailFold
   return message.accountId === state.scope.accountId ? selectedAccountFolders(state) : NO_FOLDERS;
 }
 
-export function isListed(message: MessageSummary, view: WorkspaceView): boolean {
-  const key = messageKey(message);
-  return view.messages.some((listed) => messageKey(listed) === key);
+const listedKeys = memoizeLast((messages: readonly MessageSummary[]) => new Set(messages.map(messageKey)));
+
+export function isListed(message: MessageSummary, { messages }: WorkspaceView): boolean {
+  return listedKeys(messages).has(messageKey(message));
 }
 
-export function isJunkMessage(message: MessageSummary, state: WorkspaceState, view: WorkspaceView): boolean {
-  if (isInStandardFolder(message, 'Junk')) return true;
-  const junk = resolveDefaultFolders(foldersOf(message, state)).get('Junk');
-  if (junk) return junk.path === message.folder;
-  return state.folder === 'Junk' && !state.exactFolder && !view.allFolders && isListed(message, view);
+/** Tells spam, as far as a message, its account's folders and the open folder show it. */
+export function junkTest(state: WorkspaceState, view: WorkspaceView): (message: MessageSummary) => boolean {
+  const { scope, folder, exactFolder } = state;
+  const junk = resolveDefaultFolders(selectedAccountFolders(state)).get('Junk')?.path;
+  const inJunkView = folder === 'Junk' && !exactFolder && !view.allFolders;
+  return (message) =>
+    isInStandardFolder(message, 'Junk') ||
+    (message.accountId === scope.accountId && message.folder === junk) ||
+    (inJunkView && isListed(message, view));
 }
 
 /** Where the open message lies, for the buttons that move it. */
@@ -40,6 +46,6 @@ export function openMessagePlace(message: MessageSummary, state: WorkspaceState,
   return {
     archive: folder === 'archive' || role === '\\Archive' || role === '\\All',
     trash: folder === 'trash' || role === '\\Trash',
-    junk: isJunkMessage(message, state, view),
+    junk: junkTest(state, view)(message),
   };
 }

@@ -3,6 +3,7 @@ import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { GroupingControl } from '../messages/group-section.tsx';
+import { handleListKey } from '../messages/selection-keys.ts';
 import { QuickSearchFilters } from '../search/quick-search-filters.tsx';
 import { SaveSearchControl } from '../search/save-search-control.tsx';
 import { defaultSavedSearchName, hasSearchCriteria } from '../search/search-criteria.ts';
@@ -30,6 +31,9 @@ export function MessageListPane() {
       data-pane="messages"
       data-message-list-view={state.appearance.messageListView}
       data-reader-open={state.openMessage ? true : undefined}
+      onKeyDown={(event) => {
+        if (handleListKey(workspace, event.nativeEvent)) event.stopPropagation();
+      }}
     >
       <ListHeading />
       <SearchField />

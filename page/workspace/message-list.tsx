@@ -1,4 +1,4 @@
-import { memo, useMemo } from 'react';
+import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { formatListDate } from '../kit/format.ts';
 import { messageKey } from '../messages/message-keys.ts';
@@ -57,53 +57,48 @@ function marksOf(
   return marks.some(Boolean) ? marks.join() : '';
 }
 
-type BlockProps = {
+type RowFacts = {
   workspace: Workspace;
-  messages: readonly OpenMessage[];
-  /** Per message: "o" when it is open, "c" when it is checked. */
-  marks: string;
   compact: boolean;
   busy: boolean;
   highlight: string;
   sender: string;
-  signature: string;
+  /** Rows tell their account and, where the list spans folders, their folder. */
   accounts: readonly PublicMailAccount[];
   folderList: FolderList | undefined;
+  signature: string;
+};
+type BlockProps = RowFacts & {
+  messages: readonly OpenMessage[];
+  /** Per message: "o" when it is open, "c" when it is checked. */
+  marks: string;
 };
 
-const MessageBlock = memo(function MessageBlock(props: BlockProps) {
-  const { workspace, messages, compact, busy, highlight, sender } = props;
-  const marks = props.marks.split(',');
-  const view = workspace.view();
-  const { accounts } = props;
-  const spansFolders = view.allFolders && view.listMode !== 'folder';
-  const rows = messages.map((message, index) => {
-    const position = accounts.findIndex(({ id }) => id === message.accountId);
-    const mark = marks[index] ?? '';
-    return (
-      <MessageRow
-        key={messageKey(message)}
-        message={message}
-        compact={compact}
-        mailbox={accounts[position]}
-        folderLabel={spansFolders ? folderLabelOf(message, foldersOf(message, workspace.get())) : undefined}
-        accountColor={colorAt(position)}
-        time={formatListDate(message.date)}
-        opened={mark.includes('o')}
-        checked={mark.includes('c')}
-        busy={busy}
-        searchQuery={highlight}
-        senderQuery={sender}
-        onActivate={(event) => workspace.activateRow(message, event)}
-        onToggle={(event) => workspace.toggleRow(message, event)}
-        onContextMenu={(opener, x, y) => workspace.openRowMenu(message, opener, x, y)}
-        onToggleStar={() => workspace.setMessageFlags(message, { starred: !message.starred })}
-        onMoveDragStart={(event) => workspace.startMessageDrag(message, event)}
-        onMoveDragEnd={workspace.endMessageDrag}
-      />
-    );
-  });
-  return <div className="message-block">{rows}</div>;
+/** What is in sight is redrawn at once. The rest follows when there is time, or when it comes into sight. */
+function MessageBlock(props: BlockProps) {
+  const later = useDeferredValue(props);
+  const [skipped, setSkipped] = useState(false);
+  const place = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const element = place.current;
+    const onChange = (event: Event) => {
+      if (event.target === element) setSkipped((event as ContentVisibilityAutoStateChangeEvent).skipped);
+    };
+    element?.addEventListener('contentvisibilityautostatechange', onChange);
+    return () => element?.removeEventListener('contentvisibilityautostatechange', onChange);
+  }, []);
+  return (
+    <div ref={place} className="message-block">
+      <BlockRows {...(skipped ? later : props)} />
+    </div>
+  );
+}
+
+const BlockRows = memo(function BlockRows({ messages, marks, ...facts }: BlockProps) {
+  const markOf = marks.split(',');
+  return messages.map((message, index) => (
+    <ListedMessage key={messageKey(message)} message={message} mark={markOf[index] ?? ''} {...facts} />
+  ));
 }, sameBlock);
 
 function sameBlock(before: BlockProps, after: BlockProps): boolean {
@@ -115,3 +110,36 @@ function sameBlock(before: BlockProps, after: BlockProps): boolean {
     messages.every((message, index) => message === after.messages[index])
   );
 }
+
+const ListedMessage = memo(function ListedMessage(
+  props: Omit<RowFacts, 'signature'> & { message: OpenMessage; mark: string },
+) {
+  const { workspace, message, mark, accounts } = props;
+  const { allFolders, listMode } = workspace.view();
+  const position = accounts.findIndex(({ id }) => id === message.accountId);
+  return (
+    <MessageRow
+      message={message}
+      compact={props.compact}
+      mailbox={accounts[position]}
+      folderLabel={
+        allFolders && listMode !== 'folder'
+          ? folderLabelOf(message, foldersOf(message, workspace.get()))
+          : undefined
+      }
+      accountColor={colorAt(position)}
+      time={formatListDate(message.date)}
+      opened={mark.includes('o')}
+      checked={mark.includes('c')}
+      busy={props.busy}
+      searchQuery={props.highlight}
+      senderQuery={props.sender}
+      onActivate={(event) => workspace.activateRow(message, event)}
+      onToggle={(event) => workspace.toggleRow(message, event)}
+      onContextMenu={(opener, x, y) => workspace.openRowMenu(message, opener, x, y)}
+      onToggleStar={() => workspace.setMessageFlags(message, { starred: !message.starred })}
+      onMoveDragStart={(event) => workspace.startMessageDrag(message, event)}
+      onMoveDragEnd={workspace.endMessageDrag}
+    />
+  );
+});

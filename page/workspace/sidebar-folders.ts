@@ -4,21 +4,26 @@ import { DEFAULT_FOLDERS, resolveDefaultFolders, sameFolderPath } from '../messa
 import type { WorkspaceState } from './workspace-state.ts';
 import type { WorkspaceView } from './workspace-view.ts';
 
-/** A folder under the name that the page shows for it; the server's own name stays for renaming. */
-export type SidebarFolder = MailFolder & { serverName: string };
+const collator = new Intl.Collator('ru', { numeric: true });
 
-/** An account's folders as the tree shows them: standard ones under their Russian names. */
+/** An account's folders as the tree shows them: standard ones first, under their Russian names. */
 export const sidebarFolders = memoizeLast(
-  (folders: readonly MailFolder[], inboxUnread: number | undefined): SidebarFolder[] => {
-    const standardIds = new Map([...resolveDefaultFolders(folders)].map(([id, { path }]) => [path, id]));
-    return folders.map((folder) => {
-      const label = DEFAULT_FOLDERS.find(({ id }) => id === standardIds.get(folder.path))?.label;
-      const drafts = folder.specialUse === '\\Drafts' ? 'Черновики на сервере' : undefined;
+  (folders: readonly MailFolder[], inboxUnread: number | undefined): MailFolder[] => {
+    const standard = new Map([...resolveDefaultFolders(folders)].map(([id, { path }]) => [path, id]));
+    const rankOf = ({ path, specialUse }: MailFolder) => {
+      const id = standard.get(path) ?? (specialUse === '\\Drafts' ? 'drafts' : undefined);
+      const rank = DEFAULT_FOLDERS.findIndex((folder) => folder.id === id);
+      return rank < 0 ? DEFAULT_FOLDERS.length : rank;
+    };
+    const ranked = folders.map((folder) => ({ folder, rank: rankOf(folder) }));
+    ranked.sort((a, b) => a.rank - b.rank || collator.compare(a.folder.path, b.folder.path));
+    return ranked.map(({ folder, rank }) => {
+      const standardFolder = DEFAULT_FOLDERS[rank];
+      const label = standardFolder?.id === 'drafts' ? 'Черновики на сервере' : standardFolder?.label;
       const unread = sameFolderPath(folder.path, 'INBOX') ? (inboxUnread ?? folder.unread) : folder.unread;
       return {
         ...folder,
-        serverName: folder.name,
-        name: label ?? drafts ?? folder.name,
+        name: label ?? folder.name,
         ...(unread !== undefined && { unread }),
       };
     });
