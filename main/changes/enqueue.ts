@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
+import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { latestPath } from './folder-paths.ts';
@@ -20,7 +20,7 @@ const MAX_UID = 4_294_967_295;
 
 /** About what a job and each of its messages take in the profile without a summary, and what all may take. */
 const JOB_SIZE = 500;
-const MESSAGE_SIZE = 250;
+const MESSAGE_SIZE = 150;
 const MAX_QUEUE_SIZE = 6_000_000;
 
 /** Adds a change of messages to the document and answers its messages as listings will show them. */
@@ -33,7 +33,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
 ): QueuedMessage[] {
   const jobs = jobsOf(document, account);
   const input = withLatestPaths(jobs, request);
-  const sources = sourcesOf(account, input);
+  const sources = sourcesOf(input);
   if (input.uidValidity === PROVISIONAL) {
     const findPlace = createPlaceFinder(jobs);
     if (!sources.map(findPlace).every(isKnown)) throw unknownPlace();
@@ -64,18 +64,18 @@ function withLatestPaths<Input extends MessageInputs[MessageOperation]>(
   };
 }
 
-function sourcesOf(account: MailAccount, input: MessageInputs[MessageOperation]): MessageRef[] {
+function sourcesOf(input: MessageInputs[MessageOperation]): MessagePlace[] {
   const uids = 'uids' in input ? input.uids : [input.uid];
-  return uids.map((uid) => ({ accountId: account.id, ...messagePlace({ ...input, uid }) }));
+  return uids.map((uid) => messagePlace({ ...input, uid }));
 }
 
 /** The place that a moved message is shown at until the server has given it a UID of its own. */
 function placeIn(
   document: ProfileDocument,
   account: MailAccount,
-  source: MessageRef,
+  source: MessagePlace,
   folder: string,
-): MessageRef {
+): MessagePlace {
   if (hasStableUids(account)) return { ...source, folder };
   document.mailMutationUid = ((document.mailMutationUid ?? 0) % MAX_UID) + 1;
   return { ...source, folder, uid: document.mailMutationUid, uidValidity: PROVISIONAL };

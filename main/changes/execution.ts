@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { MailMutationJob, MessageJob, MessagePlace, QueuedMessage } from './mail-mutation.ts';
+import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
 import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
 import { jobsOf } from './queued-jobs.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { messagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
 import { createFolderCatalogs } from './folder-catalogs.ts';
@@ -68,9 +69,9 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     },
 
     resolveReference(document, account, ref) {
-      const place = createPlaceFinder(jobsOf(document, account))(ref);
+      const place = createPlaceFinder(jobsOf(document, account))(messagePlace(ref));
       if (!isKnown(place)) throw unknownPlace();
-      return place;
+      return { accountId: account.id, ...place };
     },
 
     wake: runner.wake,

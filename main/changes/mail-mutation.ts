@@ -1,7 +1,7 @@
 import type { MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { MessageRef, MutationSummary } from '../../shared/mail/message.ts';
+import type { MessagePlace, MessageRef, MutationSummary } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { BatchInput, UndoMove } from '../services/mail/mail-provider.ts';
 
@@ -21,7 +21,7 @@ export type MailboxBinding = {
 };
 
 export type FlagChanges = { read?: boolean; starred?: boolean };
-export type FlagInput = Omit<MessageRef, 'accountId'> & FlagChanges;
+export type FlagInput = MessagePlace & FlagChanges;
 export type FolderInputs = {
   createMailFolder: { parentPath?: string; name: string };
   renameMailFolder: { path: string; name: string };
@@ -35,12 +35,11 @@ export type MessageOperation = keyof MessageInputs;
 /** The copy of a listed message that a job keeps. Members that would be empty or false are absent. */
 export type QueuedSummary = Pick<MutationSummary, 'date'> & Partial<Omit<MutationSummary, 'date'>>;
 
-export type MessagePlace = Pick<MessageRef, 'folder' | 'uidValidity' | 'uid'>;
 export type QueuedMessage = {
   /** Where the message was when the job was queued; uidValidity "0" marks the place of an earlier queued move. */
-  source: MessageRef;
+  source: MessagePlace;
   /** Moves only: where the message is shown from now on. */
-  target?: MessageRef;
+  target?: MessagePlace;
   summary?: QueuedSummary;
   /** The read state of a message whose summary had no room. */
   read?: boolean;

@@ -51,7 +51,13 @@ function projectAccount(
   const covers = (folder: string) => request.allFolders === true || samePath(folder, listedFolder);
   const scopeOf = (folder: string) => (request.allFolders ? folderScope(accountId, folder) : accountId);
 
-  const played = playJobs(jobs, folders, page.messages.filter(isOwn), (page.observed ?? []).filter(isOwn));
+  const played = playJobs(
+    accountId,
+    jobs,
+    folders,
+    page.messages.filter(isOwn),
+    (page.observed ?? []).filter(isOwn),
+  );
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
     if (gone || !covers(message.folder)) return false;

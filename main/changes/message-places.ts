@@ -1,20 +1,20 @@
-import type { MessageRef } from '../../shared/mail/message.ts';
+import type { MessagePlace } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { isPending, PROVISIONAL } from './queued-jobs.ts';
 
 /**
- * Equal for two references to one message. A provisional UID is given out once, so it names its message whatever
+ * Equal for two places of one message of an account. A provisional UID is given out once, so it names its message whatever
  * its folder is called meanwhile.
  */
-export function placeKey({ accountId, folder, uidValidity, uid, methodEpoch }: MessageRef): string {
-  if (uidValidity === PROVISIONAL) return JSON.stringify([accountId, PROVISIONAL, uid]);
-  return JSON.stringify([accountId, folder, uidValidity, uid, methodEpoch ?? 0]);
+export function placeKey({ folder, uidValidity, uid, methodEpoch }: MessagePlace): string {
+  if (uidValidity === PROVISIONAL) return `${PROVISIONAL}:${uid}`;
+  return JSON.stringify([folder, uidValidity, uid, methodEpoch ?? 0]);
 }
 
 /** Whether the place names the message on the server, not only in listings. */
-export function isKnown({ uidValidity }: Pick<MessageRef, 'uidValidity'>): boolean {
+export function isKnown({ uidValidity }: Pick<MessagePlace, 'uidValidity'>): boolean {
   return uidValidity !== PROVISIONAL;
 }
 
@@ -29,21 +29,21 @@ export function unknownPlace(): UserError {
  * not happened yet, an applied one has left the new place. Where the server never told the new UID, the place names only
  * the folder (see `isKnown`).
  */
-export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessageRef) => MessageRef {
+export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);
   const latestPaths = new Map<string, string>();
   const renames = jobs.flatMap((job, position) =>
     job.folderChange && isPending(job) ? [{ job, position }] : [],
   );
 
-  function withLatestPath(ref: MessageRef): MessageRef {
+  function withLatestPath(ref: MessagePlace): MessagePlace {
     const folder = latestPaths.get(ref.folder) ?? latestPath(jobs, ref.folder);
     latestPaths.set(ref.folder, folder);
     return { ...ref, folder };
   }
 
   /** The place where listings show the message when every job is done. */
-  function lastPlace(ref: MessageRef): MessageRef {
+  function lastPlace(ref: MessagePlace): MessagePlace {
     let place = withLatestPath(ref);
     let position = -1;
     for (;;) {
@@ -84,7 +84,7 @@ type Move = {
   job: MailMutationJob;
   message: QueuedMessage;
   /** The target, with its folder as it is called after all jobs. */
-  lastPlace: MessageRef;
+  lastPlace: MessagePlace;
 };
 
 function indexMoves(jobs: readonly MailMutationJob[]) {
@@ -94,7 +94,7 @@ function indexMoves(jobs: readonly MailMutationJob[]) {
   const folderChanges = folderJobs(jobs).filter(isPending);
   for (const [position, job] of jobs.entries()) {
     if (job === folderChanges[0]) folderChanges.shift();
-    const atTheEnd = (ref: MessageRef) => ({ ...ref, folder: pathAfter(folderChanges, ref.folder) });
+    const atTheEnd = (ref: MessagePlace) => ({ ...ref, folder: pathAfter(folderChanges, ref.folder) });
     for (const message of job.messages ?? []) {
       const { source, target } = message;
       if (!target) continue;

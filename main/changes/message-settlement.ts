@@ -1,12 +1,7 @@
 import { randomUUID } from 'node:crypto';
+import { type MessagePlace, messagePlace } from '../../shared/mail/message.ts';
 import { inputUids, moveInput, type ReadyJob } from './execution.ts';
-import type {
-  MailMutationJob,
-  MessageJob,
-  MessagePlace,
-  MutationResult,
-  QueuedMessage,
-} from './mail-mutation.ts';
+import type { MailMutationJob, MessageJob, MutationResult, QueuedMessage } from './mail-mutation.ts';
 import { isNeeded, neededPlaces, PROVISIONAL } from './queued-jobs.ts';
 
 /** The queue after a message job was applied. */
@@ -52,7 +47,7 @@ function appliedMessages(
     if (!isApplied) return uid === 'elsewhere' ? [] : [message];
     const place =
       result.moved === false ? { ...job.input, uid } : (newPlaces.get(uid) ?? knownPlace(message, result));
-    return [place ? { ...message, real: pickPlace(place) } : message];
+    return [place ? { ...message, real: messagePlace(place) } : message];
   });
 }
 
@@ -60,10 +55,6 @@ function appliedMessages(
 function knownPlace({ target }: QueuedMessage, { destination }: MutationResult): MessagePlace | undefined {
   if (!target || target.uidValidity === PROVISIONAL) return undefined;
   return { ...target, folder: destination ?? target.folder };
-}
-
-function pickPlace({ folder, uidValidity, uid }: MessagePlace): MessagePlace {
-  return { folder, uid, ...(uidValidity !== undefined && { uidValidity }) };
 }
 
 /** The messages that the run left out because they are in another folder than the others. */

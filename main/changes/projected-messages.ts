@@ -1,5 +1,5 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import type { MessagePlace, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
 import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
 import { folderRoleOf } from './folder-roles.ts';
@@ -24,13 +24,14 @@ export type ProjectedMessage = {
  * jobs know, as it will be, and what was learnt about references that the page may still hold.
  */
 export function playJobs(
+  accountId: string,
   jobs: readonly MailMutationJob[],
   folders: readonly MailFolder[],
   listed: readonly MessageSummary[],
   observed: readonly ObservedMessage[],
 ) {
   const messages: ProjectedMessage[] = [];
-  const byPlace = new Map<string, { ref: MessageRef; projected: ProjectedMessage }>();
+  const byPlace = new Map<string, { ref: MessagePlace; projected: ProjectedMessage }>();
   const observations = new Map(observed.map((entry) => [referenceKey(entry), entry]));
   /** Moved by the server to a place that it did not name. */
   const lost = new Set<ProjectedMessage>();
@@ -44,11 +45,11 @@ export function playJobs(
   }
 
   /** Later jobs may name the message by any place it has had. */
-  function keepPlace(ref: MessageRef, projected: ProjectedMessage): void {
+  function keepPlace(ref: MessagePlace, projected: ProjectedMessage): void {
     byPlace.set(placeKey(ref), { ref, projected });
   }
 
-  function messageAt(ref: MessageRef): ProjectedMessage | undefined {
+  function messageAt(ref: MessagePlace): ProjectedMessage | undefined {
     return byPlace.get(placeKey(ref))?.projected;
   }
 
@@ -76,7 +77,7 @@ export function playJobs(
     }
   }
 
-  function move(queued: QueuedMessage, target: MessageRef, job: MailMutationJob): void {
+  function move(queued: QueuedMessage, target: MessagePlace, job: MailMutationJob): void {
     const { source, real } = queued;
     const current = messageAt(source) ?? trackQueued(queued);
     const destination = { ...target, folder: targetFolder(job, target.folder), ...real };
@@ -102,7 +103,7 @@ export function playJobs(
     current.message = {
       ...message,
       ...destination,
-      id: idOf(destination),
+      id: idOf(accountId, destination),
       ...(role && { folderRole: role }),
     };
     keepPlace(destination, current);
@@ -148,7 +149,7 @@ export function playJobs(
       current.message = { ...current.message, ...changes };
       current.flagged = true;
     }
-    const { accountId, folder, uid, uidValidity } = reference;
+    const { folder, uid, uidValidity } = reference;
     if (read === undefined || starred === undefined || uidValidity === undefined) return;
     const entry = { accountId, folder, uid, uidValidity, read, starred };
     observations.set(referenceKey(entry), entry);
@@ -157,10 +158,10 @@ export function playJobs(
   function trackQueued({ source, summary }: QueuedMessage): ProjectedMessage | undefined {
     if (!summary) return undefined;
     const { messageId = '', ...known } = fullSummary(summary);
-    return track({ ...known, messageId, ...source, id: idOf(source), cc: [], size: 0 });
+    return track({ ...known, messageId, accountId, ...source, id: idOf(accountId, source), cc: [], size: 0 });
   }
 
-  function observeMissing({ accountId, folder, uid, uidValidity = '' }: MessageRef): void {
+  function observeMissing({ folder, uid, uidValidity = '' }: MessagePlace): void {
     const entry = { accountId, folder, uid, uidValidity, missing: true as const };
     observations.set(referenceKey(entry), entry);
   }
@@ -178,10 +179,10 @@ export function playJobs(
 }
 
 /** Equal for two references that the page takes for one. */
-function referenceKey({ accountId, folder, uid, uidValidity }: MessageRef): string {
-  return JSON.stringify([accountId, folder, uidValidity, uid]);
+function referenceKey({ folder, uid, uidValidity }: MessagePlace): string {
+  return JSON.stringify([folder, uidValidity, uid]);
 }
 
-function idOf({ accountId, folder, uid }: MessageRef): string {
+function idOf(accountId: string, { folder, uid }: MessagePlace): string {
   return `${accountId}:${encodeURIComponent(folder)}:${uid}`;
 }

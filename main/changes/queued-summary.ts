@@ -3,7 +3,7 @@ import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import type { MailMutationJob, QueuedSummary } from './mail-mutation.ts';
 
 /** Together with what else the profile holds this stays well below the size that a profile may have. */
-const MAX_SUMMARY_TEXT = 2_000_000;
+const MAX_SUMMARY_TEXT = 1_000_000;
 
 /** The compact copy of a message as the page or the archive describes it; undefined when it has no valid date. */
 export function queuedSummary(value: unknown): QueuedSummary | undefined {

@@ -10,8 +10,11 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
-/** Only the members that point at the message inside its account, whatever else the record holds. */
-export function messagePlace(ref: Omit<MessageRef, 'accountId'>): Omit<MessageRef, 'accountId'> {
+/** Points at one message of an account that is known already. */
+export type MessagePlace = Omit<MessageRef, 'accountId'>;
+
+/** Only the members that point at the message, whatever else the record holds. */
+export function messagePlace(ref: MessagePlace): MessagePlace {
   const { folder, uid, uidValidity, methodEpoch } = ref;
   return {
     folder,

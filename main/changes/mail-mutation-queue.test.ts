@@ -1,0 +1,92 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../services/mail/mail-account.ts';
+import type { ExecuteMutation } from './mail-mutation.ts';
+import { createMailMutationQueue } from './mail-mutation-queue.ts';
+
+const accounts = ['a', 'b', 'c', 'd', 'e'].map((id) =>
+  validateAccount({ id, provider: 'mailru', email: `${id}@mail.ru`, password: 'x' }),
+);
+
+function open(execute: ExecuteMutation, store = createProfileInMemory({ accounts })) {
+  const queue = createMailMutationQueue({ ...store, execute, describeError: String, changed: () => {} });
+  const star = (id: string, uid = 1) => {
+    const account = accounts.find((account) => account.id === id);
+    if (!account) throw new Error(`There is no account ${id}.`);
+    const input = { folder: 'INBOX', uidValidity: '7', uid, starred: true };
+    return queue.queueMessages(account, 'updateFlags', input, { changes: { starred: true } });
+  };
+  return { queue, store, star, pending: async () => queue.status(await store.load()).pending };
+}
+
+beforeEach(() => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('a change is tried again after growing pauses and holds only those behind it', async () => {
+  const start = Date.now();
+  const runs: string[] = [];
+  const { queue, star } = open(async (account, { input }) => {
+    runs.push(`${account.id}${'uid' in input ? input.uid : ''} ${Math.round((Date.now() - start) / 1000)}`);
+    if (account.id === 'a')
+      throw Object.assign(new Error('busy'), runs.length > 4 && { retryAfterMs: 60_000 });
+    return { ok: true };
+  });
+  await star('a', 1);
+  await star('a', 2);
+  await star('b');
+  await vi.advanceTimersByTimeAsync(80_000);
+  expect(runs).toEqual(['a1 0', 'b1 0', 'a1 2', 'a1 6', 'a1 14', 'a1 74']);
+  await vi.advanceTimersByTimeAsync(7_200_000);
+  const [last = '', previous = ''] = runs.toReversed();
+  expect(Number(last.split(' ')[1]) - Number(previous.split(' ')[1])).toBe(900);
+  await queue.stop();
+});
+
+test('four mailboxes are served at a time, each in its order', async () => {
+  const running = new Set<string>();
+  const done: string[] = [];
+  const { queue, star, pending } = open(async ({ id }, { input }) => {
+    expect(running.has(id)).toBe(false);
+    running.add(id);
+    expect(running.size).toBeLessThanOrEqual(4);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+    running.delete(id);
+    done.push(`${id}${'uid' in input ? input.uid : ''}`);
+  });
+  for (const uid of [1, 2]) for (const { id } of accounts) await star(id, uid);
+  await vi.advanceTimersByTimeAsync(300);
+  expect([...running]).toEqual(['a', 'b', 'c', 'd']);
+  await vi.advanceTimersByTimeAsync(10_000);
+  expect(await pending()).toBe(0);
+  expect(accounts.every(({ id }) => done.indexOf(`${id}1`) < done.indexOf(`${id}2`))).toBe(true);
+  await queue.stop();
+});
+
+test('what the server did is recorded, also when the program ends or its disk is full for a while', async () => {
+  const runs: number[] = [];
+  const execute: ExecuteMutation = async (_account, { input }) => {
+    runs.push('uid' in input ? input.uid : 0);
+    await new Promise((resolve) => setTimeout(resolve, 1000));
+  };
+  const { queue, star, store, pending } = open(execute);
+  await star('a', 1);
+  await star('a', 2);
+  store.failure = new Error('The disk is full.');
+  await vi.advanceTimersByTimeAsync(7_000);
+  expect([runs, await pending()]).toEqual([[1, 2], 1]);
+  const stopped = queue.stop();
+  await vi.advanceTimersByTimeAsync(1_000);
+  await stopped;
+  expect(await pending()).toBe(0);
+
+  const next = open(execute, store);
+  next.queue.wake();
+  await vi.advanceTimersByTimeAsync(130_000);
+  expect(runs).toEqual([1, 2]);
+  expect((await store.load()).mailMutations).toEqual([]);
+  await next.queue.stop();
+});
