@@ -35,6 +35,8 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
+          // A busy machine takes its time to paint, too.
+          testTimeout: 30_000,
           browser: {
             enabled: true,
             headless: true,

@@ -15,3 +15,19 @@ export function collectGroupAccountIds(groups: readonly AccountGroup[], groupId:
   }
   return accountIds;
 }
+
+export type GroupsById = ReadonlyMap<string, AccountGroup>;
+
+/** The groups from the top level down to this one. A broken or circular chain ends where it breaks. */
+export function groupChain(groupId: string | null | undefined, groups: GroupsById): AccountGroup[] {
+  const chain = new Set<AccountGroup>();
+  let group = groupId ? groups.get(groupId) : undefined;
+  while (group && !chain.has(group)) {
+    chain.add(group);
+    group = group.parentId ? groups.get(group.parentId) : undefined;
+  }
+  return [...chain].reverse();
+}
+
+/** Where a group lies, in words. */
+export const groupPath = (chain: readonly AccountGroup[]) => chain.map(({ name }) => name).join(' → ');

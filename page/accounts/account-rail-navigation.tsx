@@ -1,8 +1,26 @@
-import { Inbox, Plus } from 'lucide-react';
+import { Copy, Inbox, Pencil, Plus, Settings, Star, StarOff } from 'lucide-react';
+import { useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
-import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
-import { accountInitials } from '../kit/format.ts';
+import {
+  ContextMenu,
+  type ContextMenuAction,
+  type ContextMenuAnchor,
+  contextMenuTriggerProps,
+} from '../kit/context-menu.tsx';
+import { AccountEntry, type RailAccount, railAccounts } from './account-entry.tsx';
+import { AccountGroupTree } from './account-group-tree.tsx';
+import { collectGroupAccountIds } from './account-groups.ts';
+import { useFavoriteAccounts } from './favorite-accounts.ts';
+import {
+  RailUnreadBadge,
+  railUnreadText,
+  sumUnreadCounts,
+  type UnreadCounts,
+  type UnreadMode,
+} from './rail-unread.tsx';
+import { SectionToggle } from './section-toggle.tsx';
+import { useStoredToggle } from './stored-toggle.ts';
 
 export type AccountRailNavigationProps = {
   /** With the names and marks that the user gave the mailboxes. */
@@ -11,8 +29,8 @@ export type AccountRailNavigationProps = {
   groupId: string | undefined;
   groups: readonly AccountGroup[];
   colors: readonly string[];
-  unreadCounts: Readonly<Record<string, number>>;
-  unreadMode: AppearancePreferences['railUnreadIndicator'];
+  unreadCounts: UnreadCounts;
+  unreadMode: UnreadMode;
   favoriteAccountIds: readonly string[] | undefined;
   /** A missing one hides its control. */
   onFavoriteChange: ((change: { accountId: string; favorite: boolean }) => void) | undefined;
@@ -26,42 +44,158 @@ export type AccountRailNavigationProps = {
 };
 
 export function AccountRailNavigation(props: AccountRailNavigationProps) {
-  const { accounts, accountId, groupId, unreadCounts, onOpenAccount, onAddAccount } = props;
+  const { accountId, groupId, groups, unreadCounts, unreadMode, onOpenAccount, onCreateGroup } = props;
+  const accounts = railAccounts(props.accounts, props.colors, unreadCounts);
+  const { favoriteIds, changeFavorite } = useFavoriteAccounts(
+    props.favoriteAccountIds,
+    props.onFavoriteChange,
+  );
+  const [groupsOpen, toggleGroups] = useStoredToggle('velmora-rail-groups-collapsed', false);
+  const [accountsOpen, toggleAccounts] = useStoredToggle('velmora-rail-accounts-collapsed', true);
+  const [menu, setMenu] = useState<ContextMenuAnchor & { actions: ContextMenuAction[] }>();
+  const favoritesHeading = useRef<HTMLHeadingElement>(null);
+
+  const known = new Set(accounts.map(({ id }) => id));
+  const favorites = accounts.filter(({ id }) => favoriteIds.has(id));
+  const unreadOf = (ids: Iterable<string>) => sumUnreadCounts(known.intersection(new Set(ids)), unreadCounts);
+  const total = unreadOf(known);
+
+  const openMenuWith = (actions: ContextMenuAction[]) =>
+    contextMenuTriggerProps((opener, x, y) => setMenu({ opener, x, y, actions }));
+
+  const groupMenu = (group: AccountGroup) =>
+    openMenuWith([{ label: 'Редактировать группу', icon: Pencil, run: () => props.onEditGroup(group) }]);
+
+  function accountMenu(account: RailAccount, inFavorites = false) {
+    const { onEditAccount, onCopyEmail } = props;
+    const actions: ContextMenuAction[] = [];
+    if (onEditAccount) {
+      actions.push({ label: 'Настройки аккаунта', icon: Settings, run: () => onEditAccount(account) });
+    }
+    if (onCopyEmail) {
+      actions.push({ label: 'Скопировать email', icon: Copy, run: () => onCopyEmail(account) });
+    }
+    if (favoriteIds.has(account.id)) {
+      actions.push({
+        label: 'Убрать из избранного',
+        icon: StarOff,
+        run() {
+          // The entry that had the focus goes away.
+          if (inFavorites) favoritesHeading.current?.focus();
+          changeFavorite(account.id, false);
+        },
+      });
+    } else {
+      actions.push({
+        label: 'Добавить в избранное',
+        icon: Star,
+        run: () => changeFavorite(account.id, true),
+      });
+    }
+    return openMenuWith(actions);
+  }
+
+  const accountEntry = (account: RailAccount, inFavorites = false) => (
+    <AccountEntry
+      key={account.id}
+      account={account}
+      open={account.id === accountId}
+      unreadMode={unreadMode}
+      menu={accountMenu(account, inFavorites)}
+      onOpen={onOpenAccount}
+    />
+  );
+
   return (
-    <nav aria-label="Область почты">
+    <nav className="rail-navigation" aria-label="Область почты">
+      {accounts.length > 0 && (
+        <section aria-label="Избранные аккаунты">
+          <h2 ref={favoritesHeading} className="rail-heading" title="Избранные аккаунты" tabIndex={-1}>
+            <Star />
+            <span className="ellipsis">Избранное</span>
+            <RailUnreadBadge mode={unreadMode} count={unreadOf(favorites.map(({ id }) => id))} />
+          </h2>
+          {favorites.map((account) => accountEntry(account, true))}
+          {favorites.length === 0 && (
+            <p className="rail-empty" title="Добавьте аккаунт через его контекстное меню">
+              Нет избранных
+            </p>
+          )}
+        </section>
+      )}
       <button
         type="button"
         className="rail-entry"
+        title="Все аккаунты"
+        aria-label="Все аккаунты"
+        aria-description={railUnreadText(unreadMode, total)}
         aria-pressed={!accountId && !groupId}
         onClick={() => onOpenAccount()}
       >
         <Inbox />
         <span className="ellipsis">Все аккаунты</span>
+        <RailUnreadBadge mode={unreadMode} count={total} />
       </button>
-      {accounts.map((account, index) => (
-        <button
-          key={account.id}
-          type="button"
-          className="rail-entry"
-          title={account.email}
-          aria-label={account.email}
-          aria-pressed={account.id === accountId}
-          onClick={() => onOpenAccount(account.id)}
-        >
-          <span
-            className="chip"
-            style={{ '--chip': account.color || props.colors[index % props.colors.length] }}
+      {onCreateGroup && (
+        <>
+          <SectionToggle
+            name="Группы аккаунтов"
+            open={groupsOpen}
+            holdsOpenScope={groupId !== undefined}
+            onToggle={toggleGroups}
+            badge={
+              <RailUnreadBadge
+                mode={unreadMode}
+                count={unreadOf(groups.flatMap(({ accountIds }) => accountIds))}
+              />
+            }
           >
-            {account.emoji || accountInitials(account.displayName || account.email)}
-          </span>
-          <span className="ellipsis">{account.displayName || account.email}</span>
-          <span className="count">{unreadCounts[account.id] || ''}</span>
-        </button>
-      ))}
-      <button type="button" className="rail-entry" onClick={onAddAccount}>
+            Группы
+          </SectionToggle>
+          <div hidden={!groupsOpen}>
+            <AccountGroupTree
+              groups={groups}
+              accounts={accounts}
+              activeId={groupId}
+              activeAccountId={accountId}
+              unreadMode={unreadMode}
+              unreadByGroup={
+                new Map(groups.map(({ id }) => [id, unreadOf(collectGroupAccountIds(groups, id))]))
+              }
+              onOpen={props.onOpenGroup}
+              onOpenAccount={onOpenAccount}
+              onEdit={props.onEditGroup}
+              onCreate={onCreateGroup}
+              groupMenu={groupMenu}
+              accountMenu={accountMenu}
+            />
+          </div>
+        </>
+      )}
+      {accounts.length > 0 && (
+        <>
+          <SectionToggle
+            name={accountsOpen ? 'Свернуть список аккаунтов' : 'Развернуть список аккаунтов'}
+            open={accountsOpen}
+            holdsOpenScope={accountId !== undefined}
+            onToggle={toggleAccounts}
+            badge={<RailUnreadBadge mode={unreadMode} count={total} />}
+          >
+            Аккаунты
+          </SectionToggle>
+          {accountsOpen && accounts.map((account) => accountEntry(account))}
+        </>
+      )}
+      <button
+        type="button"
+        className="rail-entry quiet"
+        aria-label="Добавить почту"
+        onClick={props.onAddAccount}
+      >
         <Plus />
         <span className="ellipsis">Добавить почту</span>
       </button>
+      {menu && <ContextMenu {...menu} onDismiss={() => setMenu(undefined)} />}
     </nav>
   );
 }

@@ -38,7 +38,7 @@ test('a refused mailbox is tried again without typing anything twice, and only o
 
   await button('Mail.ru').click();
   await expect.element(field('Почтовый адрес')).toHaveFocus();
-  await userEvent.keyboard('anna@example.test');
+  await field('Почтовый адрес').fill('anna@example.test');
   await field('Пароль приложения').fill('secret');
   await userEvent.keyboard('{Enter}{Enter}');
   await expect.element(button('Проверяем подключение…')).toBeDisabled();

@@ -1,4 +1,7 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, type SyntheticEvent, useState } from 'react';
+import { PaneResizeHandle } from './pane-resize-handle.tsx';
+import { PaneResizingContext, usePaneResizing } from './pane-resizing.ts';
+import './rail.css';
 
 export type WorkspaceShellProps = {
   rail: ReactNode;
@@ -10,14 +13,38 @@ export type WorkspaceShellProps = {
   focusEnabled: boolean;
 };
 
+const RAIL_ID = 'account-rail';
+
 /** The frame of the panes. It sets their widths as style variables. */
-export function WorkspaceShell({ rail, children }: WorkspaceShellProps) {
+export function WorkspaceShell({ rail, children, scale, focusEnabled }: WorkspaceShellProps) {
+  const resizing = usePaneResizing(scale);
+  const [activePane, setActivePane] = useState('messages');
+
+  function activate({ target }: SyntheticEvent) {
+    const pane = target instanceof Element && target.closest<HTMLElement>('[data-pane]')?.dataset.pane;
+    if (pane) setActivePane(pane);
+  }
+
+  const { shown } = resizing;
   return (
-    <div className="workspace-shell">
-      <aside className="account-rail" aria-label="Почтовые аккаунты и группы" data-pane="rail">
-        {rail}
-      </aside>
-      {children}
-    </div>
+    <PaneResizingContext value={resizing}>
+      <div
+        className="workspace-shell"
+        data-active-pane={focusEnabled ? activePane : undefined}
+        style={{
+          '--account-rail-width': `${shown.rail.width}px`,
+          '--folder-sidebar-width': `${shown.folders.width}px`,
+          '--message-list-width': `${shown.messages.width}px`,
+        }}
+        onFocusCapture={activate}
+        onPointerDownCapture={activate}
+      >
+        <aside id={RAIL_ID} className="account-rail" aria-label="Почтовые аккаунты и группы" data-pane="rail">
+          {rail}
+          <PaneResizeHandle pane="rail" controls={RAIL_ID} />
+        </aside>
+        {children}
+      </div>
+    </PaneResizingContext>
   );
 }

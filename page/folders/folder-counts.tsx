@@ -1,6 +1,40 @@
-type Props = { total?: number | undefined; unread?: number | undefined };
+type Counts = { total?: number | undefined; unread?: number | undefined };
 
-export function FolderCounts({ total, unread }: Props) {
-  const count = unread ?? total;
-  return count === undefined ? null : <span className="count">{count}</span>;
+const full = new Intl.NumberFormat('ru');
+const compact = new Intl.NumberFormat('ru', { notation: 'compact', maximumFractionDigits: 1 });
+
+function folderCountOrNothing(count: number | undefined): number | undefined {
+  return Number.isInteger(count) && Number(count) >= 0 ? count : undefined;
+}
+
+function formatFolderCount(count: number): string {
+  return (count >= 10_000 ? compact : full).format(count);
+}
+
+/** The counts in words; undefined when none is known. */
+export function folderCountsText(counts: Counts): string | undefined {
+  const total = folderCountOrNothing(counts.total);
+  const unread = folderCountOrNothing(counts.unread);
+  const texts = [
+    total !== undefined && `Всего писем ${full.format(total)}`,
+    unread !== undefined && `Непрочитанных ${full.format(unread)}`,
+  ];
+  return texts.filter(Boolean).join(', ') || undefined;
+}
+
+export function FolderCounts(counts: Counts) {
+  const text = folderCountsText(counts);
+  if (!text) return null;
+  const total = folderCountOrNothing(counts.total);
+  const unread = folderCountOrNothing(counts.unread);
+  return (
+    <span className="folder-counts">
+      <span className="visually-hidden">{text}</span>
+      <span aria-hidden="true">
+        {total !== undefined && formatFolderCount(total)}
+        {total !== undefined && unread !== undefined && <i>/</i>}
+        {unread !== undefined && <b data-unread={unread > 0 || undefined}>{formatFolderCount(unread)}</b>}
+      </span>
+    </span>
+  );
 }

@@ -1,9 +1,29 @@
-import { Folder } from 'lucide-react';
-import type { DragEventHandler } from 'react';
+import { Plus } from 'lucide-react';
+import { type DragEventHandler, useMemo, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
+import { useCollapsedBranches } from '../kit/collapsed-branches.ts';
+import {
+  ContextMenu,
+  type ContextMenuAction,
+  type ContextMenuAnchor,
+  contextMenuTriggerProps,
+} from '../kit/context-menu.tsx';
+import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
 import type { MoveDestination } from '../workspace/dialog-requests.ts';
-import { FolderCounts } from './folder-counts.tsx';
+import { useFolderDrag } from './folder-drag.ts';
+import { folderMenuActions } from './folder-menu.ts';
+import {
+  buildFolderTree,
+  type FolderMarks,
+  type FolderNode,
+  folderAncestors,
+  folderAppearanceOf,
+  moveDestinations,
+} from './folder-nodes.ts';
+import { FolderTreeItem, type FolderTreeNavigation } from './folder-tree-item.tsx';
+import './folders.css';
 
 /** What makes an element take dragged messages. */
 export type MessageDropBindings = {
@@ -27,32 +47,88 @@ export type FolderActions = {
 
 export type FolderTreeProps = {
   folders: readonly MailFolder[];
-  appearances: Readonly<Record<string, Badge>>;
+  appearances: FolderMarks;
   selectedPath: string | undefined;
   onOpen: (path: string) => void;
   actions: FolderActions;
   messageDropBindings: ((path: string) => MessageDropBindings) | undefined;
 };
 
-export function FolderTree({ folders, selectedPath, onOpen, messageDropBindings }: FolderTreeProps) {
+/** The folders of one account. */
+export function FolderTree(props: FolderTreeProps) {
+  const { folders, appearances, selectedPath, onOpen, actions, messageDropBindings } = props;
+  const { onCreate, onMove, onChooseMove } = actions;
+  const tree = useMemo(() => buildFolderTree(folders), [folders]);
+  const selected = selectedPath === undefined ? undefined : tree.nodes.get(selectedPath);
+  const chain = selected ? [selected, ...folderAncestors(selected)].reverse() : [];
+  const branches = useCollapsedBranches(chain.map(({ path }) => path));
+  const [menu, setMenu] = useState<ContextMenuAnchor & { actions: ContextMenuAction[] }>();
+  const drag = useFolderDrag({
+    onMove,
+    isCollapsed: ({ path, children }) => children.length > 0 && branches.collapsed.has(path),
+    expand: branches.expand,
+    onStart: () => setMenu(undefined),
+  });
+  const { dragged, moving, failure, setFailure } = drag;
+
+  if (tree.roots.length === 0 && !onCreate) return null;
+
+  function chooseMove(node: FolderNode) {
+    const destinations = moveDestinations(node, tree.nodes);
+    setFailure(destinations.length > 0 ? '' : 'Для этой папки нет доступного места перемещения.');
+    if (node.folder && destinations.length > 0) onChooseMove?.(node.folder, destinations);
+  }
+
+  const navigation: FolderTreeNavigation = {
+    selectedPath,
+    onOpen,
+    collapsed: branches.collapsed,
+    toggle: branches.toggle,
+    ownMark: (path) => folderAppearanceOf(appearances, path),
+    menuProps(node, inherited) {
+      const marks = { own: folderAppearanceOf(appearances, node.path), inherited };
+      const offered = moving ? [] : folderMenuActions(node, marks, actions, chooseMove);
+      if (offered.length === 0) return {};
+      return contextMenuTriggerProps((opener, x, y) => setMenu({ opener, x, y, actions: offered }));
+    },
+    dragSource: drag.source,
+    folderDropTarget: drag.dropTarget,
+    messageDropBindings,
+  };
+
   return (
-    <section aria-label="Папки аккаунта">
-      {folders.map((folder) => (
-        <button
-          key={folder.path}
-          type="button"
-          className="folder-entry"
-          title={folder.path}
-          aria-current={folder.path === selectedPath ? 'page' : undefined}
-          disabled={folder.selectable === false}
-          onClick={() => onOpen(folder.path)}
-          {...messageDropBindings?.(folder.path)}
-        >
-          <Folder />
-          <span className="ellipsis">{folder.name}</span>
-          <FolderCounts total={folder.total} unread={folder.unread} />
-        </button>
-      ))}
+    <section
+      className="folder-tree"
+      aria-label="Папки аккаунта"
+      data-dragging={dragged !== undefined || undefined}
+    >
+      {(onCreate || onMove) && (
+        <div className="folder-toolbar" {...drag.dropTarget(undefined)}>
+          <span className="ellipsis">{dragged?.parent ? 'В корень аккаунта' : 'Папки аккаунта'}</span>
+          {onCreate && (
+            <IconButton
+              label="Создать папку"
+              className="small"
+              disabled={moving || dragged !== undefined}
+              onClick={() => onCreate()}
+            >
+              <Plus />
+            </IconButton>
+          )}
+        </div>
+      )}
+      {moving && (
+        <p className="note" role="status">
+          Перемещаем папку…
+        </p>
+      )}
+      {failure && <InlineError>{failure}</InlineError>}
+      <ul>
+        {tree.roots.map((node) => (
+          <FolderTreeItem key={node.path} node={node} depth={0} tree={navigation} inherited={{}} />
+        ))}
+      </ul>
+      {menu && <ContextMenu {...menu} onDismiss={() => setMenu(undefined)} />}
     </section>
   );
 }

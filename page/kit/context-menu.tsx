@@ -181,3 +181,5 @@ export function contextMenuTriggerProps(open: (element: HTMLElement, x: number, 
     },
   };
 }
+
+export type ContextMenuTrigger = ReturnType<typeof contextMenuTriggerProps>;

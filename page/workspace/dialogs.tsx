@@ -13,6 +13,9 @@ export type DialogProps<Key extends DialogKey> = {
 /** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   account: lazy(() => import('../accounts/account-dialog.tsx')),
+  folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
+  folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),
+  group: lazy(() => import('../accounts/account-group-dialog.tsx')),
   move: ({ workspace, request, onClose }) => (
     <MoveMessagesDialog
       messages={request.messages}

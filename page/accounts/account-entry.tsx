@@ -1,0 +1,65 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { ContextMenuTrigger } from '../kit/context-menu.tsx';
+import { accountInitials } from '../kit/format.ts';
+import { RailUnreadBadge, railUnreadText, type UnreadCounts, type UnreadMode } from './rail-unread.tsx';
+
+export type RailAccount = PublicMailAccount & {
+  label: string;
+  shownColor: string | undefined;
+  unread: number;
+};
+
+/** The accounts as the rail shows them: in their own colour, else in the one of their place in the list. */
+export function railAccounts(
+  accounts: readonly PublicMailAccount[],
+  colors: readonly string[],
+  unreadCounts: UnreadCounts,
+): RailAccount[] {
+  return accounts.map((account, index) => ({
+    ...account,
+    label: account.displayName || account.email,
+    shownColor: account.color || colors[index % colors.length],
+    unread: unreadCounts[account.id] ?? 0,
+  }));
+}
+
+type ChipProps = { emoji: string | undefined; name: string; color: string | undefined };
+
+export function RailChip({ emoji, name, color }: ChipProps) {
+  return (
+    <span className="chip" style={{ '--chip': color || undefined }} aria-hidden="true">
+      {emoji || accountInitials(name)}
+    </span>
+  );
+}
+
+type EntryProps = {
+  account: RailAccount;
+  open: boolean;
+  unreadMode: UnreadMode;
+  menu: ContextMenuTrigger;
+  onOpen: (accountId: string) => void;
+  /** The name of the group that the entry stands in. */
+  groupName?: string;
+};
+
+export function AccountEntry({ account, open, unreadMode, menu, onOpen, groupName }: EntryProps) {
+  const { email, label, unread } = account;
+  return (
+    <button
+      type="button"
+      className="rail-entry"
+      title={email}
+      aria-description={railUnreadText(unreadMode, unread)}
+      onClick={() => onOpen(account.id)}
+      {...(groupName === undefined
+        ? { 'aria-label': email, 'aria-pressed': open }
+        : { 'aria-label': `Открыть аккаунт ${email} в группе «${groupName}»`, 'aria-current': open })}
+      {...menu}
+    >
+      <RailChip emoji={account.emoji} name={label} color={account.shownColor} />
+      <span className="ellipsis">{label}</span>
+      <RailUnreadBadge mode={unreadMode} count={unread} />
+    </button>
+  );
+}

@@ -1,0 +1,144 @@
+import { type FormEvent, useState } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { EmojiColorField } from '../settings/emoji-color-field.tsx';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { groupChain, groupPath } from './account-groups.ts';
+import './account-forms.css';
+
+type Props = {
+  /** Absent for a new group. */
+  group: AccountGroup | undefined;
+  groups: readonly AccountGroup[];
+  accounts: readonly PublicMailAccount[];
+  onSave: (input: SaveAccountGroupInput) => Promise<void>;
+  onClose: () => void;
+};
+
+export default function GroupDialog({ workspace, request, onClose }: DialogProps<'group'>) {
+  const { accounts, accountGroups } = useWorkspace().state.snapshot;
+  return (
+    <AccountGroupDialog
+      group={request.group}
+      groups={accountGroups}
+      accounts={accounts}
+      onSave={async (input) => {
+        await workspace.saveGroup(input);
+        onClose();
+      }}
+      onClose={onClose}
+    />
+  );
+}
+
+export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }: Props) {
+  const [name, setName] = useState(group?.name ?? '');
+  const [emoji, setEmoji] = useState(group?.emoji ?? '');
+  const [color, setColor] = useState(group?.color ?? '');
+  const [parentId, setParentId] = useState(group?.parentId ?? null);
+  const [members, setMembers] = useState<ReadonlySet<string>>(new Set(group?.accountIds));
+  const { busy, failure, run } = useSingleAction();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    const accountIds = accounts.map(({ id }) => id).filter((id) => members.has(id));
+    void run(() =>
+      onSave({
+        ...(group && { id: group.id }),
+        name: name.trim(),
+        emoji: emoji.trim(),
+        color,
+        parentId,
+        accountIds,
+      }),
+    );
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title={group ? 'Редактирование группы' : 'Новая группа аккаунтов'} onClose={close}>
+      <form onSubmit={submit}>
+        <label className="field">
+          Название группы
+          <input
+            required
+            maxLength={80}
+            autoComplete="off"
+            value={name}
+            disabled={busy}
+            onChange={({ target }) => setName(target.value)}
+          />
+        </label>
+        <EmojiColorField
+          value={emoji}
+          onChange={setEmoji}
+          color={color}
+          onColorChange={setColor}
+          disabled={busy}
+        />
+        <label className="field">
+          Родительская группа
+          <select
+            value={parentId ?? ''}
+            disabled={busy}
+            onChange={({ target }) => setParentId(target.value || null)}
+          >
+            <option value="">Без родительской группы</option>
+            {possibleParents(group, groups).map(({ id, path }) => (
+              <option key={id} value={id}>
+                {path}
+              </option>
+            ))}
+          </select>
+        </label>
+        <fieldset className="member-choices" disabled={busy}>
+          <legend>Аккаунты в этой группе</legend>
+          {groups.some((other) => group && other.parentId === group.id) && (
+            <p className="note">Письма из подгрупп автоматически входят в ленту группы.</p>
+          )}
+          {accounts.length === 0 && (
+            <p className="note">Подключите почту, чтобы добавить аккаунты в группу.</p>
+          )}
+          {accounts.map(({ id, email, displayName }) => (
+            <label key={id} className="check">
+              <input
+                type="checkbox"
+                checked={members.has(id)}
+                onChange={() => setMembers(members.symmetricDifference(new Set([id])))}
+              />
+              <span>
+                {displayName && displayName !== email && <b>{displayName}</b>} {email}
+              </span>
+            </label>
+          ))}
+        </fieldset>
+        {failure && <InlineError>{failure}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Отмена
+          </button>
+          <button type="submit" className="button primary" disabled={busy || name.trim() === ''}>
+            {busy ? 'Сохраняем…' : 'Сохранить'}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+/** Every group but the edited one and those below it. */
+function possibleParents(group: AccountGroup | undefined, groups: readonly AccountGroup[]) {
+  const byId = new Map(groups.map((candidate) => [candidate.id, candidate]));
+  return groups
+    .map(({ id }) => ({ id, chain: groupChain(id, byId) }))
+    .filter(({ chain }) => !chain.some(({ id }) => id === group?.id))
+    .map(({ id, chain }) => ({ id, path: groupPath(chain) }));
+}

@@ -1,0 +1,114 @@
+import { type FormEvent, useState } from 'react';
+import type { Badge } from '../../shared/accounts/badge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { EmojiColorField } from '../settings/emoji-color-field.tsx';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { folderAppearanceWithInheritance } from './folder-nodes.ts';
+
+type Marks = { appearance: Badge; inheritedAppearance: Badge };
+type Props = Marks & {
+  folderPath: string;
+  /** `base` is the mark that the user saw when changing it. */
+  onSave: (mark: Required<Badge>, base: Badge) => Promise<void>;
+  onReload: () => Promise<Marks>;
+  onClose: () => void;
+};
+
+const CHANGED_ELSEWHERE = 'Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.';
+
+export default function AppearanceDialog({ workspace, request, onClose }: DialogProps<'folderAppearance'>) {
+  const { accountId, path } = request;
+  return (
+    <FolderAppearanceDialog
+      {...request}
+      folderPath={path}
+      onSave={async (mark, base) => {
+        await workspace.saveFolderAppearance({ accountId, path }, mark, base);
+        onClose();
+      }}
+      onReload={async () => {
+        const [snapshot, folders] = await Promise.all([
+          workspace.refreshStateSnapshot(),
+          requireDesktopBridge().listFolders(accountId),
+        ]);
+        const marks = folderAppearanceWithInheritance(
+          folders,
+          path,
+          snapshot.folderAppearances[accountId] ?? {},
+        );
+        if (!marks) throw new Error('Папка больше недоступна. Обновите список папок.');
+        return marks;
+      }}
+      onClose={onClose}
+    />
+  );
+}
+
+export function FolderAppearanceDialog(props: Props) {
+  const { folderPath, onSave, onReload, onClose } = props;
+  const [marks, setMarks] = useState<Marks>(props);
+  const { emoji: savedEmoji = '', color: savedColor = '' } = marks.appearance;
+  const [emoji, setEmoji] = useState(savedEmoji);
+  const [color, setColor] = useState(savedColor);
+  const { busy, failure, run } = useSingleAction();
+  const changed = emoji.trim() !== savedEmoji || color.toLowerCase() !== savedColor.toLowerCase();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (changed) void run(() => onSave({ emoji: emoji.trim(), color }, marks.appearance));
+  }
+
+  const reload = () =>
+    run(async () => {
+      const fresh = await onReload();
+      setMarks(fresh);
+      setEmoji(fresh.appearance.emoji ?? '');
+      setColor(fresh.appearance.color ?? '');
+    });
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title="Оформление папки" onClose={close}>
+      <form className="folder-form" onSubmit={submit}>
+        <p>
+          <b>{folderPath}</b>
+        </p>
+        <p className="note">{resetText(marks.inheritedAppearance)}</p>
+        <EmojiColorField
+          value={emoji}
+          onChange={setEmoji}
+          color={color}
+          onColorChange={setColor}
+          disabled={busy}
+        />
+        {failure && <InlineError>{failure}</InlineError>}
+        {failure === CHANGED_ELSEWHERE && (
+          <button type="button" className="button" disabled={busy} onClick={reload}>
+            Загрузить сохранённое оформление
+          </button>
+        )}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Отмена
+          </button>
+          <button type="submit" className="button primary" disabled={busy || !changed}>
+            {busy ? 'Сохраняем…' : 'Сохранить'}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+function resetText({ emoji, color }: Badge): string {
+  const inherited = [emoji && `эмодзи ${emoji}`, color && `цвет ${color}`].filter(Boolean).join(' и ');
+  return inherited
+    ? `При сбросе эмодзи и цвет наследуются отдельно. Оформление родительских папок — ${inherited}.`
+    : 'При сбросе эмодзи или цвета используется стандартное значение.';
+}

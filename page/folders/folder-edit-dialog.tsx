@@ -1,0 +1,128 @@
+import { type FormEvent, useState } from 'react';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+type Props = {
+  edit: FolderEditRequest;
+  accountEmail: string | undefined;
+  /** Gets the new name; for a move the new parent's path, empty for the account's root. */
+  onSave: (value: string) => Promise<void>;
+  onClose: () => void;
+};
+
+export default function FolderDialog({ workspace, request, onClose }: DialogProps<'folder'>) {
+  const { accounts } = useWorkspace().state.snapshot;
+  return (
+    <FolderEditDialog
+      edit={request}
+      accountEmail={accounts.find(({ id }) => id === request.accountId)?.email}
+      onSave={async (value) => {
+        await workspace.submitFolderDialog(request, value);
+        onClose();
+      }}
+      onClose={onClose}
+    />
+  );
+}
+
+export function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
+  const currentName = edit.kind === 'rename' ? edit.folder.name : '';
+  const [name, setName] = useState(currentName);
+  /** The place in the list of destinations; the account's root has no path to tell it by. */
+  const [destination, setDestination] = useState('');
+  const { busy, failure, run } = useSingleAction();
+  const { title, action } = dialogTexts(edit);
+
+  const typed = name.trim();
+  const chosen = edit.kind === 'move' && destination ? edit.destinations[Number(destination)] : undefined;
+  const ready =
+    edit.kind === 'delete' ||
+    (edit.kind === 'move' ? chosen !== undefined : typed !== '' && typed !== currentName);
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (ready) void run(() => onSave(edit.kind === 'move' ? (chosen?.path ?? '') : typed));
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title={title} onClose={close}>
+      <form className="folder-form" onSubmit={submit}>
+        {accountEmail && <p className="note">{accountEmail}</p>}
+        {edit.kind === 'create' && edit.parent && <p>Родительская папка «{edit.parent.path}»</p>}
+        {edit.kind === 'delete' && (
+          <p>Папка «{edit.folder.path}» и письма в ней будут удалены с почтового сервера.</p>
+        )}
+        {edit.kind === 'move' && (
+          <>
+            <p>Папка «{edit.folder.path}»</p>
+            <label className="field">
+              Родительская папка
+              <select
+                required
+                value={destination}
+                disabled={busy}
+                onChange={({ target }) => setDestination(target.value)}
+              >
+                <option value="" disabled>
+                  Выберите папку
+                </option>
+                {edit.destinations.map(({ path, label }, index) => (
+                  <option key={path ?? ''} value={index}>
+                    {label}
+                  </option>
+                ))}
+              </select>
+            </label>
+          </>
+        )}
+        {(edit.kind === 'create' || edit.kind === 'rename') && (
+          <label className="field">
+            Название папки
+            <input
+              required
+              maxLength={255}
+              autoComplete="off"
+              value={name}
+              disabled={busy}
+              onChange={({ target }) => setName(target.value)}
+            />
+          </label>
+        )}
+        {failure && <InlineError>{failure}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Отмена
+          </button>
+          <button
+            type="submit"
+            className={`button ${edit.kind === 'delete' ? 'danger' : 'primary'}`}
+            disabled={busy || !ready}
+          >
+            {busy ? 'Выполняем…' : action}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+function dialogTexts(edit: FolderEditRequest): { title: string; action: string } {
+  switch (edit.kind) {
+    case 'create':
+      return { title: edit.parent ? 'Создать подпапку' : 'Создать папку', action: 'Создать' };
+    case 'rename':
+      return { title: 'Переименовать папку', action: 'Сохранить' };
+    case 'move':
+      return { title: 'Переместить папку', action: 'Переместить' };
+    case 'delete':
+      return { title: 'Удалить папку', action: 'Удалить' };
+  }
+}

@@ -1,0 +1,125 @@
+import type { Badge } from '../../shared/accounts/badge.ts';
+import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import type { MoveDestination } from '../workspace/dialog-requests.ts';
+
+/** A place in the folder tree. Without a `folder` the server names only folders below it. */
+export type FolderNode = {
+  path: string;
+  name: string;
+  folder: MailFolder | undefined;
+  parent: FolderNode | undefined;
+  children: FolderNode[];
+};
+export type FolderNodes = { roots: FolderNode[]; nodes: Map<string, FolderNode> };
+export type FolderMarks = Readonly<Record<string, Badge>>;
+
+export function buildFolderTree(folders: readonly MailFolder[]): FolderNodes {
+  const byPath = new Map(folders.map((folder) => [folder.path, folder]));
+  const nodes = new Map<string, FolderNode>();
+  const roots: FolderNode[] = [];
+
+  function nodeAt(path: string, inheritedDelimiter: string): FolderNode {
+    const known = nodes.get(path);
+    if (known) return known;
+    const folder = byPath.get(path);
+    const delimiter = folder?.delimiter ?? inheritedDelimiter;
+    const lastPart = delimiter ? path.slice(path.lastIndexOf(delimiter) + delimiter.length) : path;
+    const node: FolderNode = {
+      path,
+      name: folder?.name || lastPart || path,
+      folder,
+      parent: undefined,
+      children: [],
+    };
+    nodes.set(path, node);
+    const parentPath = parentFolderPath(path, folder, delimiter);
+    if (parentPath !== undefined) node.parent = nodeAt(parentPath, delimiter);
+    (node.parent?.children ?? roots).push(node);
+    return node;
+  }
+
+  for (const path of byPath.keys()) nodeAt(path, '/');
+  return { roots: roots.toSorted((a, b) => Number(isInbox(b.path)) - Number(isInbox(a.path))), nodes };
+}
+
+/** The path of the folder above; undefined at an account's root. */
+export function parentFolderPath(
+  path: string,
+  folder: Pick<MailFolder, 'delimiter' | 'parentPath'> | undefined,
+  delimiter: string | undefined,
+): string | undefined {
+  if (!delimiter || folder?.parentPath === '') return undefined;
+  const named = folder?.parentPath;
+  if (named && named !== path) {
+    const below = folder.delimiter === undefined ? named : named + delimiter;
+    if (path.startsWith(below)) return named;
+  }
+  const end = path.lastIndexOf(delimiter);
+  return end > 0 ? path.slice(0, end) : undefined;
+}
+
+/** The nodes above, the nearest first. */
+export function folderAncestors(node: FolderNode | undefined): FolderNode[] {
+  const ancestors: FolderNode[] = [];
+  for (let above = node?.parent; above; above = above.parent) ancestors.push(above);
+  return ancestors;
+}
+
+export function isOpenableFolder({ folder }: FolderNode): boolean {
+  return folder !== undefined && folder.selectable !== false;
+}
+
+/** The folders that the program and the server rely on: they keep their name and their place. */
+export function isProtectedFolder({ protected: marked, specialUse, path }: MailFolder): boolean {
+  return marked ?? (Boolean(specialUse) || isInbox(path));
+}
+
+export function isMovableFolder({ folder }: FolderNode): boolean {
+  return folder !== undefined && !isProtectedFolder(folder) && folder.delimiter !== '';
+}
+
+export function canCreateSubfolder(folder: MailFolder): boolean {
+  return folder.canCreateChild !== false && folder.delimiter !== '';
+}
+
+/** Whether a folder can go there; without a target, to the account's root. */
+export function canMoveFolderInto(node: FolderNode, target: FolderNode | undefined): boolean {
+  if (!target) return node.parent !== undefined;
+  if (!target.folder || !canCreateSubfolder(target.folder) || target === node.parent) return false;
+  return target !== node && !folderAncestors(target).includes(node);
+}
+
+/** Where a folder can go, in words. */
+export function moveDestinations(node: FolderNode, nodes: FolderNodes['nodes']): MoveDestination[] {
+  const places = [...nodes.values()].filter((target) => canMoveFolderInto(node, target));
+  return [
+    ...(canMoveFolderInto(node, undefined) ? [{ label: 'Корень аккаунта' }] : []),
+    ...places.map(({ path }) => ({ path, label: path })),
+  ];
+}
+
+export function folderAppearanceOf(marks: FolderMarks, path: string): Badge {
+  return (Object.hasOwn(marks, path) && marks[path]) || {};
+}
+
+/** A folder's own mark over what the folders above give it. */
+export function inheritAppearance(own: Badge, inherited: Badge): Badge {
+  const color = own.color || inherited.color;
+  const emoji = own.emoji || inherited.emoji;
+  return { ...(color && { color }), ...(emoji && { emoji }) };
+}
+
+/** A folder's own mark and the one it would have without; undefined when the folder is gone. */
+export function folderAppearanceWithInheritance(
+  folders: readonly MailFolder[],
+  path: string,
+  marks: FolderMarks,
+): { appearance: Badge; inheritedAppearance: Badge } | undefined {
+  const node = buildFolderTree(folders).nodes.get(path);
+  if (!node) return undefined;
+  const inheritedAppearance = folderAncestors(node).reduceRight<Badge>(
+    (inherited, above) => inheritAppearance(folderAppearanceOf(marks, above.path), inherited),
+    {},
+  );
+  return { appearance: folderAppearanceOf(marks, path), inheritedAppearance };
+}

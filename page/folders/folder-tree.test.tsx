@@ -1,0 +1,117 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import '../kit/theme.css';
+import '../kit/controls.css';
+import '../workspace/workspace.css';
+import { FolderAppearanceDialog } from './folder-appearance-dialog.tsx';
+import { FolderCounts } from './folder-counts.tsx';
+import { type FolderActions, FolderTree } from './folder-tree.tsx';
+
+const folder = (path: string, fields: Partial<MailFolder> = {}): MailFolder => ({
+  path,
+  name: path.split('/').at(-1) ?? path,
+  specialUse: null,
+  delimiter: '/',
+  ...fields,
+});
+const folders = [folder('INBOX'), folder('Проекты'), folder('Проекты/Музей'), folder('Счета')];
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+
+async function renderTree(actions: FolderActions, selectedPath?: string) {
+  const onOpen = vi.fn();
+  await render(
+    <FolderTree
+      folders={folders}
+      appearances={{}}
+      selectedPath={selectedPath}
+      onOpen={onOpen}
+      actions={actions}
+      messageDropBindings={undefined}
+    />,
+  );
+  return onOpen;
+}
+
+test('a folder is dragged into another one, which opens; a refused move says why', async () => {
+  const onMove = vi.fn<NonNullable<FolderActions['onMove']>>(async () => {});
+  await renderTree({ onMove });
+  await button('Свернуть папку «Проекты»').click();
+  await button('Счета').dropTo(button('Проекты'));
+  await expect.element(button('Музей')).toBeVisible();
+  expect(onMove).toHaveBeenLastCalledWith(folders[3], 'Проекты');
+
+  onMove.mockRejectedValueOnce(new Error('Папка с таким названием уже существует.'));
+  await button('Музей').dropTo(page.getByText('Папки аккаунта'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Папка с таким названием уже существует.');
+  expect(onMove).toHaveBeenLastCalledWith(folders[2], undefined);
+
+  await button('Проекты').dropTo(button('Музей'));
+  expect(onMove).toHaveBeenCalledTimes(2);
+});
+
+test('the menu of a folder offers only what can be done with it', async () => {
+  const onRename = vi.fn();
+  const onChooseMove = vi.fn();
+  await renderTree({ onCreate: () => {}, onRename, onChooseMove, onDelete: () => {} });
+  const openMenu = async (name: string) => {
+    (button(name).element() as HTMLElement).focus();
+    await userEvent.keyboard('{Shift>}{F10}{/Shift}');
+  };
+  const offered = () =>
+    page
+      .getByRole('menuitem')
+      .elements()
+      .map(({ textContent }) => textContent);
+  await openMenu('INBOX');
+  await expect.poll(offered).toEqual(['Создать подпапку']);
+  await userEvent.keyboard('{Escape}');
+  await openMenu('Музей');
+  await expect
+    .poll(offered)
+    .toEqual(['Создать подпапку', 'Переименовать папку', 'Переместить папку', 'Удалить папку']);
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  expect(onChooseMove).toHaveBeenCalledWith(folders[2], [
+    { label: 'Корень аккаунта' },
+    { path: 'INBOX', label: 'INBOX' },
+    { path: 'Счета', label: 'Счета' },
+  ]);
+});
+
+test('counts are shown short and read out whole, and nonsense is left out', async () => {
+  await render(<FolderCounts total={12_480} unread={3} />);
+  await expect.element(page.getByText('12,5 тыс./3')).toBeVisible();
+  await expect.element(page.getByText('Всего писем 12 480, Непрочитанных 3')).toBeInTheDocument();
+  const { container } = await render(<FolderCounts total={-1} unread={2.5} />);
+  expect(container.textContent).toBe('');
+});
+
+test('a mark that another device changed can be loaded and changed again', async () => {
+  const conflict = 'Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.';
+  const onSave = vi.fn().mockRejectedValueOnce(new Error(conflict)).mockResolvedValue(undefined);
+  await render(
+    <FolderAppearanceDialog
+      folderPath="Проекты"
+      appearance={{ emoji: '🗂️' }}
+      inheritedAppearance={{}}
+      onSave={onSave}
+      onReload={async () => ({ appearance: { emoji: '🏛️', color: '#111111' }, inheritedAppearance: {} })}
+      onClose={() => {}}
+    />,
+  );
+  const emoji = page.getByRole('textbox', { name: 'Эмодзи' });
+  await expect.element(button('Сохранить')).toBeDisabled();
+  await emoji.fill('🎄');
+  await button('Сохранить').click();
+  await button('Загрузить сохранённое оформление').click();
+  await expect.element(emoji).toHaveValue('🏛️');
+  await emoji.fill('🎄');
+  await button('Сохранить').click();
+  await expect
+    .poll(() => onSave.mock.lastCall)
+    .toEqual([
+      { emoji: '🎄', color: '#111111' },
+      { emoji: '🏛️', color: '#111111' },
+    ]);
+});

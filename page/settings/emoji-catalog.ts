@@ -1,0 +1,91 @@
+/** An emoji as the user finds it. */
+export type EmojiEntry = { value: string; label: string; group: number; search: string };
+
+type SourceEmoji = { unicode: string; label: string; tags?: string[]; group?: number };
+
+/** The groups that Unicode sorts its emoji into. Group 2 holds skin tones and other parts of emoji. */
+export const EMOJI_CATEGORIES = [
+  { id: 'recent', label: 'Недавние', groups: [] },
+  { id: 'people', label: 'Люди и эмоции', groups: [0, 1] },
+  { id: 'nature', label: 'Животные и природа', groups: [3] },
+  { id: 'food', label: 'Еда и напитки', groups: [4] },
+  { id: 'travel', label: 'Путешествия и места', groups: [5] },
+  { id: 'activities', label: 'Спорт и занятия', groups: [6] },
+  { id: 'objects', label: 'Предметы', groups: [7] },
+  { id: 'symbols', label: 'Символы', groups: [8] },
+  { id: 'flags', label: 'Флаги', groups: [9] },
+] as const satisfies { id: string; label: string; groups: number[] }[];
+export type EmojiCategory = (typeof EMOJI_CATEGORIES)[number]['id'];
+
+export const EMOJI_PLACEHOLDER = 'Вставьте эмодзи или нажмите Win + .';
+
+const PARTS_GROUP = 2;
+const RECENT_EMOJI_LIMIT = 24;
+const RECENT_EMOJI_STORAGE_KEY = 'velmora-recent-emoji';
+// These look like pictures by themselves; a selector behind them would only make two spellings of one emoji.
+const NEEDLESS_SELECTOR = /(?<=\p{Emoji_Presentation})\uFE0F/gu;
+
+/** Loads the names of all emoji, which nothing but the picker needs. */
+export async function loadEmojiCatalog(): Promise<EmojiEntry[]> {
+  const { default: records } = await import('emojibase-data/ru/compact.json');
+  return buildEmojiCatalog(records as SourceEmoji[]);
+}
+
+export function buildEmojiCatalog(records: readonly SourceEmoji[]): EmojiEntry[] {
+  return records.flatMap(({ unicode, label, tags = [], group }) => {
+    if (group === undefined || group === PARTS_GROUP) return [];
+    const value = unicode.replace(NEEDLESS_SELECTOR, '');
+    return {
+      value,
+      label: label.charAt(0).toLocaleUpperCase('ru') + label.slice(1),
+      group,
+      search: normalizeEmojiSearch([value, label, ...tags].join(' ')),
+    };
+  });
+}
+
+/** People type «е» for «ё». */
+function normalizeEmojiSearch(text: string): string {
+  return text.toLocaleLowerCase('ru').replaceAll('ё', 'е');
+}
+
+export function emojiSearchTerms(search: string): string[] {
+  return normalizeEmojiSearch(search).split(/\s+/).filter(Boolean);
+}
+
+/** What the picker lists: with a search all that match each of its words, else the category. */
+export function findEmoji(
+  catalog: readonly EmojiEntry[],
+  search: string,
+  category: EmojiCategory,
+  recent: readonly string[],
+): EmojiEntry[] {
+  const terms = emojiSearchTerms(search);
+  if (terms.length > 0) return catalog.filter((entry) => terms.every((term) => entry.search.includes(term)));
+  if (category === 'recent') {
+    return recent.flatMap((value) => catalog.find((entry) => entry.value === value) ?? []);
+  }
+  const groups: readonly number[] = EMOJI_CATEGORIES.find(({ id }) => id === category)?.groups ?? [];
+  return catalog.filter(({ group }) => groups.includes(group));
+}
+
+/** The emoji chosen last, newest first. */
+export function loadRecentEmoji(): string[] {
+  try {
+    const stored: unknown = JSON.parse(localStorage.getItem(RECENT_EMOJI_STORAGE_KEY) ?? '[]');
+    const texts = Array.isArray(stored) ? stored.filter((value) => typeof value === 'string') : [];
+    return texts.slice(0, RECENT_EMOJI_LIMIT);
+  } catch {
+    return [];
+  }
+}
+
+export function rememberEmoji(recent: readonly string[], emoji: string): string[] {
+  const kept = [emoji, ...recent.filter((value) => value !== emoji)].slice(0, RECENT_EMOJI_LIMIT);
+  try {
+    localStorage.setItem(RECENT_EMOJI_STORAGE_KEY, JSON.stringify(kept));
+  } catch {
+    // The list is a convenience; without storage it lasts as long as the dialog.
+  }
+  return kept;
+}

@@ -1,0 +1,75 @@
+import { ChevronDown, Smile } from 'lucide-react';
+import { Activity, type KeyboardEvent, useId, useRef, useState } from 'react';
+import { EmojiBrowser } from './emoji-browser.tsx';
+import { EMOJI_PLACEHOLDER } from './emoji-catalog.ts';
+import { EmojiPalette } from './emoji-palette.tsx';
+import './emoji.css';
+
+type Props = {
+  value: string;
+  onChange: (emoji: string) => void;
+  color: string;
+  onColorChange: (color: string) => void;
+  disabled: boolean;
+};
+
+/** The mark of an account, a group or a folder: one emoji and one colour. */
+export function EmojiColorField({ value, onChange, color, onColorChange, disabled }: Props) {
+  // Undefined until it is opened for the first time; from then on it keeps its search and category.
+  const [open, setOpen] = useState<boolean>();
+  const trigger = useRef<HTMLButtonElement>(null);
+  const id = useId();
+  const chosenColor = /^#[0-9a-f]{6}$/i.test(color) ? color.toUpperCase() : undefined;
+
+  /** Escape closes the picker alone, not the dialog around it. */
+  function onKeyDown(event: KeyboardEvent) {
+    if (!open || event.key !== 'Escape') return;
+    event.preventDefault();
+    event.stopPropagation();
+    setOpen(false);
+    trigger.current?.focus();
+  }
+
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for the Escape key of its controls
+    <div className="emoji-field" onKeyDown={onKeyDown}>
+      <div className="emoji-field-row">
+        <label className="field">
+          Эмодзи
+          <input
+            maxLength={32}
+            autoComplete="off"
+            spellCheck={false}
+            placeholder={EMOJI_PLACEHOLDER}
+            value={value}
+            disabled={disabled}
+            onChange={({ target }) => onChange(target.value)}
+          />
+        </label>
+        <button
+          ref={trigger}
+          type="button"
+          className="button"
+          aria-expanded={open === true}
+          aria-controls={open ? id : undefined}
+          disabled={disabled}
+          onClick={() => setOpen(!open)}
+        >
+          <span className="chip" style={{ '--chip': chosenColor }}>
+            {value || <Smile />}
+          </span>
+          Выбрать эмодзи и цвет
+          <ChevronDown />
+        </button>
+      </div>
+      {open !== undefined && (
+        <Activity mode={open ? 'visible' : 'hidden'}>
+          <section id={id} className="emoji-picker" aria-label="Эмодзи и цвет">
+            <EmojiPalette color={chosenColor} onChange={onColorChange} disabled={disabled} />
+            <EmojiBrowser value={value} onChange={onChange} disabled={disabled} />
+          </section>
+        </Activity>
+      )}
+    </div>
+  );
+}
