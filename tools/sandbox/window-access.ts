@@ -17,7 +17,16 @@ export async function startProgram(env: NodeJS.ProcessEnv) {
   const page = browser.contexts().flatMap((context) => context.pages())[0];
   if (!page) throw new Error('The program has no window');
   await page.waitForFunction(() => 'velmora' in window);
-  return { address, page, ended: program.ended, errors: program.errors, stop: program.stop };
+  return {
+    address,
+    page,
+    ended: program.ended,
+    errors: program.errors,
+    async stop() {
+      await browser.close();
+      await program.stop();
+    },
+  };
 }
 
 async function devToolsAddress(output: NodeJS.ReadableStream): Promise<string | undefined> {
