@@ -10,7 +10,15 @@ export async function buildPageIfOlder(): Promise<void> {
   const changed = await Promise.all(SOURCES.map((path) => newestChange(join(ROOT, path))));
   if (built > Math.max(...changed)) return;
   const { build } = await import('vite');
-  await build({ root: join(ROOT, 'page'), configFile: join(ROOT, 'vite.config.ts'), logLevel: 'warn' });
+  // A test runner sets it to "test", and the page would get React's slow build for developers.
+  const environment = process.env.NODE_ENV;
+  process.env.NODE_ENV = 'production';
+  try {
+    await build({ root: join(ROOT, 'page'), configFile: join(ROOT, 'vite.config.ts'), logLevel: 'warn' });
+  } finally {
+    if (environment === undefined) delete process.env.NODE_ENV;
+    else process.env.NODE_ENV = environment;
+  }
 }
 
 /** A removed file shows in the time of its directory. */

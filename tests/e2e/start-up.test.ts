@@ -21,26 +21,30 @@ function start(profile: string, env: NodeJS.ProcessEnv = { DISPLAY: display.name
   return startOwned(process.execPath, [join(import.meta.dirname, '../../main/main.ts')], environment);
 }
 
-async function countWindows(): Promise<number> {
-  const search = startOwned('xdotool', ['search', '--onlyvisible', '--name', '^Velmora Mail$'], {
-    ...process.env,
-    DISPLAY: display.name,
+/** What xdotool says about the windows on the display, line by line. */
+async function askWindows(...question: string[]): Promise<string[]> {
+  const asked = startOwned('xdotool', question, { ...process.env, DISPLAY: display.name });
+  let answer = '';
+  asked.stdout.on('data', (text) => {
+    answer += text;
   });
-  let found = '';
-  search.stdout.on('data', (text) => {
-    found += text;
-  });
-  await search.ended;
-  return found.split('\n').filter(Boolean).length;
+  await asked.ended;
+  return answer.split('\n').filter(Boolean);
 }
+const countWindows = async () =>
+  (await askWindows('search', '--onlyvisible', '--name', '^Velmora Mail$')).length;
+const focusedWindow = () => askWindows('getwindowfocus');
 
-test('a second start with the same profile ends, one with another profile runs beside the first', async () => {
+test('another profile runs beside the first; a second start with the same one brings its window back and ends', async () => {
   const first = start('first');
   await vi.waitUntil(async () => (await countWindows()) === 1, { timeout: 30_000 });
-  expect(await start('first').ended).toEqual([0, null]);
-  expect(first.isRunning()).toBe(true);
+  const firstWindow = await focusedWindow();
   const other = start('other');
   await vi.waitUntil(async () => (await countWindows()) === 2, { timeout: 30_000 });
+  await expect.poll(focusedWindow, { timeout: 10_000 }).not.toEqual(firstWindow);
+
+  expect(await start('first').ended).toEqual([0, null]);
+  await expect.poll(focusedWindow, { timeout: 10_000 }).toEqual(firstWindow);
 
   first.kill('SIGTERM');
   expect(await first.ended).toEqual([0, null]);

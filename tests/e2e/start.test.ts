@@ -1,11 +1,12 @@
 import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { existsSync } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { promisify } from 'node:util';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { startProgram } from '../../tools/sandbox/window-access.ts';
+import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { type OpenProgram, openProgram } from './harness.ts';
 
 const ROOT = join(import.meta.dirname, '../..');
@@ -17,19 +18,22 @@ beforeAll(async () => {
 });
 afterAll(() => app.close());
 
-test('the window opens and getState answers the snapshot', async () => {
-  expect(await app.call('getState')).toMatchObject({ drafts: [], sync: { connected: false } });
+test('the window shows the mail of the accounts that getState names', async () => {
+  const { accounts } = await app.call('getState');
+  expect(accounts.map(({ email }) => email)).toEqual(sampleAccounts.map(({ email }) => email));
+  await app.page.getByText('План выставки: залы, свет и даты монтажа').first().waitFor();
 });
 
-test('another profile runs beside it; a second start with the same one brings the first window back', async () => {
-  const focusedWindow = async () => (await run('xdotool', ['getwindowfocus'], { env: app.env })).stdout;
-  const first = await focusedWindow();
-  const beside = await startProgram({ ...app.env, VELMORA_PROFILE: `${app.profile}-2` });
-  expect(await focusedWindow()).not.toBe(first);
-
-  await run(process.execPath, [join(ROOT, 'main/main.ts')], { env: app.env });
-  await expect.poll(focusedWindow).toBe(first);
-  await beside.stop();
+test('no file of the profile holds a password, an address or a letter in the clear', async () => {
+  const entries = await readdir(app.profile, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile());
+  expect(files.map(({ name }) => name)).toContain('accounts.vault');
+  const secrets = [...sampleAccounts.flatMap(({ email, password }) => [email, password]), 'План выставки'];
+  for (const { parentPath, name } of files) {
+    const bytes = await readFile(join(parentPath, name)).catch(() => Buffer.alloc(0));
+    const found = secrets.filter((text) => bytes.includes(text) || bytes.includes(text, 0, 'utf16le'));
+    expect(found, name).toEqual([]);
+  }
 });
 
 test('the sandbox command says in one line where everything is, and leaves nothing behind', async () => {

@@ -60,8 +60,7 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
     imap: { host: imap.host, port: imap.port, secure: true },
     smtp: { host: smtp.host, port: smtp.port, secure: smtp.secure },
   };
-  // Until the program serves it, the profile stays empty.
-  if (account && (await program.page.evaluate('"addAccount" in velmora'))) {
+  if (account) {
     for (const { email, password, displayName } of sampleAccounts) {
       const mailbox = { provider: 'custom', email, password, displayName, ...servers } as const;
       await callBridge(program.page, 'addAccount', mailbox);

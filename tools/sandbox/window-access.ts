@@ -6,13 +6,11 @@ import { startOwned } from '../../tests/mail-servers/owned-process.ts';
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv) {
-  // A test runner's NODE_ENV would end up in the page that this start may build.
-  const program = startOwned(process.execPath, [join(import.meta.dirname, 'program.ts')], {
-    ...env,
-    NODE_ENV: undefined,
-  });
+  const program = startOwned(process.execPath, [join(import.meta.dirname, 'program.ts')], env);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
+  // What else it says has no reader, and must not fill the pipe.
+  program.stdout.resume();
   const browser = await chromium.connectOverCDP(address);
   const page = browser.contexts().flatMap((context) => context.pages())[0];
   if (!page) throw new Error('The program has no window');
