@@ -8,21 +8,19 @@ const MIB = 1024 * 1024;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
 /** How long the process can do nothing else while letters of nearly 30 MiB are opened. In milliseconds. */
-export async function readingPause(): Promise<{ name: string; value: number }[]> {
-  const letters = { 'an attachment': withAttachment(), 'a log as text': asText(), 'a huge page': asHtml() };
+export async function readingPause(): Promise<{ name: string; value: number }> {
+  const sources = [withAttachment(), asText(), asHtml()].map((source) => ({ source }));
   await using server = await startDovecot({ users: [user] });
-  const sources = Object.values(letters).map((source) => ({ source }));
   await server.addMessages(user.email, 'INBOX', sources);
   const service = new MailService();
   const account = testAccount(user, server);
-  const results = [];
-  for (const [index, kind] of Object.keys(letters).entries()) {
-    const read = () => service.readMessage(account, { folder: 'INBOX', uid: index + 1, markRead: false });
+  const pauses = [];
+  for (let uid = 1; uid <= sources.length; uid += 1) {
+    const read = () => service.readMessage(account, { folder: 'INBOX', uid, markRead: false });
     await read();
-    const value = Math.round(await longestPause(read));
-    results.push({ name: `longest pause while a letter of 30 MiB with ${kind} is read`, value });
+    pauses.push(await longestPause(read));
   }
-  return results;
+  return { name: 'longest pause while a letter of 30 MiB is read', value: Math.max(...pauses) };
 }
 
 function withAttachment(): string {
