@@ -1,8 +1,7 @@
-import { Clock, CloudCheck, CloudOff, PenLine, RotateCw, WifiOff } from 'lucide-react';
+import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
 import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
 import { FolderCounts } from '../folders/folder-counts.tsx';
-import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { selectedAccountFolders } from '../messages/message-place.ts';
 import {
@@ -14,10 +13,9 @@ import {
 import { SavedSearchList } from '../search/saved-search-list.tsx';
 import { AccountFolders } from './account-folders.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from './constants.ts';
-import type { DialogKey } from './dialog-requests.ts';
-import { hasDialog } from './dialogs.tsx';
 import { unavailableReason } from './saved-search-actions.ts';
 import { SCREEN } from './screen-focus.ts';
+import { FOLDER_SCREENS, offeredScreens } from './screens.ts';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
 import { useWorkspace } from './workspace.ts';
 
@@ -106,32 +104,14 @@ function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
   );
 }
 
-/** Screens of their own that belong to the mail. */
 function MoreScreens() {
   const { workspace, state, view } = useWorkspace();
-  const connected = !state.demo && view.accounts.length > 0;
-  const screens = [
-    {
-      key: 'offline',
-      label: 'Офлайн-письма',
-      icon: WifiOff,
-      offered: connected && state.snapshot.offlineReading,
-    },
-    {
-      key: 'scheduled',
-      label: 'Запланировано',
-      icon: Clock,
-      offered: connected && offers('listScheduledMail'),
-    },
-  ] as const satisfies { key: DialogKey; label: string; icon: typeof Clock; offered: boolean }[];
-  return screens
-    .filter(({ key, offered }) => offered && hasDialog(key))
-    .map(({ key, label, icon: Icon }) => (
-      <button key={key} type="button" className="folder-entry" onClick={() => workspace.openDialog(key, {})}>
-        <Icon />
-        <span className="ellipsis">{label}</span>
-      </button>
-    ));
+  return offeredScreens(FOLDER_SCREENS, state, view).map(({ key, label, icon: Icon, open }) => (
+    <button key={key} type="button" className="folder-entry" onClick={() => open(workspace)}>
+      <Icon />
+      <span className="ellipsis">{label}</span>
+    </button>
+  ));
 }
 
 function RetryFolders() {

@@ -3,6 +3,7 @@ import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
 import type { Notices } from './notices.ts';
 import { scrollListToTop } from './screen-focus.ts';
+import type { SnapshotKeeper } from './snapshot-keeper.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import { EMPTY_SEARCH, type MailScope, type WorkspaceState } from './workspace-state.ts';
 
@@ -32,7 +33,12 @@ export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
   return { ...readerClosed(state), selection: undefined, rowMenu: undefined, errorText: '' };
 }
 
-export function createNavigation(core: WorkspaceCore, notices: Notices, { openDialog }: DialogActions) {
+export function createNavigation(
+  core: WorkspaceCore,
+  notices: Notices,
+  { openDialog }: DialogActions,
+  { refreshStateSnapshot }: SnapshotKeeper,
+) {
   const { get, set } = core;
 
   function searchesCleared(state: WorkspaceState): Partial<WorkspaceState> {
@@ -94,8 +100,16 @@ export function createNavigation(core: WorkspaceCore, notices: Notices, { openDi
   }
 
   const openAddAccount = () => openDialog('account', {});
-  const openSettings = (tab: SettingsTab = 'sync', fromCalendar = false) =>
+  function openSettings(tab: SettingsTab = 'sync', fromCalendar = false): void {
     openDialog('settings', { tab, fromCalendar });
+    if (window.velmora) void notices.reporting(refreshStateSnapshot());
+  }
+
+  /** The address book belongs to a sync account; without one the way to it opens. */
+  function openAddressBook(): void {
+    if (core.view().syncOwner) openDialog('addressBook', {});
+    else openSettings('sync');
+  }
 
   function setDemo(demo: boolean): void {
     set({ demo });
@@ -124,6 +138,7 @@ export function createNavigation(core: WorkspaceCore, notices: Notices, { openDi
     startReply,
     openAddAccount,
     openSettings,
+    openAddressBook,
     setDemo,
   };
 }

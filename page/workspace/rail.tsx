@@ -1,4 +1,4 @@
-import { Moon, Settings, Sun } from 'lucide-react';
+import { Moon, Sun } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { AccountRailNavigation } from '../accounts/account-rail-navigation.tsx';
@@ -10,6 +10,7 @@ import { memoizeLast } from '../kit/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../settings/appearance.ts';
 import { ACCOUNT_COLORS } from './constants.ts';
 import { hasDialog } from './dialogs.tsx';
+import { offeredScreens, RAIL_SCREENS } from './screens.ts';
 import { useWorkspace, type Workspace } from './workspace.ts';
 import type { OpenMessage, WorkspaceState } from './workspace-state.ts';
 
@@ -70,11 +71,15 @@ export function Rail() {
           label={dark ? 'Светлая тема' : 'Тёмная тема'}
           onClick={() => workspace.changeAppearance({ theme: dark ? 'light' : 'dark', followSystem: false })}
         />
-        <RailUtility
-          icon={<Settings />}
-          label="Настройки"
-          onClick={() => workspace.openSettings('accounts')}
-        />
+        {offeredScreens(RAIL_SCREENS, state, view).map(({ key, label, icon: Icon, open, afterStart }) => (
+          <RailUtility
+            key={key}
+            icon={<Icon />}
+            label={label}
+            disabled={afterStart && starting}
+            onClick={() => open(workspace)}
+          />
+        ))}
         <button
           type="button"
           className="rail-entry rail-profile"
@@ -93,9 +98,18 @@ export function Rail() {
   );
 }
 
-function RailUtility({ icon, label, onClick }: { icon: ReactNode; label: string; onClick: () => void }) {
+type UtilityProps = { icon: ReactNode; label: string; disabled?: boolean | undefined; onClick: () => void };
+
+function RailUtility({ icon, label, disabled, onClick }: UtilityProps) {
   return (
-    <button type="button" className="rail-entry" title={label} aria-label={label} onClick={onClick}>
+    <button
+      type="button"
+      className="rail-entry"
+      title={label}
+      aria-label={label}
+      disabled={disabled}
+      onClick={onClick}
+    >
       {icon}
       <span className="ellipsis">{label}</span>
     </button>

@@ -1,4 +1,5 @@
 import {
+  AlarmClock,
   Archive,
   ArrowLeft,
   ChevronDown,
@@ -16,6 +17,7 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { messageKey } from '../messages/message-keys.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
 import { readingPosition } from '../messages/reading-sequence.ts';
+import { reminderFor } from './remind-later.ts';
 import { useWorkspace } from './workspace.ts';
 import type { OpenMessage } from './workspace-state.ts';
 
@@ -24,6 +26,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const { busy } = state;
   const place = openMessagePlace(message, state, view);
   const key = messageKey(message);
+  const reminder = reminderFor(message, state, view);
   const read = (view.messages.find((listed) => messageKey(listed) === key) ?? message).read;
   return (
     <div className="reader-toolbar" role="toolbar" aria-label="Действия с письмом">
@@ -86,6 +89,11 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
       >
         <Star />
       </IconButton>
+      {reminder && (
+        <IconButton label="Напомнить позже" onClick={() => workspace.openDialog('mailReminder', reminder)}>
+          <AlarmClock />
+        </IconButton>
+      )}
       <Sequence />
     </div>
   );

@@ -21,6 +21,7 @@ export function startWorkspace(workspace: Workspace): () => void {
   const systemTheme = matchMedia('(prefers-color-scheme: dark)');
   systemTheme.addEventListener('change', () => set({ systemDark: systemTheme.matches }), { signal });
   listenToShortcuts(workspace, signal);
+  followTitleBar(signal);
 
   if (window.velmora) {
     listenToMainProcess(workspace, signal);
@@ -32,6 +33,17 @@ export function startWorkspace(workspace: Workspace): () => void {
     ended.abort();
     feed.close();
   };
+}
+
+/** In a window without a frame the system's buttons lie over the top bar, which must leave them room. */
+function followTitleBar(signal: AbortSignal): void {
+  const overlay = (navigator as Navigator & { windowControlsOverlay?: EventTarget & { visible: boolean } })
+    .windowControlsOverlay;
+  if (!overlay) return;
+  const mark = () =>
+    document.documentElement.toggleAttribute('data-window-controls-overlay', overlay.visible);
+  overlay.addEventListener('geometrychange', mark, { signal });
+  mark();
 }
 
 async function load(workspace: Workspace, signal: AbortSignal): Promise<void> {

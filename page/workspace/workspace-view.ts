@@ -86,7 +86,8 @@ export function createViewDeriver() {
 
     const drafts = demo ? NO_DRAFTS : draftsOf(snapshot);
     const syncOwner = snapshot.sync.connected ? snapshot.sync.userId : undefined;
-    const remindersServed = !demo && offers('openMailReminder');
+    const remindersServed =
+      !demo && offers('listMailReminders', 'openMailReminder', 'updateMailReminder', 'deleteMailReminder');
     return {
       accounts,
       groups,
@@ -117,6 +118,7 @@ export function createViewDeriver() {
       /** A selection, a menu or a drag of another view is void. */
       signature: viewSignature(listQuery, demo, inAccounts),
       syncOwner,
+      addressBookAvailable: !demo && offers('getAddressBook', 'mutateAddressBook'),
       reminderOwners: ownersOf(
         remindersServed && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
         remindersServed && snapshot.localMailReminders ? LOCAL_REMINDER_OWNER : undefined,

@@ -33,7 +33,7 @@ export function createWorkspace() {
   const notices = createNotices(core);
   const dialogs = createDialogActions(core);
   const snapshot = createSnapshotKeeper(core, notices);
-  const navigation = createNavigation(core, notices, dialogs);
+  const navigation = createNavigation(core, notices, dialogs, snapshot);
   const messages = createMessageOperations(core, feed, notices);
   return {
     ...core,

@@ -1,0 +1,103 @@
+import {
+  AlarmClock,
+  Bell,
+  BookUser,
+  Calendar,
+  Clock,
+  ListFilter,
+  type LucideIcon,
+  Settings,
+  WifiOff,
+} from 'lucide-react';
+import { offers } from '../kit/bridge.ts';
+import type { DialogKey } from './dialog-requests.ts';
+import { hasDialog } from './dialogs.tsx';
+import type { Workspace } from './workspace.ts';
+import type { WorkspaceState } from './workspace-state.ts';
+import type { WorkspaceView } from './workspace-view.ts';
+
+/** An entry that opens a screen of its own. */
+export type ScreenEntry = {
+  key: DialogKey;
+  label: string;
+  icon: LucideIcon;
+  offered(state: WorkspaceState, view: WorkspaceView): boolean;
+  open(workspace: Workspace): void;
+  /** Waits for the accounts. */
+  afterStart?: true;
+};
+
+const connected = ({ demo }: WorkspaceState, { accounts }: WorkspaceView) => !demo && accounts.length > 0;
+
+/** Below the accounts. */
+export const RAIL_SCREENS: ScreenEntry[] = [
+  {
+    key: 'notificationSettings',
+    label: 'Уведомления',
+    icon: Bell,
+    offered: (state, view) => connected(state, view) && offers('getNotificationPreferences'),
+    open: ({ openDialog }) => openDialog('notificationSettings', {}),
+  },
+  {
+    key: 'rules',
+    label: 'Правила почты',
+    icon: ListFilter,
+    offered: (state, view) => connected(state, view) && offers('getMailRules', 'setMailRules'),
+    open: ({ openDialog }) => openDialog('rules', {}),
+  },
+  {
+    key: 'settings',
+    label: 'Настройки',
+    icon: Settings,
+    offered: () => true,
+    open: ({ openSettings }) => openSettings('accounts'),
+  },
+  {
+    key: 'addressBook',
+    label: 'Адресная книга',
+    icon: BookUser,
+    offered: (_, view) => view.addressBookAvailable,
+    open: ({ openAddressBook }) => openAddressBook(),
+    afterStart: true,
+  },
+];
+
+/** Below the folders. */
+export const FOLDER_SCREENS: ScreenEntry[] = [
+  {
+    key: 'calendar',
+    label: 'Календарь',
+    icon: Calendar,
+    offered: ({ demo }) => !demo && offers('listCalendarEvents'),
+    open: ({ openDialog }) => openDialog('calendar', {}),
+  },
+  {
+    key: 'offline',
+    label: 'Офлайн-письма',
+    icon: WifiOff,
+    offered: ({ demo, snapshot }) => !demo && snapshot.offlineReading,
+    open: ({ openDialog }) => openDialog('offline', {}),
+  },
+  {
+    key: 'scheduled',
+    label: 'Запланировано',
+    icon: Clock,
+    offered: (state, view) => connected(state, view) && offers('listScheduledMail'),
+    open: ({ openDialog }) => openDialog('scheduled', {}),
+  },
+  {
+    key: 'mailReminders',
+    label: 'Напоминания',
+    icon: AlarmClock,
+    offered: (_, { reminderOwners }) => reminderOwners.length > 0,
+    open: ({ openDialog }) => openDialog('mailReminders', {}),
+  },
+];
+
+export function offeredScreens(
+  entries: readonly ScreenEntry[],
+  state: WorkspaceState,
+  view: WorkspaceView,
+): ScreenEntry[] {
+  return entries.filter(({ key, offered }) => hasDialog(key) && offered(state, view));
+}
