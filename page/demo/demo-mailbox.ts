@@ -1,32 +1,23 @@
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction, MailActionResult, SearchFilters } from '../../shared/mail/listing.ts';
 import { flagChangesOf } from '../messages/flag-changes.ts';
 import { messageKey, messageRef } from '../messages/message-keys.ts';
 import { sameFolderPath } from '../messages/standard-folders.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
-export const DEMO_ACCOUNTS: PublicMailAccount[] = [
-  {
-    id: 'demo-work',
-    provider: 'yandex',
-    email: 'work@example.test',
-    displayName: 'Рабочая почта',
-    color: '#4f70db',
-  },
-  {
-    id: 'demo-personal',
-    provider: 'gmail',
-    email: 'personal@example.test',
-    displayName: 'Личная почта',
-    color: '#d18c44',
-  },
-];
-export const demoMessages: OpenMessage[] = [];
-
 /** The demo's own search: plain text in what a user sees of a message. */
-export function matchesDemoFilter(message: OpenMessage, query: string, _filters: SearchFilters): boolean {
-  return `${message.subject} ${message.from.name}`.toLowerCase().includes(query.trim().toLowerCase());
+export function matchesDemoFilter(message: OpenMessage, query: string, filters: SearchFilters): boolean {
+  const { from, since = '', until, attachmentsOnly } = filters;
+  const day = message.date.slice(0, 10);
+  const sender = `${message.from.name} ${message.from.address}`;
+  if (attachmentsOnly && !message.hasAttachments) return false;
+  if (day < since || (until && day > until)) return false;
+  if (from && !contains(sender, from)) return false;
+  const recipients = message.to.map(({ name, address }) => `${name} ${address}`);
+  const texts = [message.subject, sender, message.text ?? message.preview, ...recipients];
+  return texts.some((text) => contains(text, query.trim()));
 }
+
+const contains = (text: string, part: string) => text.toLowerCase().includes(part.toLowerCase());
 
 const TARGETS = { archive: 'Archive', trash: 'Trash', spam: 'Junk' } as const;
 

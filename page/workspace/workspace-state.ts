@@ -4,6 +4,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { demoMessages } from '../demo/demo-messages.ts';
 import type { ContextMenuAnchor } from '../kit/context-menu.tsx';
 import type { GroupingMode } from '../messages/grouping.ts';
 import { EMPTY_FEED, type MailFeed } from '../messages/mail-feed.ts';
@@ -107,7 +108,7 @@ export function initialWorkspaceState(): WorkspaceState {
     starting: true,
     snapshot: initialStateSnapshot,
     demo: false,
-    demoMessages: [],
+    demoMessages,
     scope: {},
     folder: 'INBOX',
     exactFolder: false,
