@@ -2,36 +2,25 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { ListCursor, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { backedOff, type Listing, type LoadKind, listingKey, newListing } from './feed-listing.ts';
 import {
   applyObservedFlags,
   type FeedReply,
   hasNextPage,
-  type LoadFacts,
   mergeFeedPage,
   missingFromPage,
   settledMoves,
   verificationWindow,
 } from './feed-merge.ts';
+import { knownCounts, loadFacts, mergeNextPage, withOpenEnds, withoutStaleArchive } from './feed-reply.ts';
 import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from './mail-feed.ts';
-import {
-  feedScopeKey,
-  fillMissingPreviews,
-  mergeMessageSummaries,
-  messageKey,
-  methodEpochsByAccount,
-  scopeAccount,
-} from './message-keys.ts';
+import { feedScopeKey, fillMissingPreviews, mergeMessageSummaries, messageKey } from './message-keys.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
-const FEED_POLL_MS = 30_000;
-const FEED_SLOW_POLL_MS = 60_000;
-const GMAIL_INBOX_POLL_MS = 60_000;
 const FOCUS_REFRESH_MIN_MS = 5_000;
-const FEED_MAX_BACKOFF_MS = 300_000;
 const ARCHIVE_CHANGE_DEBOUNCE_MS = 2_000;
 
 export type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
-type LoadKind = 'initial' | 'refresh' | 'more';
 export type UnreadChange = { accountId: string; change: number };
 
 /** What the feed needs of its surroundings. */
@@ -44,40 +33,6 @@ export type FeedDependencies = {
   /** Reports until `signal` ends: the user came back to the page, the network is back, the archive changed. */
   watchPage(events: { shown(): void; online(): void; archiveChanged(): void }, signal: AbortSignal): void;
   publish(feed: MailFeed): void;
-};
-
-/** The working state of one listing, from its start until another one takes its place. */
-type Listing = {
-  query: MailListQuery;
-  key: string;
-  ended: AbortController;
-  /** Answered from the local archive first. */
-  cacheFirst: boolean;
-  /** Neither a search nor a filter, so that a message missing from a page is gone. */
-  plain: boolean;
-  /** Polled by the mailbox's history, which tells only what changed. */
-  historyInbox: boolean;
-  pollPeriod: number;
-  pollDelay: number;
-  busy: boolean;
-  refreshPending: boolean;
-  /** Rises with every local change. An answer to an older question is dropped. */
-  generation: number;
-  lastStart: number;
-  failedKind: LoadKind;
-  liveScopes: Set<string>;
-  liveAccounts: Set<string>;
-  livePageSeen: boolean;
-  verifyOffset: number;
-  gmailHistory: Record<string, string>;
-  cancelPoll: () => void;
-  cancelArchiveFill: (() => void) | undefined;
-  filling: boolean;
-  /** The archive has this listing, and with it the beginnings of its letters. */
-  archived: boolean;
-  /** Messages whose beginning the server was asked for. Some letters have none. */
-  previewed: Set<string>;
-  wantsPreviews: boolean;
 };
 
 /** The live picture of one listing: loads it page by page and keeps it current without losing anything shown. */
@@ -376,140 +331,4 @@ export class MessageFeed {
       }),
     });
   }
-}
-
-function newListing(query: MailListQuery, accounts: readonly PublicMailAccount[], key: string): Listing {
-  const { allFolders, starredOnly, unreadOnly, filters = {} } = query;
-  const plain =
-    !query.query &&
-    !starredOnly &&
-    !unreadOnly &&
-    !filters.from &&
-    !filters.since &&
-    !filters.until &&
-    !filters.attachmentsOnly;
-  const historyInbox = accounts.some(isConnectedGmail) && query.folder === 'INBOX' && !allFolders && plain;
-  const period = historyInbox
-    ? GMAIL_INBOX_POLL_MS
-    : allFolders || query.query
-      ? FEED_SLOW_POLL_MS
-      : FEED_POLL_MS;
-  return {
-    query: { ...query, methodEpochs: methodEpochsByAccount(accounts) },
-    key,
-    ended: new AbortController(),
-    cacheFirst: !allFolders && !query.query,
-    plain,
-    historyInbox,
-    pollPeriod: period,
-    pollDelay: period,
-    busy: false,
-    refreshPending: false,
-    generation: 0,
-    lastStart: 0,
-    failedKind: 'refresh',
-    liveScopes: new Set(),
-    liveAccounts: new Set(),
-    livePageSeen: false,
-    verifyOffset: 0,
-    gmailHistory: {},
-    cancelPoll: () => {},
-    cancelArchiveFill: undefined,
-    filling: false,
-    archived: false,
-    previewed: new Set(),
-    wantsPreviews: false,
-  };
-}
-
-/** Whatever makes it another listing: what is asked for, and the connection of each mailbox it is asked of. */
-function listingKey(query: MailListQuery, accounts: readonly PublicMailAccount[]): string {
-  const mailboxes = accounts.map((account) => {
-    const { id, email, provider, cloudConnection } = account;
-    if (!cloudConnection || (!isConnectedGmail(account) && cloudConnection.methodEpoch === undefined))
-      return id;
-    const { status, revision, methodEpoch } = cloudConnection;
-    return [id, email.toLowerCase(), provider, cloudConnection.id, status, revision, methodEpoch];
-  });
-  return JSON.stringify([mailboxes, query]);
-}
-
-function isConnectedGmail({ provider, cloudConnection }: PublicMailAccount): boolean {
-  return provider === 'gmail' && cloudConnection !== undefined;
-}
-
-function backedOff(delay: number): number {
-  return Math.min(delay * 2, FEED_MAX_BACKOFF_MS);
-}
-
-function knownCounts(counts: Record<string, number | null>): Record<string, number> {
-  const known = Object.entries(counts).filter((entry): entry is [string, number] => entry[1] !== null);
-  return Object.fromEntries(known);
-}
-
-/** An answer of the archive never stands against one that the server gave before. */
-function withoutStaleArchive(
-  reply: FeedReply,
-  liveScopes: ReadonlySet<string>,
-  allFolders: boolean,
-): FeedReply {
-  const stale = new Set(reply.cachedScopes.filter((scope) => liveScopes.has(scope)));
-  if (stale.size === 0) return reply;
-  const { nextCursor } = reply;
-  const positions = nextCursor && Object.entries(nextCursor).filter(([scope]) => !stale.has(scope));
-  return {
-    ...reply,
-    messages: reply.messages.filter((message) => !stale.has(feedScopeKey(message, allFolders))),
-    nextCursor: positions && Object.fromEntries(positions),
-  };
-}
-
-/**
- * The local copy of a mailbox may be incomplete. Its end is not the mailbox's end: the scope goes on where it did
- * before, so that nothing older is out of reach once the server answers again.
- */
-function withOpenEnds(
-  reply: FeedReply,
-  before: ListCursor | undefined,
-  copiedAccounts: readonly string[],
-  allFolders: boolean,
-): FeedReply {
-  if (!reply.nextCursor || copiedAccounts.length === 0) return reply;
-  const nextCursor: ListCursor = {};
-  for (const [scope, position] of Object.entries(reply.nextCursor)) {
-    const known = before?.[scope];
-    if (position || !copiedAccounts.includes(scopeAccount(scope, allFolders))) nextCursor[scope] = position;
-    else if (known !== undefined) nextCursor[scope] = known;
-  }
-  return { ...reply, nextCursor };
-}
-
-function loadFacts(listing: Listing, kind: LoadKind, reply: FeedReply): LoadFacts {
-  const deltaScopes = new Set(reply.deltaScopes);
-  const historyRestarted = Object.keys(reply.gmailHistory ?? {}).filter(
-    (account) =>
-      !deltaScopes.has(account) &&
-      (reply.restartedScopes.includes(account) || listing.gmailHistory[account] === undefined),
-  );
-  return {
-    allFolders: Boolean(listing.query.allFolders),
-    refreshing: kind === 'refresh',
-    historyRestarted: new Set(historyRestarted),
-    deltaScopes,
-  };
-}
-
-function mergeNextPage(
-  feed: MailFeed,
-  reply: FeedReply,
-  allFolders: boolean,
-): Pick<MailFeed, 'messages' | 'cursor' | 'hasMore'> {
-  const kept = feed.messages.filter(
-    (message) => !reply.restartedScopes.includes(feedScopeKey(message, allFolders)),
-  );
-  return {
-    messages: mergeMessageSummaries(kept, reply.messages),
-    cursor: reply.nextCursor,
-    hasMore: reply.hasMore,
-  };
 }

@@ -66,7 +66,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
         openMessage: summary ? withListedFacts(answer, summary, core.view().starredView) : answer,
         reading: 'complete',
       });
-      patchListedMessage(answer, {
+      patchListedMessage(summary ?? answer, {
         read: answer.read,
         ...(answer.attachments.length > 0 && { hasAttachments: true }),
       });
@@ -95,7 +95,8 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       changeDemo(get().demoMessages.map(patch));
       return;
     }
-    const rows = core.view().messages.filter(concerns);
+    const listedRows = core.view().messages.filter(concerns);
+    const rows = listedRows.length > 0 ? listedRows : [message];
     const readChanged = changes.read !== undefined && rows.some(({ read }) => read !== changes.read);
     if (!rows.some((row) => differs(row, changes))) return;
     const unread: UnreadChange | undefined =

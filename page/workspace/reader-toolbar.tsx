@@ -90,7 +90,10 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
         <Star />
       </IconButton>
       {reminder && (
-        <IconButton label="Напомнить позже" onClick={() => workspace.openDialog('mailReminder', reminder)}>
+        <IconButton
+          label="Напомнить позже"
+          onClick={() => workspace.openDialog('mailReminder', { ...reminder, id: crypto.randomUUID() })}
+        >
           <AlarmClock />
         </IconButton>
       )}

@@ -1,23 +1,24 @@
+import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import { offers } from '../kit/bridge.ts';
 import { messageRef } from '../messages/message-keys.ts';
 import type { DialogRequests } from './dialog-requests.ts';
 import { hasDialog } from './dialogs.tsx';
 import type { OpenMessage, WorkspaceState } from './workspace-state.ts';
-import { LOCAL_REMINDER_OWNER, type WorkspaceView } from './workspace-view.ts';
+import type { WorkspaceView } from './workspace-view.ts';
 
 /** A reminder of the open message, when one can be set: its owner must keep it and find the message again. */
 export function reminderFor(
   message: OpenMessage,
   { reading }: WorkspaceState,
   { accounts, syncOwner, reminderOwners }: WorkspaceView,
-): DialogRequests['mailReminder'] | undefined {
+): Omit<DialogRequests['mailReminder'], 'id'> | undefined {
   const account = accounts.find(({ id }) => id === message.accountId);
   if (!account || reading === 'loading' || !offers('createMailReminder') || !hasDialog('mailReminder')) {
     return undefined;
   }
   const { cloudConnection, provider } = account;
   const owner = !cloudConnection
-    ? LOCAL_REMINDER_OWNER
+    ? LOCAL_MAIL_REMINDER_SCOPE
     : cloudConnection.status === 'connected'
       ? syncOwner
       : undefined;
@@ -25,7 +26,6 @@ export function reminderFor(
   if (!owner || !reminderOwners.includes(owner) || !findable) return undefined;
   return {
     syncOwner: owner,
-    id: crypto.randomUUID(),
     subject: message.subject,
     message: { ...messageRef(message), ...(message.emailId && { emailId: message.emailId }) },
   };

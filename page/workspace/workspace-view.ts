@@ -3,6 +3,7 @@ import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
+import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
 import { collectGroupAccountIds } from '../accounts/account-groups.ts';
 import { matchesDemoFilter } from '../demo/demo-mailbox.ts';
@@ -18,8 +19,6 @@ import {
   normalizeSearchCriteria,
 } from '../search/search-criteria.ts';
 import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './workspace-state.ts';
-
-export const LOCAL_REMINDER_OWNER = ':local';
 
 /** Everything the screen needs to know that follows from the state. */
 export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
@@ -122,7 +121,7 @@ export function createViewDeriver() {
       addressBookAvailable: !demo && offers('getAddressBook', 'mutateAddressBook'),
       reminderOwners: ownersOf(
         remindersServed && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
-        remindersServed && snapshot.localMailReminders ? LOCAL_REMINDER_OWNER : undefined,
+        remindersServed && snapshot.localMailReminders ? LOCAL_MAIL_REMINDER_SCOPE : undefined,
       ),
     };
   }
