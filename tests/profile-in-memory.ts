@@ -1,31 +1,43 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import type { ProfileDocument, ProfileStore } from '../main/profile/profile-document.ts';
+import type { ProfileDocument } from '../main/profile/profile-document.ts';
+import type { QueuedProfileStore } from '../main/profile/profile-store.ts';
+
+export type ProfileInMemory = QueuedProfileStore & {
+  /** Successful writes so far. */
+  writes: number;
+  /** When set, the next write fails with it and nothing is stored. */
+  failure: Error | undefined;
+};
 
 /**
  * A profile store without a file. Like the real one it queues its writes, works on copies and keeps only what
  * survives as JSON, so a service built anew on the same store sees what it would see after a restart.
  */
-export function createProfileInMemory(initial: Partial<ProfileDocument> = {}) {
+export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): ProfileInMemory {
   let document: ProfileDocument = JSON.parse(JSON.stringify({ accounts: [], ...initial }));
-  let lastWrite: Promise<unknown> = Promise.resolve();
+  let lastStep: Promise<unknown> = Promise.resolve();
   const changing = new AsyncLocalStorage<true>();
 
-  const store = {
-    /** Successful writes so far. */
+  const store: ProfileInMemory = {
     writes: 0,
-    /** When set, the next write fails with it and nothing is stored. */
-    failure: undefined as Error | undefined,
+    failure: undefined,
 
     async load() {
       return document;
     },
 
-    async mutate(change, onFailure?) {
+    async serializeWrites(step) {
       if (changing.getStore()) throw new Error('A change of the profile must not start another one.');
-      const write = lastWrite.then(async () => {
+      const result = lastStep.then(() => changing.run(true, async () => step()));
+      lastStep = result.catch(() => {});
+      return result;
+    },
+
+    async mutate(change, onFailure) {
+      return store.serializeWrites(async () => {
         try {
           const copy = structuredClone(document);
-          const result = await changing.run(true, async () => change(copy));
+          const result = await change(copy);
           const failure = store.failure;
           store.failure = undefined;
           if (failure) throw failure;
@@ -37,9 +49,7 @@ export function createProfileInMemory(initial: Partial<ProfileDocument> = {}) {
           throw error;
         }
       });
-      lastWrite = write.catch(() => {});
-      return write;
     },
-  } satisfies ProfileStore & Record<string, unknown>;
+  };
   return store;
 }

@@ -29,6 +29,8 @@ export class SimulatedMailbox {
    * UIDVALIDITY and a message keeps its UID wherever it is.
    */
   readonly uids: 'told' | 'untold' | 'stable';
+  /** False while the server can be read but not reached with changes. */
+  takesChanges = true;
   #account: MailAccount;
   #folderCount = 0;
   #messageCount = 0;
@@ -93,6 +95,7 @@ export class SimulatedMailbox {
     _account: MailAccount,
     input: { folder: string; uid: number; read?: boolean; starred?: boolean },
   ) {
+    this.#connect();
     const message = this.#folder(input.folder).messages.find(({ uid }) => uid === input.uid);
     if (!message) throw new UserError('Письмо не найдено', { code: 'NOT_FOUND' });
     message.read = input.read ?? message.read;
@@ -104,6 +107,7 @@ export class SimulatedMailbox {
     _account: MailAccount,
     { folder, uids, action, destination }: BatchInput,
   ): Promise<BatchResult> {
+    this.#connect();
     const source = this.#folder(folder);
     const present = source.messages.filter(({ uid }) => uids.includes(uid));
     const applied = present.map(({ uid }) => uid);
@@ -130,6 +134,7 @@ export class SimulatedMailbox {
   }
 
   async createMailFolder(_account: MailAccount, { parentPath, name }: { parentPath?: string; name: string }) {
+    this.#connect();
     const path = parentPath === undefined ? name : `${parentPath}/${name}`;
     if (parentPath !== undefined) this.#folder(parentPath);
     this.#refuseTaken(path);
@@ -138,15 +143,18 @@ export class SimulatedMailbox {
   }
 
   async renameMailFolder(_account: MailAccount, { path, name }: { path: string; name: string }) {
+    this.#connect();
     return this.#rename(path, path.slice(0, path.lastIndexOf('/') + 1) + name);
   }
 
   async moveMailFolder(_account: MailAccount, { path, parentPath }: { path: string; parentPath?: string }) {
+    this.#connect();
     const name = path.slice(path.lastIndexOf('/') + 1);
     return this.#rename(path, parentPath === undefined ? name : `${parentPath}/${name}`);
   }
 
   async deleteMailFolder(_account: MailAccount, { path }: { path: string }) {
+    this.#connect();
     this.#folder(path);
     this.folders.delete(path);
   }
@@ -173,6 +181,10 @@ export class SimulatedMailbox {
       return [old, newPath + old.slice(path.length)];
     });
     return { path: newPath, previousPath: path, renamedPaths, delimiter: '/' };
+  }
+
+  #connect(): void {
+    if (!this.takesChanges) throw Object.assign(new Error('offline'), { code: 'ECONNREFUSED' });
   }
 
   #refuseTaken(path: string): void {

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
@@ -7,9 +7,11 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import { testAccount } from '../../tests/mail-servers/test-account.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { createLiveMail } from '../mailbox/live-mail.ts';
-import { createQueuedChanges } from '../mailbox/queued-change.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import { MailService } from '../services/mail/mail-service.ts';
+
+// Starting and filling a real server takes seconds on a busy machine.
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 let server: Dovecot;
@@ -46,8 +48,7 @@ function startProgram() {
   const store = createProfileInMemory({ accounts: [account] });
   const directMail = new MailService() as unknown as MailProvider;
   const liveMail = createLiveMail({ load: store.load, directMail });
-  const { execute } = createQueuedChanges({ liveMail });
-  const open = () => openMailPage({ store, mail: liveMail, execute });
+  const open = () => openMailPage(store, liveMail);
   const program = {
     account,
     store,
@@ -76,13 +77,16 @@ const refOf = (message: MessageSummary) => ({ accountId: message.accountId, ...m
 
 test('a chain of changes made without the server is the same before and after it has them', async () => {
   const { from, to, back } = await fill();
+  await server.addMessages(user.email, 'INBOX', [letter('новое')]);
   const program = startProgram();
   const { account } = program;
   await program.page.listFolders(account.id);
   const [three] = await program.page.list(account, from);
-  if (!three) throw new Error('The folder is empty.');
+  const [unread] = await program.page.list(account, 'INBOX');
+  if (!three || !unread) throw new Error('A folder is empty.');
   await server.stop();
 
+  await program.page.updateMessage({ ...refOf(unread), read: true, summary: unread });
   await program.page.moveMessage({ ...refOf(three), destination: to, summary: three });
   const [moved] = await program.page.list(account, to);
   if (!moved) throw new Error('The moved message is not listed.');
@@ -92,6 +96,7 @@ test('a chain of changes made without the server is the same before and after it
   await program.page.renameMailFolder({ accountId: account.id, path: back, name: 'Итоги' });
   await program.page.updateMessage({ ...refOf(moved), read: true });
   expect([await program.list(to), await program.list('Итоги')]).toEqual([[], ['три read starred']]);
+  expect(await program.page.getInboxUnreadCounts([account.id])).toEqual({ [account.id]: 0 });
 
   await server.start();
   await program.restart();

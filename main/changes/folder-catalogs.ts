@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MailFolder } from '../../shared/mail/folder.ts';
+import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { hasStableUids, mailboxKey } from './mailbox-binding.ts';
 
@@ -39,6 +39,15 @@ export function createFolderCatalogs() {
     has: (account: MailAccount) => remembered.has(mailboxKey(account)),
     remember(account: MailAccount, folders: MailFolder[]): void {
       remembered.set(mailboxKey(account), folders);
+    },
+    /** Keeps the inbox's count as fresh as it is known, for the time when the server can't be asked. */
+    updateInboxUnread(account: MailAccount, update: (unread: number) => number): void {
+      const key = mailboxKey(account);
+      const folders = remembered.get(key)?.map((folder) => {
+        if (!isInbox(folder.path) || folder.unread === undefined) return folder;
+        return { ...folder, unread: Math.max(0, update(folder.unread)) };
+      });
+      if (folders) remembered.set(key, folders);
     },
     confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
       const known = remembered.get(mailboxKey(account)) ?? stored(document, account);

@@ -5,6 +5,7 @@ import { hasWork, type ReadyJob, readyJob } from './execution.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
 import { confirmFolderChange, revertFolderChange } from './folder-settlement.ts';
+import { pendingInboxDelta } from './inbox-delta.ts';
 import type {
   ExecuteMutation,
   FolderChangePlan,
@@ -59,6 +60,8 @@ export function createJobProcessor(
     unrecorded.delete(job.id);
     if ('error' in outcome && !isFinal(outcome.error)) return;
     neverSent.delete(job.id);
+    if ('result' in outcome)
+      catalogs.updateInboxUnread(account, (unread) => unread + pendingInboxDelta([job]));
     if (job.folderChange && 'result' in outcome) {
       catalogs.recall(await load(), account);
       folderSettled?.();

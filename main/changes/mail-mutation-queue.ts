@@ -1,15 +1,17 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isInbox } from '../../shared/mail/folder.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
 import { createFolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges, planFolderChange } from './folder-changes.ts';
 import { folderPlans, listingPath, projectedPath } from './folder-paths.ts';
+import { pendingInboxDelta } from './inbox-delta.ts';
 import { createJobProcessor, type JobDependencies } from './job-processor.ts';
 import { createJobRunner } from './job-runner.ts';
 import type { MailMutationQueue } from './mail-mutation.ts';
 import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
-import { jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
+import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
 export function createMailMutationQueue(dependencies: JobDependencies): MailMutationQueue {
   const { load, mutate, changed, logError } = dependencies;
@@ -40,6 +42,13 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     foldersFor,
     rememberFolders: catalogs.remember,
     hasCatalog: catalogs.has,
+    rememberInboxUnread: (account, count) => catalogs.updateInboxUnread(account, () => count),
+    expectedInboxUnread(document, account) {
+      const inbox = foldersFor(document, account).find(({ path }) => isInbox(path));
+      const jobs = jobsFor(document, account);
+      if (inbox?.unread === undefined || !jobs.some(isPending)) return null;
+      return Math.max(0, inbox.unread + pendingInboxDelta(jobs));
+    },
     listingFolder: (document, account, folder) => listingPath(jobsFor(document, account), folder),
     projectedFolder: (document, account, folder) => projectedPath(jobsFor(document, account), folder),
 

@@ -151,6 +151,10 @@ export type MailMutationQueue = {
   foldersFor(document: ProfileDocument, account: MailAccount, folders?: MailFolder[]): MailFolder[];
   rememberFolders(account: MailAccount, folders: MailFolder[]): void;
   hasCatalog(account: MailAccount): boolean;
+  /** The inbox's unread messages as the server counts them. */
+  rememberInboxUnread(account: MailAccount, count: number): void;
+  /** The count to show while the server can't be asked; null when no change is queued or nothing is known. */
+  expectedInboxUnread(document: ProfileDocument, account: MailAccount): number | null;
   /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
   listingFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
   /** The path that a folder of the server will have; null when it is about to go. */

@@ -59,11 +59,11 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
   async function inboxUnreadCount(account: MailAccount): Promise<number | null> {
     try {
       const count = await mail.getInboxUnreadCount(account);
-      if (!Number.isFinite(count)) return null;
-      const delta = pendingInboxDelta(queue.jobsFor(await load(), account));
-      return Math.max(0, Number(count) + delta);
+      if (count === null || !Number.isFinite(count)) return null;
+      queue.rememberInboxUnread(account, count);
+      return Math.max(0, count + pendingInboxDelta(queue.jobsFor(await load(), account)));
     } catch {
-      return null;
+      return queue.expectedInboxUnread(await load(), account);
     }
   }
 

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { accountsInGroup } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { MailListQuery, OffsetListing } from '../../shared/mail/listing.ts';
+import type { CursorListing, MailListQuery, OffsetListing } from '../../shared/mail/listing.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
@@ -80,9 +80,31 @@ export function createMessageListing({ load, mail, queue, describeError, hasArch
         describeError,
         (ref) => epochs.has(ref.accountId) && sameMethodEpoch(ref, epochs.get(ref.accountId)),
       );
-      return projectMessages(page, query, accounts, await load(), queue);
+      const profile = await load();
+      const projected = projectMessages(page, query, accounts, profile, queue);
+      return query.inboxStatus === true
+        ? withInboxCounts(projected, page, accounts, profile, queue)
+        : projected;
     },
   } satisfies OperationTable;
+}
+
+/** Accounts whose server did not answer get the count that their queued changes lead to. */
+function withInboxCounts(
+  projected: CursorListing,
+  { inboxUnread }: CursorListing,
+  accounts: readonly MailAccount[],
+  profile: ProfileDocument,
+  queue: MailMutationQueue,
+): CursorListing {
+  const counts = { ...projected.inboxUnread };
+  for (const account of accounts) {
+    const count = inboxUnread[account.id];
+    if (typeof count === 'number') queue.rememberInboxUnread(account, count);
+    const expected = count === undefined ? queue.expectedInboxUnread(profile, account) : null;
+    if (expected !== null) counts[account.id] = expected;
+  }
+  return { ...projected, inboxUnread: counts };
 }
 
 function selectedAccounts(profile: ProfileDocument, { accountId, groupId }: MailListQuery): MailAccount[] {

@@ -6,6 +6,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
+import { createLiveMail } from './live-mail.ts';
 
 const server = { host: 'localhost', port: 993, secure: true };
 const account: MailAccount = {
@@ -22,18 +23,12 @@ const account: MailAccount = {
 /** The page over one mailbox, whose server takes changes only after `goOnline`. */
 function openMailbox() {
   const mailbox = new SimulatedMailbox(account);
+  mailbox.takesChanges = false;
   const store = createProfileInMemory({ accounts: [account] });
-  let online = false;
-  const page = openMailPage({
-    store,
-    mail: mailbox as unknown as MailProvider,
-    async execute(_account, { operation, input }) {
-      if (!online) throw Object.assign(new Error(), { code: 'ECONNREFUSED' });
-      return (await mailbox[operation](account, input as never)) as object;
-    },
-  });
+  const directMail = mailbox as unknown as MailProvider;
+  const page = openMailPage(store, createLiveMail({ load: store.load, directMail }));
   async function goOnline() {
-    online = true;
+    mailbox.takesChanges = true;
     page.queue.serverAnswered(account);
     while ((await page.status()).pending > 0) await vi.advanceTimersByTimeAsync(250);
   }
