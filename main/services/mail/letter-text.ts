@@ -45,11 +45,10 @@ export async function joinTexts(
   parts: readonly LetterText[],
 ): Promise<{ text: string; html: string | undefined }> {
   const written = parts.filter(({ text }) => text.trim() !== '');
+  const said = Map.groupBy(written, ({ saying }) => saying);
   const shown = (kind: LetterText['kind']) =>
     written.filter(
-      (part) =>
-        part.kind === kind ||
-        !written.some(({ saying, ...other }) => other.kind === kind && saying === part.saying),
+      (part) => part.kind === kind || !said.get(part.saying)?.some((other) => other.kind === kind),
     );
   const texts: string[] = [];
   for (const { kind, text } of shown('plain')) texts.push(kind === 'plain' ? text : await htmlText(text));

@@ -5,11 +5,12 @@ import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit'
 import libmime from 'libmime';
 import { parseAddressHeader } from 'mailparser';
 import type { MailAddress } from '../../../shared/mail/message.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { addresses } from './imap-values.ts';
 import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
 import { messageIds } from './thread-headers.ts';
 
-/** Room for the longest text that is shown, in Cyrillic. */
+/** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
@@ -44,11 +45,17 @@ export async function parseLetter(
   let root: MimeNode | undefined;
   let attachmentCount = 0;
   let body: OpenBody | undefined;
+  let textRoom = MAX_TEXT_BYTES;
+
+  async function addText(node: MimeNode, content: Readable): Promise<void> {
+    const bytes = await readStart(content, textRoom);
+    textRoom -= bytes.length;
+    texts.push(letterText(node, bytes));
+  }
 
   function openBody(node: MimeNode): OpenBody | undefined {
     if (node.multipart || node.messageNode) return undefined;
-    if (isText(node))
-      return new OpenBody(node, async (content) => void texts.push(await readText(node, content)));
+    if (isText(node)) return new OpenBody(node, (content) => addText(node, content));
     const attachment = { index: attachmentCount, ...attachmentHeaders(node) };
     attachmentCount += 1;
     return new OpenBody(node, (content) => onAttachment({ ...attachment, content }));
@@ -71,6 +78,9 @@ export async function parseLetter(
       body?.abort(error);
       throw error;
     }
+  }).catch((cause: unknown) => {
+    if (errorCode(cause) !== 'EMAXLEN') throw cause;
+    throw new UserError('Не удалось разобрать письмо: в нём слишком много частей.', { cause });
   });
 
   return {
@@ -115,15 +125,19 @@ function isText({ contentType, disposition }: MimeNode): boolean {
   return TEXT_TYPES.includes(contentType || '') && (!disposition || disposition === 'inline');
 }
 
-async function readText(node: MimeNode, content: Readable): Promise<LetterText> {
+async function readStart(content: Readable, limit: number): Promise<Buffer> {
   const chunks: Buffer[] = [];
   let size = 0;
   for await (const chunk of content) {
     chunks.push(chunk);
     size += chunk.length;
-    if (size > MAX_TEXT_BYTES) break;
+    if (size >= limit) break;
   }
-  const text = decodeText(Buffer.concat(chunks, size), node.charset);
+  return Buffer.concat(chunks, Math.min(size, limit));
+}
+
+function letterText(node: MimeNode, bytes: Buffer): LetterText {
+  const text = decodeText(bytes, node.charset);
   return {
     kind: node.contentType === 'text/html' ? 'html' : 'plain',
     text: node.flowed ? libmime.decodeFlowed(text, node.delSp) : text,
