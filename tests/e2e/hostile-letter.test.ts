@@ -1,0 +1,25 @@
+import { readFile } from 'node:fs/promises';
+import { expect, test } from 'vitest';
+import { openProgram } from './harness.ts';
+
+test('a hostile letter is shown without a single request to the network', async () => {
+  await using app = await openProgram();
+  const requests: { url: string; failure: string | undefined }[] = [];
+  app.page.on('requestfailed', (request) => {
+    requests.push({ url: request.url(), failure: request.failure()?.errorText });
+  });
+  app.page.on('requestfinished', (request) => {
+    requests.push({ url: request.url(), failure: undefined });
+  });
+  const source = await readFile(new URL('../letters/hostile.eml', import.meta.url));
+  await app.imap.addMessages('anna@example.test', 'INBOX', [{ source }]);
+  await app.page.getByRole('button', { name: 'Обновить' }).first().click();
+
+  await app.page.getByText('Ваш счёт Войти Скидка').click();
+  await app.page.frameLocator('iframe').getByText('Скидка').waitFor();
+  await app.page.waitForLoadState('networkidle');
+  const hostile = requests.filter(({ url }) => url.includes('evil'));
+  // The browser notes what the letter's styles asked for, and that it never asked.
+  expect(hostile.length).toBeGreaterThan(0);
+  expect(hostile.filter(({ failure }) => failure !== 'csp')).toEqual([]);
+});
