@@ -17,9 +17,10 @@ for (const signal of ['SIGTERM', 'SIGINT', 'SIGHUP'] as const) {
 }
 sandbox = await startSandbox({ account: !values['no-account'], messages: Number(values.messages) });
 console.log(values.json ? JSON.stringify(facts(sandbox)) : welcome(sandbox));
-await sandbox.ended;
+const [exitCode] = await sandbox.ended;
 await sandbox.close();
-process.exit();
+process.stderr.write(sandbox.programErrors());
+process.exit(exitCode);
 
 function facts({ browser, profile, imap, smtp }: Sandbox) {
   const accounts = sampleAccounts.map(({ email, password }) => ({ email, username: email, password }));

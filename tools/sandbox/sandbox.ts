@@ -68,6 +68,7 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
   }
 
   const all = started.move();
+  let closing: Promise<void> | undefined;
   return {
     imap,
     smtp,
@@ -79,7 +80,10 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
     /** Settles when the window has been closed and the program has ended. */
     ended: program.ended,
     programErrors: program.errors,
-    close: () => all.disposeAsync(),
+    close() {
+      closing ??= all.disposeAsync();
+      return closing;
+    },
   };
 }
 export type Sandbox = Awaited<ReturnType<typeof startSandbox>>;
