@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
@@ -9,9 +9,6 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { createLiveMail } from '../mailbox/live-mail.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import { MailService } from '../services/mail/mail-service.ts';
-
-// Starting and filling a real server takes seconds on a busy machine.
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 });
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 let server: Dovecot;

@@ -16,7 +16,7 @@ import type {
 } from './mail-mutation.ts';
 import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
-import { isAccepted, isFinal, postpone } from './retry.ts';
+import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 
 export type JobDependencies = ProfileStore & {
@@ -34,7 +34,6 @@ export type JobDependencies = ProfileStore & {
   folderSettled?: () => void;
   /** The live mail, to see whether a change arrived whose answer was lost. */
   server?: ServerCheck;
-  logError?: (error: unknown, job?: MailMutationJob) => void;
 };
 
 type Outcome = { ready?: ReadyJob; result: MutationResult } | { ready?: ReadyJob; error: unknown };
@@ -60,13 +59,15 @@ export function createJobProcessor(
     unrecorded.delete(job.id);
     if ('error' in outcome && !isFinal(outcome.error)) return;
     neverSent.delete(job.id);
-    if ('result' in outcome)
-      catalogs.updateInboxUnread(account, (unread) => unread + pendingInboxDelta([job]));
-    if (job.folderChange && 'result' in outcome) {
-      catalogs.recall(await load(), account);
-      folderSettled?.();
-    }
+    if ('result' in outcome) await noteSuccess(account, job);
     changed();
+  }
+
+  async function noteSuccess(account: MailAccount, job: MailMutationJob): Promise<void> {
+    catalogs.updateInboxUnread(account, (unread) => unread + pendingInboxDelta([job]));
+    if (!job.folderChange) return;
+    catalogs.recall(await load(), account);
+    folderSettled?.();
   }
 
   async function carryOut(account: MailAccount, job: MailMutationJob): Promise<Outcome> {
@@ -76,7 +77,6 @@ export function createJobProcessor(
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
       return { ready, result: (await execute(account, ready.job, signal)) ?? {} };
     } catch (error) {
-      if (!signal.aborted && !isAccepted(error)) dependencies.logError?.(error, job);
       if (job.folderChange) return await afterFolderFailure(account, job, error);
       return { ...(ready && { ready }), error };
     }
@@ -90,8 +90,8 @@ export function createJobProcessor(
     const code = errorCode(error);
     // Only a failure of the changing command itself comes without a code.
     if (code === undefined) neverSent.delete(job.id);
-    if (!server || neverSent.has(job.id) || (code !== 'FOLDER_MISSING' && code !== 'FOLDER_CONFLICT'))
-      return { error };
+    const mayBeDone = !neverSent.has(job.id) && (code === 'FOLDER_MISSING' || code === 'FOLDER_CONFLICT');
+    if (!server || !mayBeDone) return { error };
     try {
       return (await isFolderChangeDone(server, account, job.folderChange)) ? { result: {} } : { error };
     } catch (checkError) {

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { ProfileStore } from '../profile/profile-document.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { expiryOf, pendingJobs, pruneJobs } from './queued-jobs.ts';
 
@@ -10,14 +10,13 @@ const PAUSE_AFTER_FAILED_PASS = 5_000;
 type Dependencies = ProfileStore & {
   /** Carries out the job and records the outcome. Fails only when that could not be written. */
   run: (account: MailAccount, job: MailMutationJob) => Promise<void>;
-  onError: (error: unknown) => void;
 };
 
 /**
  * Runs the oldest pending job of up to four mailboxes at a time. The jobs of one mailbox follow one another; a job
  * that waits for its next attempt holds those behind it.
  */
-export function createJobRunner({ load, mutate, run, onError }: Dependencies) {
+export function createJobRunner({ load, mutate, run }: Dependencies) {
   const running = new Map<string, Promise<void>>();
   const retryNow = new Set<string>();
   let timer: { fires: number; handle: NodeJS.Timeout } | undefined;
@@ -37,10 +36,7 @@ export function createJobRunner({ load, mutate, run, onError }: Dependencies) {
     }
     cancelTimer();
     pass = startReadyJobs()
-      .catch((error) => {
-        onError(error);
-        wake(PAUSE_AFTER_FAILED_PASS);
-      })
+      .catch(() => wake(PAUSE_AFTER_FAILED_PASS))
       .then(() => {
         pass = undefined;
         if (!wanted) return;
@@ -68,13 +64,14 @@ export function createJobRunner({ load, mutate, run, onError }: Dependencies) {
   async function startReadyJobs(): Promise<void> {
     const document = await load();
     if (stopped) return;
-    await dropExpiredJobs(document.mailMutations ?? []);
+    await dropExpiredJobs(document);
     const now = Date.now();
     for (const { account, job } of pendingJobs(document).first) {
       if (running.size >= MAX_ACTIVE_MAILBOXES) return;
       if (running.has(account.id)) continue;
-      if (job.retryAt !== undefined && job.retryAt > now && !retryNow.has(account.id)) schedule(job.retryAt);
-      else start(account, job);
+      const mayRun = (job.retryAt ?? 0) <= now || (retryNow.has(account.id) && !job.mustWait);
+      if (mayRun) start(account, job);
+      else schedule(job.retryAt ?? now);
     }
   }
 
@@ -86,24 +83,21 @@ export function createJobRunner({ load, mutate, run, onError }: Dependencies) {
     };
     const work = run(account, job).then(
       () => ended(PAUSE_AFTER_JOB),
-      (error) => {
-        onError(error);
-        ended(PAUSE_AFTER_FAILED_PASS);
-      },
+      () => ended(PAUSE_AFTER_FAILED_PASS),
     );
     running.set(account.id, work);
   }
 
   /** Every other write of the queue drops them too; a write only for this waits until the last one has expired. */
-  async function dropExpiredJobs(jobs: readonly MailMutationJob[]): Promise<void> {
-    if (jobs.length === 0) return;
+  async function dropExpiredJobs(document: ProfileDocument): Promise<void> {
+    const jobs = document.mailMutations ?? [];
     const now = Date.now();
     const lastExpiry = jobs.reduce((latest, job) => Math.max(latest, expiryOf(job) ?? 0), 0);
     if (lastExpiry > now) {
       schedule(lastExpiry);
       return;
     }
-    if (pruneJobs(await load(), now).length === jobs.length) return;
+    if (pruneJobs(document, now).length === jobs.length) return;
     await mutate((document) => {
       document.mailMutations = pruneJobs(document, now);
     });

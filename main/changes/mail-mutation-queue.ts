@@ -14,23 +14,16 @@ import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
 import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
 export function createMailMutationQueue(dependencies: JobDependencies): MailMutationQueue {
-  const { load, mutate, changed, logError } = dependencies;
+  const { load, mutate, changed } = dependencies;
   const stopping = new AbortController();
   const catalogs = createFolderCatalogs();
   const processor = createJobProcessor(dependencies, catalogs, stopping.signal);
-  const runner = createJobRunner({
-    load,
-    mutate,
-    run: processor.process,
-    onError: (error) => logError?.(error),
-  });
+  const runner = createJobRunner({ load, mutate, run: processor.process });
 
   const jobsFor = (document: ProfileDocument, account: MailAccount) =>
     shownJobs(document, account, Date.now());
-  const foldersFor: MailMutationQueue['foldersFor'] = (document, account, folders) => {
-    const confirmed = folders ?? catalogs.confirmed(document, account);
-    return applyFolderChanges(confirmed, folderPlans(jobsFor(document, account)));
-  };
+  const foldersFor = (document: ProfileDocument, account: MailAccount) =>
+    applyFolderChanges(catalogs.confirmed(document, account), folderPlans(jobsFor(document, account)));
 
   /** After a restart without the server, queued changes are shown on top of these. */
   function keepFolders(document: ProfileDocument, account: MailAccount): void {

@@ -67,6 +67,8 @@ type JobState = {
   attempts?: number;
   /** Unix time in milliseconds, like `appliedAt`. */
   retryAt?: number;
+  /** The server itself has asked for this pause. */
+  mustWait?: boolean;
   appliedAt?: number;
 };
 export type MessageJob = JobState &
@@ -147,8 +149,8 @@ export type MailMutationQueue = {
   resolveReference(document: ProfileDocument, account: MailAccount, ref: MessageRef): MessageRef;
   /** The account's jobs that still show in listings, oldest first. */
   jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
-  /** The folders with every queued change applied; without a list, the last confirmed one. */
-  foldersFor(document: ProfileDocument, account: MailAccount, folders?: MailFolder[]): MailFolder[];
+  /** The last confirmed folders with every queued change applied. */
+  foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
   rememberFolders(account: MailAccount, folders: MailFolder[]): void;
   hasCatalog(account: MailAccount): boolean;
   /** The inbox's unread messages as the server counts them. */

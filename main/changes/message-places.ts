@@ -5,12 +5,12 @@ import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
 import { isPending, PROVISIONAL } from './queued-jobs.ts';
 
 /**
- * Equal for two places of one message of an account. A provisional UID is given out once, so it names its message whatever
- * its folder is called meanwhile.
+ * Equal for two places of one message of an account. A provisional UID is given out once, so it names its message
+ * whatever its folder is called meanwhile.
  */
 export function placeKey({ folder, uidValidity, uid, methodEpoch }: MessagePlace): string {
   if (uidValidity === PROVISIONAL) return `${PROVISIONAL}:${uid}`;
-  return JSON.stringify([folder, uidValidity, uid, methodEpoch ?? 0]);
+  return `${uidValidity}:${uid}:${methodEpoch ?? 0}:${folder}`;
 }
 
 /** Whether the place names the message on the server, not only in listings. */
@@ -25,9 +25,9 @@ export function unknownPlace(): UserError {
 }
 
 /**
- * Answers where a message that the page shows, or showed before it was moved, is on the server now: a queued move has
- * not happened yet, an applied one has left the new place. Where the server never told the new UID, the place names only
- * the folder (see `isKnown`).
+ * Answers where a message that the page shows, or showed before it was moved, is on the server now: a queued move
+ * has not happened yet, an applied one has left the new place. Where the server never told the new UID, the place
+ * names only the folder (see `isKnown`).
  */
 export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: MessagePlace) => MessagePlace {
   const { bySource, byTarget } = indexMoves(jobs);

@@ -33,9 +33,13 @@ export function playJobs(
   const messages: ProjectedMessage[] = [];
   const byPlace = new Map<string, { ref: MessagePlace; projected: ProjectedMessage }>();
   const observations = new Map(observed.map((entry) => [referenceKey(entry), entry]));
+  const listedByMessageId = new Map<string, ProjectedMessage>();
   /** Moved by the server to a place that it did not name. */
   const lost = new Set<ProjectedMessage>();
-  for (const message of listed) track(message, message.folder);
+  for (const message of listed) {
+    const projected = track(message, message.folder);
+    if (message.messageId) listedByMessageId.set(copyKey(message, message.folder), projected);
+  }
 
   function track(message: MessageSummary, listedIn?: string): ProjectedMessage {
     const projected = { message, listedIn, moved: false, flagged: false, gone: false };
@@ -60,7 +64,13 @@ export function playJobs(
   }
 
   function changeFolder(job: FolderJob): void {
-    const newPath = (folder: string) => (isReused(jobs, job, folder) ? undefined : newPathOf(job, folder));
+    const newPaths = new Map<string, string | null | undefined>();
+    const newPath = (folder: string) => {
+      if (!newPaths.has(folder)) {
+        newPaths.set(folder, isReused(jobs, job, folder) ? undefined : newPathOf(job, folder));
+      }
+      return newPaths.get(folder);
+    };
     for (const projected of messages) {
       const folder = newPath(projected.message.folder);
       if (folder === null) projected.gone = true;
@@ -121,11 +131,8 @@ export function playJobs(
   }
 
   function findListed(moved: ProjectedMessage | undefined, folder: string): ProjectedMessage | undefined {
-    const messageId = moved?.message.messageId;
-    if (!messageId) return undefined;
-    return messages.find(
-      ({ message, listedIn, gone }) => listedIn === folder && !gone && message.messageId === messageId,
-    );
+    const found = moved && listedByMessageId.get(copyKey(moved.message, folder));
+    return found?.gone ? undefined : found;
   }
 
   /** The server lists these under UIDs that it did not tell. */
@@ -180,7 +187,11 @@ export function playJobs(
 
 /** Equal for two references that the page takes for one. */
 function referenceKey({ folder, uid, uidValidity }: MessagePlace): string {
-  return JSON.stringify([folder, uidValidity, uid]);
+  return `${uidValidity}:${uid}:${folder}`;
+}
+
+function copyKey({ messageId }: MessageSummary, folder: string): string {
+  return `${messageId} ${folder}`;
 }
 
 function idOf(accountId: string, { folder, uid }: MessagePlace): string {

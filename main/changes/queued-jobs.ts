@@ -64,8 +64,9 @@ export function neededPlaces(jobs: readonly MailMutationJob[]): Set<number> {
   const needed = new Set<number>();
   for (const job of jobs) {
     if (!isPending(job)) continue;
-    for (const { source } of job.messages ?? [])
+    for (const { source } of job.messages ?? []) {
       if (source.uidValidity === PROVISIONAL) needed.add(source.uid);
+    }
   }
   return needed;
 }

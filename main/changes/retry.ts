@@ -43,7 +43,9 @@ export function postpone(job: MailMutationJob, error: unknown, now: number): voi
     job.attempts = (job.attempts ?? 0) + 1;
     pause = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** Math.min(15, job.attempts - 1));
   }
-  job.retryAt = now + Math.max(pause, retryAfter(error));
+  const asked = retryAfter(error);
+  job.retryAt = now + Math.max(pause, asked);
+  job.mustWait = asked > 0;
 }
 
 function retryAfter(error: unknown): number {
