@@ -32,7 +32,7 @@ export function isFinal(error: unknown): boolean {
 }
 
 /** Accepted by the sync service, which has yet to carry it out. */
-export function isAccepted(error: unknown): boolean {
+function isAccepted(error: unknown): boolean {
   return errorCode(error) === 'MAIL_MUTATION_PENDING';
 }
 
