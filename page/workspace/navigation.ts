@@ -95,6 +95,8 @@ export function createNavigation(
       notices.showToast('Отправка отключена в демо. Подключите почтовый аккаунт.');
       return;
     }
+    // An answer made from the list's summary would lose text and files without a word.
+    if (get().reading !== 'complete') return;
     notices.showToast('');
     openDialog('compose', { action: { message, mode } });
   }

@@ -58,6 +58,24 @@ test('a letter whose move failed while it was loading is read again, not left as
   expect(workspace.get().errorText).toBe('Нет связи');
 });
 
+test('a letter is answered only once it was read whole', async () => {
+  let online = false;
+  const workspace = await open({
+    readMessage: async ({ uid }) => {
+      if (!online) throw new Error('Нет связи');
+      return wholeMessage(uid);
+    },
+  });
+  const forward = async () => {
+    await workspace.openMessage(third);
+    workspace.startReply(wholeMessage(3), 'forward');
+    return workspace.get().dialogs.map(({ key }) => key);
+  };
+  expect(await forward()).toEqual([]);
+  online = true;
+  expect(await forward()).toEqual(['compose']);
+});
+
 test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
   const workspace = await open();
   const calendar = workspace.openDialog('calendar', {});

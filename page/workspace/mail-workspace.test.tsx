@@ -1,0 +1,50 @@
+import axe from 'axe-core';
+import { afterEach, expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import '../kit/theme.css';
+import '../kit/controls.css';
+import { listedMessage } from '../messages/simulated-mailbox.ts';
+import { MailWorkspace } from './mail-workspace.tsx';
+import { scriptedBridge } from './scripted-bridge.ts';
+
+const messages = [3, 2, 1].map((uid) => listedMessage(uid));
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
+
+afterEach(() => {
+  delete window.velmora;
+});
+
+async function expectAccessible(): Promise<void> {
+  const { violations } = await axe.run(document, {
+    runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'],
+  });
+  expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
+}
+
+test('reading, searching and settings work by keyboard, and a screen reader can follow', async () => {
+  await page.viewport(1440, 900);
+  // A colour on its way from one theme to the next would be measured as it is at that moment.
+  document.documentElement.style.setProperty('--motion', '0s');
+  window.velmora = scriptedBridge(messages);
+  localStorage.clear();
+  await render(<MailWorkspace />);
+  await row(3).click();
+  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await expectAccessible();
+
+  await userEvent.keyboard('{Control>}f{/Control}');
+  await expect.element(page.getByRole('textbox', { name: 'Поиск писем' })).toHaveFocus();
+  await userEvent.keyboard('договор');
+  await expect.element(page.getByRole('heading', { name: 'Поиск писем' })).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
+
+  await button('Настройки').click();
+  await page.getByRole('radio', { name: 'Космос' }).click({ force: true });
+  expect(document.documentElement.dataset.appearanceTheme).toBe('cosmos');
+  await expectAccessible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Настройки')).toHaveFocus();
+});
