@@ -24,6 +24,18 @@ test('the window shows the mail of the accounts that getState names', async () =
   await app.page.getByText('План выставки: залы, свет и даты монтажа').first().waitFor();
 });
 
+test('a letter sent from one account arrives in the other', async () => {
+  const { accounts } = await app.call('getState');
+  const [sender, recipient] = accounts;
+  const letter = { to: recipient?.email ?? '', subject: 'Ключи от мастерской', text: 'Лежат у вахтёра.' };
+  const delivery = await app.call('sendMessage', { accountId: sender?.id ?? '', ...letter });
+  expect(delivery).toMatchObject({ accepted: [recipient?.email], rejected: [], sentCopySaved: true });
+
+  await app.page.getByRole('button', { name: 'Обновить' }).first().click();
+  await app.page.getByText('Ключи от мастерской').first().click();
+  await app.page.getByText('Лежат у вахтёра.').last().waitFor();
+});
+
 test('no file of the profile holds a password, an address or a letter in the clear', async () => {
   const entries = await readdir(app.profile, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile());
