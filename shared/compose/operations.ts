@@ -26,7 +26,7 @@ export type DraftImportPreview = { token: string; items: DraftImportItem[] };
 
 export const composeOperations = {
   saveDraft: operation<DraftInput, PublicDraft>(),
-  deleteDraft: operation<string | { id: string; revision: number }, void>(),
+  deleteDraft: operation<string | { id: string; revision: number; operationId?: string }, void>(),
   getSharedDraft: operation<string, PublicDraft>(),
   listDraftRecovery: operation<void, DraftRecoveryEntry[]>(),
   restoreDraftRecovery: operation<string, PublicDraft>(),
@@ -35,7 +35,7 @@ export const composeOperations = {
   releaseAttachments: operation<string[], void>(),
   getComposePreferences: operation<string, ComposePreferences>(),
   saveComposePreferences: operation<ComposePreferences, ComposePreferences>(),
-  clearRecipientHistory: operation<string, void>(),
+  clearRecipientHistory: operation<string, ComposePreferences>(),
   getSignatureSettings: operation<void, RevisedSignatureSettings>(),
   saveSignatureSettings: operation<RevisedSignatureSettings, RevisedSignatureSettings>(),
   exportDraftArchive: operation<{ draftIds: string[]; passphrase: string }, boolean>(),

@@ -36,7 +36,7 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
       return change(input.accountId, validatePreferences(input), true);
     },
     async clearRecipientHistory(accountId) {
-      await change(accountId, { recipients: [] });
+      return change(accountId, { recipients: [] });
     },
   } satisfies OperationTable;
 }

@@ -1,0 +1,56 @@
+import { COMPOSE_BLOCKS_MAX } from '../../shared/compose/compose-document.ts';
+import { newParagraph } from './blocks.ts';
+import type { ComposeDraftState } from './compose-draft.ts';
+
+export type LetterBody = Pick<ComposeDraftState, 'text' | 'bodyDocument'>;
+
+/** What is typed without a pause is taken back in pieces of this length. */
+const STEP_MS = 1_000;
+const MAX_STEPS = COMPOSE_BLOCKS_MAX;
+/** Long letters keep fewer steps: each step of plain text is a copy of all of it. */
+const MAX_CHARACTERS = 20_000_000;
+
+/**
+ * Undo and redo for the whole body. The browser's own forgets a text as soon as its field is split, filled or removed.
+ */
+export class BodyHistory {
+  #past: LetterBody[] = [];
+  #future: LetterBody[] = [];
+  #stepBegan = Number.NEGATIVE_INFINITY;
+
+  record(before: LetterBody, after: LetterBody, now: number): void {
+    this.#future = [];
+    if (isTyping(before, after) && now - this.#stepBegan < STEP_MS) return;
+    this.#past.push(before);
+    this.#stepBegan = now;
+    let characters = this.#past.reduce((total, { text }) => total + text.length, 0);
+    while (this.#past.length > MAX_STEPS || (characters > MAX_CHARACTERS && this.#past.length > 1)) {
+      characters -= this.#past.shift()?.text.length ?? 0;
+    }
+  }
+
+  undo(current: LetterBody): LetterBody | undefined {
+    return this.#step(this.#past, this.#future, current);
+  }
+
+  redo(current: LetterBody): LetterBody | undefined {
+    return this.#step(this.#future, this.#past, current);
+  }
+
+  #step(from: LetterBody[], to: LetterBody[], current: LetterBody): LetterBody | undefined {
+    const body = from.pop();
+    if (!body) return undefined;
+    to.push(current);
+    this.#stepBegan = Number.NEGATIVE_INFINITY;
+    // A letter in blocks stays one, also when its first block is taken back.
+    if (!current.bodyDocument || body.bodyDocument) return body;
+    return { ...body, bodyDocument: { blocks: [newParagraph(body.text)] } };
+  }
+}
+
+function isTyping(before: LetterBody, after: LetterBody): boolean {
+  return (
+    Math.abs(after.text.length - before.text.length) <= 1 &&
+    before.bodyDocument?.blocks.length === after.bodyDocument?.blocks.length
+  );
+}

@@ -1,0 +1,232 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { DeliveryResult, DraftAttachmentRef } from '../../shared/compose/draft.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
+import type { ComposeSession } from './compose-session.ts';
+import type { SourceAttachments } from './source-attachments.ts';
+
+export const MAX_ATTACHMENTS = 20;
+export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
+const RELEASED_PER_CALL = 20;
+
+export type ComposeBridge = Pick<
+  Required<DesktopBridge>,
+  | 'saveDraft'
+  | 'sendMessage'
+  | 'scheduleDraft'
+  | 'selectAttachments'
+  | 'releaseAttachments'
+  | 'deleteDraft'
+  | 'getSharedDraft'
+>;
+
+type Dependencies = {
+  bridge: () => ComposeBridge;
+  accounts: () => readonly PublicMailAccount[];
+  confirm: (question: string) => boolean;
+  now: () => number;
+  /** The letter that is forwarded, with the choice among its attachments. */
+  sources: SourceAttachments | undefined;
+  onClose: () => void;
+  /** The composer is done; the text tells the user how it ended. */
+  onSaved: (notice?: string) => void;
+};
+
+export type ComposeActions = ReturnType<typeof createComposeActions>;
+
+/** All that can be done with the letter as a whole. Each runs alone and leaves the composer open when it fails. */
+export function createComposeActions(session: ComposeSession, dependencies: Dependencies) {
+  const { bridge, accounts, confirm, now, sources, onClose, onSaved } = dependencies;
+  /** Picked files that the letter no longer needs. */
+  let released: string[] = [];
+  /** The last sending may have succeeded. */
+  let isDeliveryUnconfirmed = false;
+
+  async function releaseFiles(): Promise<void> {
+    const ids = released;
+    released = [];
+    for (let start = 0; start < ids.length; start += RELEASED_PER_CALL) {
+      await bridge()
+        .releaseAttachments(ids.slice(start, start + RELEASED_PER_CALL))
+        .catch(() => {});
+    }
+  }
+
+  const releaseAllFiles = () => {
+    released.push(...session.get().draft.attachments.map(({ id }) => id));
+  };
+
+  async function finish(notice?: string): Promise<void> {
+    session.finish();
+    await releaseFiles();
+    onSaved(notice);
+  }
+
+  /** The letter as saved now, with the attachments that were chosen from the forwarded one. */
+  async function saveWhole({ forced = !session.get().isSaved } = {}): Promise<ComposeDraftState> {
+    return (await sources?.attach()) ?? session.save({ forced });
+  }
+
+  async function saveBeforeClosing(): Promise<boolean> {
+    try {
+      if (sources?.hasChoice() || session.isWorthSaving()) await saveWhole({ forced: false });
+      return true;
+    } catch (failure) {
+      if (confirm('Не удалось сохранить черновик. Закрыть без последних изменений?')) return false;
+      throw failure;
+    }
+  }
+
+  const close = () =>
+    session.run('save', async () => {
+      const { sharedState, draft, baseline } = session.get();
+      if (sharedState) {
+        const hasEdits = draft !== baseline || sources?.hasChoice();
+        if (hasEdits && !confirm('Закрыть черновик без несохранённых изменений?')) return;
+        releaseAllFiles();
+      } else if (!(await saveBeforeClosing())) releaseAllFiles();
+      if (session.get().isSaved) return finish();
+      session.finish();
+      await releaseFiles();
+      onClose();
+    });
+
+  const saveDraft = () =>
+    session.run('save', async () => {
+      await saveWhole();
+      await finish('Черновик сохранён');
+    });
+
+  async function letterToSend(): Promise<ComposeDraftState> {
+    if (sources?.hasChoice() || session.isShared()) return saveWhole();
+    await session.settled();
+    return session.get().draft;
+  }
+
+  const send = () =>
+    session.run('send', async () => {
+      if (session.get().sharedState) return;
+      const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
+      if (isDeliveryUnconfirmed && !confirm(question)) return;
+      const letter = await letterToSend();
+      const { isSaved, revision } = session.get();
+      const result = await bridge()
+        .sendMessage({
+          ...composeDraftPayload(letter),
+          ...(isSaved && { draftId: session.id }),
+          ...(session.isShared() && { revision }),
+        })
+        .catch((failure: unknown) => {
+          isDeliveryUnconfirmed = errorCode(failure) === 'mail_delivery_unconfirmed';
+          throw failure;
+        });
+      await finish(deliveryNotice(result));
+    });
+
+  /** `localTime` is what a date-and-time field holds. */
+  const schedule = (localTime: string, hasConsent: boolean) =>
+    session.run('schedule', async () => {
+      const moment = new Date(localTime);
+      if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
+      if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
+      if (session.isShared() && !hasConsent) throw new Error('Подтвердите отправку через Velmora Sync.');
+      await saveWhole();
+      const { shared, revision } = session.get();
+      await bridge().scheduleDraft({
+        id: session.id,
+        sendAt: moment.toISOString(),
+        ...(shared && { revision }),
+      });
+      await finish(`Отправка запланирована на ${moment.toLocaleString('ru-RU')}`);
+    });
+
+  const attachFiles = () =>
+    session.run('attach', async () => {
+      const picked = await bridge().selectAttachments();
+      if (picked.length === 0) return;
+      const attachments = [...session.get().draft.attachments, ...picked];
+      if (fitsLetter(attachments)) return session.edit({ attachments });
+      released.push(...picked.map(({ id }) => id));
+      await releaseFiles();
+      throw new Error('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
+    });
+
+  const attachChosen = () =>
+    session.run('attach', async () => {
+      await sources?.attach();
+    });
+
+  function removeAttachment(id: string): void {
+    released.push(id);
+    session.edit({ attachments: session.get().draft.attachments.filter((file) => file.id !== id) });
+  }
+
+  const deleteDraft = () =>
+    session.run('delete', async () => {
+      const { sharedState, sendOperationId } = session.get();
+      const operationId = sharedState === 'deliveryUnknown' ? sendOperationId : undefined;
+      const question = operationId
+        ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
+        : 'Удалить этот черновик?';
+      if (!confirm(question)) return;
+      await session.settled();
+      const { id } = session;
+      const { isSaved, shared, revision } = session.get();
+      if (isSaved) {
+        await bridge().deleteDraft(shared ? { id, revision, ...(operationId && { operationId }) } : id);
+      }
+      releaseAllFiles();
+      await finish('Черновик удалён');
+    });
+
+  const reload = () =>
+    session.run('reload', async () => {
+      const { draft, baseline } = session.get();
+      const question = 'Заменить несохранённые изменения сохранённой версией?';
+      if (draft !== baseline && !confirm(question)) return;
+      const stored = await bridge().getSharedDraft(session.id);
+      if (!stored) throw new Error('Черновик больше недоступен.');
+      session.replace(createComposeDraft(accounts(), stored.accountId, stored), stored);
+      sources?.clear();
+    });
+
+  const saveCopy = () =>
+    session.run('copy', async () => {
+      const { draft, revision } = session.get();
+      const forward = sources?.forward();
+      await bridge().saveDraft({
+        ...composeDraftPayload(draft),
+        id: crypto.randomUUID(),
+        shared: true,
+        revision: 0,
+        copyFrom: { id: session.id, revision },
+        ...(forward && { forward }),
+      });
+      await finish('Копия черновика сохранена');
+    });
+
+  return {
+    close,
+    saveDraft,
+    send,
+    schedule,
+    attachFiles,
+    attachChosen,
+    removeAttachment,
+    deleteDraft,
+    reload,
+    saveCopy,
+  };
+}
+
+function fitsLetter(attachments: readonly DraftAttachmentRef[]): boolean {
+  const size = attachments.reduce((total, attachment) => total + attachment.size, 0);
+  return attachments.length <= MAX_ATTACHMENTS && size <= MAX_ATTACHMENT_BYTES;
+}
+
+function deliveryNotice({ warning, rejected = [] }: DeliveryResult): string {
+  const notice = warning || 'Письмо отправлено';
+  if (rejected.length === 0) return notice;
+  return `${notice}. Сервер отклонил получателей: ${rejected.join(', ')}. Остальным письмо уже отправлено.`;
+}

@@ -1,0 +1,110 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { ComposeBlock, ComposeDocument } from '../../shared/compose/compose-document.ts';
+import { composeBlockText } from '../../shared/compose/compose-text.ts';
+import type {
+  DraftAttachmentRef,
+  DraftContent,
+  DraftInput,
+  PublicDraft,
+} from '../../shared/compose/draft.ts';
+import type { MessageSignature } from '../../shared/compose/signature.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { ComposeAction } from '../workspace/dialog-requests.ts';
+import { replyContent } from './reply-content.ts';
+
+/** The letter being written. An edit makes a new record, so a record that is the saved one has no edits. */
+export type ComposeDraftState = Omit<DraftContent, 'mailSignature'> & {
+  accountId: string;
+  attachments: DraftAttachmentRef[];
+  mailSignature?: MessageSignature | undefined;
+};
+
+/** Why a draft that several devices share can't be edited now. */
+export type ComposeSharedState = 'conflict' | 'scheduled' | 'sending' | 'deliveryUnknown';
+
+const EMPTY_CONTENT: DraftContent = { to: '', cc: '', bcc: '', subject: '', text: '' };
+
+export function createComposeDraft(
+  accounts: readonly PublicMailAccount[],
+  initialAccountId: string | undefined,
+  draft?: PublicDraft,
+  action?: ComposeAction,
+): ComposeDraftState {
+  const accountId =
+    draft?.accountId ?? action?.message.accountId ?? initialAccountId ?? accounts[0]?.id ?? '';
+  if (draft) return continuedDraft(draft, accountId);
+  const content = action ? replyContent(action, accounts) : EMPTY_CONTENT;
+  return { accountId, ...EMPTY_CONTENT, ...content, attachments: [] };
+}
+
+function continuedDraft(draft: PublicDraft, accountId: string): ComposeDraftState {
+  const { to, cc, bcc, subject, text, bodyDocument, mailSignature, inReplyTo, references } = draft;
+  return {
+    accountId,
+    to,
+    cc: cc || '',
+    bcc: bcc || '',
+    subject,
+    text: bodyDocument ? composeDocumentPlainText(bodyDocument) : text,
+    ...(bodyDocument && { bodyDocument }),
+    ...(mailSignature && { mailSignature }),
+    ...(inReplyTo && { inReplyTo }),
+    ...(references && { references }),
+    attachments: draft.attachments ?? [],
+  };
+}
+
+const blockTexts = new WeakMap<ComposeBlock, string>();
+
+/** The plain text of a document at every key press: only the blocks that changed are written out anew. */
+export function composeDocumentPlainText({ blocks }: ComposeDocument): string {
+  const texts = blocks.map((block) => {
+    const known = blockTexts.get(block);
+    if (known !== undefined) return known;
+    const text = composeBlockText(block);
+    blockTexts.set(block, text);
+    return text;
+  });
+  return texts.join('\n\n');
+}
+
+/** What saving and sending are given of the letter. */
+export function composeDraftPayload(draft: ComposeDraftState) {
+  const { attachments, text, bodyDocument, mailSignature, ...fields } = draft;
+  return {
+    ...fields,
+    ...(mailSignature && { mailSignature }),
+    ...(bodyDocument ? { bodyDocument } : { text }),
+    attachmentIds: attachments.map(({ id }) => id),
+  } satisfies DraftInput;
+}
+
+/** Whether there is anything worth keeping. */
+export function draftHasContent(draft: ComposeDraftState): boolean {
+  const { to, cc, bcc, subject, text, bodyDocument, attachments } = draft;
+  return (
+    [to, cc, bcc, subject].some((field) => field !== '') ||
+    text.trim() !== '' ||
+    (bodyDocument?.blocks.length ?? 0) > 0 ||
+    attachments.length > 0
+  );
+}
+
+export function sharedDraftStatus(draft: PublicDraft): ComposeSharedState | undefined {
+  if (draft.sharedScheduled) return 'scheduled';
+  if (draft.sharedSending) return 'sending';
+  return draft.deliveryUnknown ? 'deliveryUnknown' : undefined;
+}
+
+const ERROR_STATES: Record<string, ComposeSharedState> = {
+  draft_conflict: 'conflict',
+  draft_sending: 'sending',
+  draft_delivery_unknown: 'deliveryUnknown',
+};
+
+/** The state that a failure tells of; most tell of none. */
+export function sharedDraftErrorStatus(failure: unknown): ComposeSharedState | undefined {
+  const code =
+    isRecord(failure) || failure instanceof Error ? (failure as { code?: unknown }).code : undefined;
+  return typeof code === 'string' && Object.hasOwn(ERROR_STATES, code) ? ERROR_STATES[code] : undefined;
+}

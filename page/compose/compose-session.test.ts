@@ -1,0 +1,282 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { DraftInput, PublicDraft, SendMessageInput } from '../../shared/compose/draft.ts';
+import { listedMessage, VirtualTime } from '../messages/simulated-mailbox.ts';
+import { type ComposeBridge, createComposeActions } from './compose-actions.ts';
+import { createComposeDraft } from './compose-draft.ts';
+import { ComposeSession } from './compose-session.ts';
+import { createSourceAttachments } from './source-attachments.ts';
+
+const account = { id: 'a', email: 'anna@example.test', displayName: 'Анна', provider: 'custom' } as const;
+const stored: PublicDraft = {
+  id: 'draft-1',
+  accountId: 'a',
+  to: 'boris@example.org',
+  cc: '',
+  bcc: '',
+  subject: 'Смета',
+  text: 'Текст',
+  updatedAt: '',
+  attachments: [],
+};
+const DELIVERED = { messageId: '<1@x>', accepted: [], rejected: [], sentCopySaved: true };
+const conflict = () => ({ name: 'VelmoraDraftError', code: 'draft_conflict', message: 'Изменён.' });
+
+let time: VirtualTime;
+let calls: [string, unknown][];
+let saves: DraftInput[];
+let bridge: ComposeBridge;
+let answers: boolean[];
+let outcome: string | undefined;
+
+beforeEach(() => {
+  time = new VirtualTime();
+  calls = [];
+  saves = [];
+  answers = [];
+  outcome = undefined;
+  bridge = {
+    saveDraft: async (input) => {
+      saves.push(input);
+      const forwarded = (input.forward?.indices ?? []).map((index) => `from-${index}`);
+      return {
+        ...stored,
+        id: String(input.id),
+        attachments: [...(input.attachmentIds ?? []), ...forwarded].map((id) => ({
+          id,
+          filename: id,
+          size: 1,
+        })),
+        ...(input.shared && { shared: true, revision: (input.revision ?? 0) + 1 }),
+      };
+    },
+    sendMessage: vi.fn(async (_input: SendMessageInput) => DELIVERED),
+    scheduleDraft: vi.fn(),
+    selectAttachments: async () => [],
+    releaseAttachments: async (ids) => void calls.push(['release', ids]),
+    deleteDraft: async (input) => void calls.push(['delete', input]),
+    getSharedDraft: async () => stored,
+  };
+});
+
+function compose(options: { draft?: PublicDraft; shares?: boolean; forwards?: number } = {}) {
+  const { draft, shares = false, forwards = 0 } = options;
+  const message = {
+    ...listedMessage(5),
+    text: 'Текст',
+    replyTo: [],
+    references: [],
+    inReplyTo: '',
+    attachments: Array.from({ length: forwards }, (_, index) => ({
+      index,
+      filename: `${index}.pdf`,
+      contentType: '',
+      size: 1,
+    })),
+  };
+  const action = forwards ? ({ mode: 'forward', message } as const) : undefined;
+  const session = new ComposeSession(createComposeDraft([account], 'a', draft, action), draft, {
+    now: () => time.now,
+    after: time.after,
+    bridge: () => bridge,
+    sharesDrafts: () => shares,
+  });
+  const sources = action && createSourceAttachments(message, session);
+  const actions = createComposeActions(session, {
+    bridge: () => bridge,
+    accounts: () => [account],
+    confirm: () => answers.shift() ?? false,
+    now: () => time.now,
+    sources,
+    onClose: () => {
+      outcome = 'closed';
+    },
+    onSaved: (notice = 'saved') => {
+      outcome = notice;
+    },
+  });
+  return { session, actions, sources };
+}
+
+test('a letter is saved soon after the last key, and each second while somebody types on', async () => {
+  const { session } = compose();
+  session.edit({ text: 'П' });
+  await time.pass(649);
+  expect(saves).toEqual([]);
+  await time.pass(1);
+  expect(saves).toMatchObject([{ text: 'П', id: session.id, attachmentIds: [] }]);
+
+  session.edit({ text: 'П' });
+  await time.pass(5000);
+  expect(saves).toHaveLength(1);
+
+  for (let typed = 0; typed < 30; typed += 1) {
+    session.edit({ text: 'П'.repeat(typed + 2) });
+    await time.pass(100);
+  }
+  expect(saves.length).toBeGreaterThanOrEqual(4);
+  expect(saves.at(-1)?.text?.length).toBeGreaterThan(20);
+});
+
+test('an opened letter that nobody edits is not saved, also with the signature that it gets', async () => {
+  const { session, actions } = compose({ forwards: 1 });
+  session.complete({ mailSignature: { blocks: [] } });
+  await time.pass(5000);
+  expect(saves).toEqual([]);
+  expect(session.holdsWindow()).toBe(false);
+  await actions.close();
+  expect([saves.length, outcome]).toEqual([0, 'closed']);
+});
+
+test('a failed save says why, stays silent about text that has changed, and comes again with the next edit', async () => {
+  const { session } = compose();
+  const save = bridge.saveDraft;
+  bridge.saveDraft = async () => {
+    throw new Error('Диск заполнен.');
+  };
+  session.edit({ text: 'один' });
+  await time.pass(700);
+  expect(session.get().error).toBe('Не удалось сохранить черновик. Диск заполнен.');
+  bridge.saveDraft = save;
+  await time.pass(5000);
+  expect(saves).toEqual([]);
+  session.edit({ text: 'два' });
+  await time.pass(700);
+  expect(saves).toHaveLength(1);
+  expect(session.get()).toMatchObject({ error: '', isSaved: true, isAutosaving: false });
+});
+
+test('a letter sent while it is being saved waits for that save and goes out once, whole', async () => {
+  const { session, actions } = compose();
+  const saved = Promise.withResolvers<PublicDraft>();
+  bridge.saveDraft = () => saved.promise;
+  session.edit({ text: 'один', to: 'boris@example.org' });
+  await time.pass(700);
+  session.edit({ text: 'один два' });
+  const sending = [actions.send(), actions.send()];
+  await time.pass(5000);
+  expect(bridge.sendMessage).not.toHaveBeenCalled();
+  saved.resolve(stored);
+  await Promise.all(sending);
+  expect(vi.mocked(bridge.sendMessage).mock.calls).toMatchObject([
+    [{ text: 'один два', draftId: session.id }],
+  ]);
+  await time.pass(5000);
+  expect(outcome).toBe('Письмо отправлено');
+});
+
+test('a letter never saved leaves no draft behind, and a refused one is kept', async () => {
+  const { session, actions } = compose();
+  vi.mocked(bridge.sendMessage).mockRejectedValueOnce(new Error('Сервер не принял получателей.'));
+  session.edit({ to: 'nobody@example.org' });
+  await actions.send();
+  expect(vi.mocked(bridge.sendMessage).mock.calls[0]?.[0]).not.toHaveProperty('draftId');
+  expect(session.get().error).toBe('Сервер не принял получателей.');
+  await time.pass(700);
+  expect(saves).toHaveLength(1);
+  vi.mocked(bridge.sendMessage).mockResolvedValueOnce({ ...DELIVERED, rejected: ['vera@example.org'] });
+  await actions.send();
+  expect(outcome).toBe(
+    'Письмо отправлено. Сервер отклонил получателей: vera@example.org. Остальным письмо уже отправлено.',
+  );
+});
+
+test('a letter that may have arrived is sent again only when the user says so', async () => {
+  const { actions } = compose({ draft: stored });
+  const failure = { name: 'VelmoraDraftError', code: 'mail_delivery_unconfirmed', message: 'Проверьте.' };
+  vi.mocked(bridge.sendMessage).mockRejectedValueOnce(failure);
+  await actions.send();
+  await actions.send();
+  expect(bridge.sendMessage).toHaveBeenCalledTimes(1);
+  answers = [true];
+  await actions.send();
+  expect(bridge.sendMessage).toHaveBeenCalledTimes(2);
+});
+
+test('chosen attachments of a forwarded letter are attached once, and offered again when removed', async () => {
+  const { session, actions, sources } = compose({ forwards: 3 });
+  const offered = () => sources?.offered(session.get().draft).map(({ index }) => index);
+  sources?.toggle(2);
+  sources?.toggle(0);
+  await actions.attachChosen();
+  expect(saves[0]?.forward).toMatchObject({ source: { uid: 5 }, indices: [2, 0] });
+  expect(offered()).toEqual([1]);
+  actions.removeAttachment('from-2');
+  expect(offered()).toEqual([1, 2]);
+  sources?.toggle(1);
+  await actions.send();
+  expect(vi.mocked(bridge.sendMessage).mock.calls[0]?.[0].attachmentIds).toEqual(['from-0', 'from-1']);
+});
+
+test('files beyond the limits of a letter are handed back', async () => {
+  const { session, actions } = compose();
+  const pick = (count: number, size: number) => async () =>
+    Array.from({ length: count }, (_, index) => ({ id: `${count}-${index}`, filename: 'f', size }));
+  bridge.selectAttachments = pick(20, 1024 * 1024);
+  await actions.attachFiles();
+  expect(session.get().draft.attachments).toHaveLength(20);
+  bridge.selectAttachments = pick(1, 0);
+  await actions.attachFiles();
+  expect(session.get().draft.attachments).toHaveLength(20);
+  expect(session.get().error).toBe('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
+  expect(calls).toEqual([['release', ['1-0']]]);
+});
+
+test('closing keeps what was written, and asks before it gives up what cannot be saved', async () => {
+  const { session, actions } = compose({ draft: stored });
+  session.edit({ subject: 'Смета 2' });
+  bridge.saveDraft = async () => {
+    throw new Error('Диск заполнен.');
+  };
+  await actions.close();
+  expect([outcome, session.get().error]).toEqual([undefined, 'Диск заполнен.']);
+  answers = [true];
+  await actions.close();
+  expect(outcome).toBe('saved');
+
+  const untouched = compose();
+  await untouched.actions.close();
+  expect(outcome).toBe('closed');
+});
+
+test('the window stays open until the last words are saved', async () => {
+  const { session } = compose();
+  session.edit({ text: 'последние слова' });
+  expect(session.holdsWindow()).toBe(true);
+  await time.pass(0);
+  expect(saves).toHaveLength(1);
+  expect(session.holdsWindow()).toBe(false);
+});
+
+test('a draft changed on another device locks the composer until it is reloaded or copied', async () => {
+  const { session, actions } = compose({ draft: { ...stored, shared: true, revision: 4 } });
+  const save = bridge.saveDraft;
+  bridge.saveDraft = () => Promise.reject(conflict());
+  session.edit({ subject: 'Моя' });
+  await time.pass(700);
+  expect(session.get()).toMatchObject({ sharedState: 'conflict', error: '' });
+  await actions.send();
+  expect(bridge.sendMessage).not.toHaveBeenCalled();
+  expect(session.holdsWindow()).toBe(true);
+
+  bridge.saveDraft = save;
+  bridge.getSharedDraft = async () => ({ ...stored, subject: 'Чужая', shared: true, revision: 7 });
+  answers = [true];
+  await actions.reload();
+  expect(session.get()).toMatchObject({ sharedState: undefined, draft: { subject: 'Чужая' } });
+  session.edit({ subject: 'Общая' });
+  await actions.saveDraft();
+  expect(saves).toMatchObject([{ shared: true, revision: 7, subject: 'Общая' }]);
+});
+
+test('a draft with an unconfirmed delivery stays locked until it is deleted together with that send', async () => {
+  const { session, actions } = compose({
+    draft: { ...stored, shared: true, revision: 4, deliveryUnknown: true, sendOperationId: 'send-1' },
+  });
+  bridge.getSharedDraft = async () => ({ ...stored, shared: true, revision: 5, sendOperationId: 'send-1' });
+  await actions.reload();
+  expect(session.get().sharedState).toBe('deliveryUnknown');
+  answers = [true];
+  await actions.deleteDraft();
+  expect(calls).toEqual([['delete', { id: 'draft-1', revision: 5, operationId: 'send-1' }]]);
+  expect(outcome).toBe('Черновик удалён');
+});

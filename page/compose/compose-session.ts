@@ -1,0 +1,249 @@
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { createStore } from '../kit/store.ts';
+import {
+  type ComposeDraftState,
+  type ComposeSharedState,
+  composeDraftPayload,
+  draftHasContent,
+  sharedDraftErrorStatus,
+  sharedDraftStatus,
+} from './compose-draft.ts';
+
+export type ComposeActionName = 'save' | 'send' | 'schedule' | 'attach' | 'delete' | 'reload' | 'copy';
+
+export type ComposeSessionState = {
+  draft: ComposeDraftState;
+  /** The letter as it was saved last; at first as the composer opened with it. */
+  baseline: ComposeDraftState;
+  isSaved: boolean;
+  /** Whether the draft is kept for all devices. Undecided until the first save of a new one. */
+  shared: boolean | undefined;
+  revision: number;
+  /** The unconfirmed send that a deleted draft is settled with. */
+  sendOperationId: string | undefined;
+  /** Locks the composer while it is set. */
+  sharedState: ComposeSharedState | undefined;
+  running: ComposeActionName | undefined;
+  isAutosaving: boolean;
+  error: string;
+};
+
+export type ComposeClock = {
+  now(): number;
+  /** Runs something later; answers a function that prevents it. */
+  after(delay: number, run: () => void): () => void;
+};
+
+type Dependencies = ComposeClock & {
+  bridge: () => Pick<Required<DesktopBridge>, 'saveDraft'>;
+  /** Whether the drafts of an account are kept for all devices. */
+  sharesDrafts: (accountId: string) => boolean;
+};
+
+type SaveOptions = {
+  /** Saves also what has not changed. */
+  forced?: boolean;
+  /** Attachments of a forwarded letter that the draft takes over. */
+  forward?: { source: MessageRef; indices: number[] } | undefined;
+};
+
+export const AUTOSAVE_DELAY_MS = 650;
+/** Who types on without a pause is saved as well: a crash costs a second of typing, not all of it. */
+const AUTOSAVE_LATEST_MS = 900;
+
+/** One letter while it is being written: its text, what is saved of it, and the one action that may run. */
+export class ComposeSession {
+  readonly id: string;
+  readonly #deps: Dependencies;
+  readonly #store;
+  #lastSave: Promise<unknown> = Promise.resolve();
+  #cancelAutosave = () => {};
+  #firstUnsavedEdit: number | undefined;
+  #isFinished = false;
+
+  constructor(draft: ComposeDraftState, continued: PublicDraft | undefined, dependencies: Dependencies) {
+    this.#deps = dependencies;
+    this.id = continued?.id ?? crypto.randomUUID();
+    this.#store = createStore<ComposeSessionState>({
+      draft,
+      baseline: draft,
+      isSaved: continued !== undefined,
+      shared: continued && continued.shared === true,
+      revision: continued?.revision ?? 0,
+      sendOperationId: continued?.sendOperationId,
+      sharedState: continued && sharedDraftStatus(continued),
+      running: undefined,
+      isAutosaving: false,
+      error: '',
+    });
+  }
+
+  get = () => this.#store.get();
+  subscribe = (listener: () => void) => this.#store.subscribe(listener);
+
+  /** Whether the draft is kept for all devices, as far as that can be told now. */
+  isShared(): boolean {
+    const { shared, draft } = this.get();
+    return shared ?? this.#deps.sharesDrafts(draft.accountId);
+  }
+
+  /** Every edit makes a new record. Setting what is there already is no edit. */
+  edit(change: Partial<ComposeDraftState>): void {
+    const { draft } = this.get();
+    const fields = Object.keys(change) as (keyof ComposeDraftState)[];
+    if (fields.every((field) => draft[field] === change[field])) return;
+    this.#firstUnsavedEdit ??= this.#deps.now();
+    this.#set({ draft: { ...draft, ...change } });
+  }
+
+  /** Adds what the program fills in by itself. A letter that the user has not touched stays untouched. */
+  complete(change: Partial<ComposeDraftState>): void {
+    const { draft, baseline } = this.get();
+    const completed = { ...draft, ...change };
+    this.#set({ draft: completed, ...(draft === baseline && { baseline: completed }) });
+  }
+
+  /** Takes the saved draft in place of what is in the composer. */
+  replace(draft: ComposeDraftState, stored: PublicDraft): void {
+    const { sharedState } = this.get();
+    this.#set({
+      draft,
+      baseline: draft,
+      isSaved: true,
+      revision: stored.revision ?? 0,
+      sendOperationId: stored.sendOperationId,
+      // Only deleting the draft ends the doubt about its delivery.
+      sharedState:
+        sharedDraftStatus(stored) ?? (sharedState === 'deliveryUnknown' ? 'deliveryUnknown' : undefined),
+    });
+  }
+
+  showError(error: string): void {
+    this.#set({ error });
+  }
+
+  /** Runs one action at a time; another one that is asked for meanwhile does nothing. */
+  async run(name: ComposeActionName, action: () => Promise<void>): Promise<void> {
+    if (this.get().running) return;
+    this.#set({ running: name, error: '' });
+    try {
+      await action();
+    } catch (failure) {
+      const sharedState = sharedDraftErrorStatus(failure);
+      this.#set(sharedState ? { sharedState } : { error: errorMessage(failure) });
+    } finally {
+      this.#set({ running: undefined, isAutosaving: false });
+    }
+  }
+
+  /** Saves after every save before it, and answers the letter as saved. */
+  save(options: SaveOptions = {}): Promise<ComposeDraftState> {
+    const saving = this.settled().then(() => this.#write(options));
+    this.#lastSave = saving;
+    return saving;
+  }
+
+  /** Settles with the last save, however it ended. */
+  async settled(): Promise<void> {
+    await this.#lastSave.catch(() => {});
+  }
+
+  isWorthSaving(): boolean {
+    const { isSaved, draft } = this.get();
+    return isSaved || draftHasContent(draft);
+  }
+
+  /** Whether the window must stay open for now. Begins the save that it waits for. */
+  holdsWindow(): boolean {
+    const { running, isAutosaving, sharedState } = this.get();
+    if (running) return true;
+    if (!this.#isUnsaved()) return false;
+    if (!isAutosaving && !sharedState) void this.#autosave();
+    return true;
+  }
+
+  /** The letter is sent, deleted or given up: nothing of it is saved any more. */
+  finish(): void {
+    this.#isFinished = true;
+    this.#cancelAutosave();
+  }
+
+  /** The composer is gone from the screen. Text that nobody decided about is kept. */
+  leave(): void {
+    this.#cancelAutosave();
+    if (this.#isUnsaved() && !this.get().running) void this.#autosave();
+    this.finish();
+  }
+
+  #set(change: Partial<ComposeSessionState>): void {
+    const before = this.get();
+    this.#store.set(change);
+    const { draft, running, sharedState } = this.get();
+    if (draft !== before.draft || running !== before.running || sharedState !== before.sharedState) {
+      this.#planAutosave();
+    }
+  }
+
+  #isUnsaved(): boolean {
+    const { draft, baseline } = this.get();
+    return !this.#isFinished && draft !== baseline && this.isWorthSaving();
+  }
+
+  #planAutosave(): void {
+    this.#cancelAutosave();
+    const { running, sharedState, draft } = this.get();
+    if (running || sharedState || draft.accountId === '' || !this.#isUnsaved()) return;
+    const { now, after } = this.#deps;
+    const latest = (this.#firstUnsavedEdit ?? now()) + AUTOSAVE_LATEST_MS - now();
+    this.#cancelAutosave = after(Math.max(0, Math.min(AUTOSAVE_DELAY_MS, latest)), () => {
+      if (!this.get().running) void this.#autosave();
+    });
+  }
+
+  async #autosave(): Promise<void> {
+    const { draft } = this.get();
+    const saving = this.save();
+    this.#set({ isAutosaving: true });
+    try {
+      await saving;
+      if (this.get().draft === draft) this.showError('');
+    } catch (failure) {
+      if (this.get().draft === draft && !this.get().sharedState) {
+        this.showError(`Не удалось сохранить черновик. ${errorMessage(failure)}`);
+      }
+    }
+    if (this.#lastSave === saving) this.#set({ isAutosaving: false });
+  }
+
+  async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
+    const { draft, baseline, sharedState, revision } = this.get();
+    if (sharedState) throw new Error('Проверьте состояние общего черновика перед сохранением.');
+    if (!forced && !forward && draft === baseline) return draft;
+    this.#firstUnsavedEdit = undefined;
+    const answer = await this.#deps
+      .bridge()
+      .saveDraft({
+        ...composeDraftPayload(draft),
+        id: this.id,
+        ...(forward && { forward }),
+        ...(this.isShared() && { shared: true, revision }),
+      })
+      .catch((failure: unknown) => {
+        this.#set({ sharedState: sharedDraftErrorStatus(failure) });
+        throw failure;
+      });
+    const saved = forward ? { ...draft, attachments: answer.attachments } : draft;
+    const current = this.get().draft;
+    this.#set({
+      baseline: saved,
+      isSaved: true,
+      shared: answer.shared === true,
+      revision: answer.revision ?? 0,
+      ...(forward && { draft: current === draft ? saved : { ...current, attachments: saved.attachments } }),
+    });
+    return saved;
+  }
+}

@@ -1,0 +1,103 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { MessageSignature, RevisedSignatureSettings } from '../../shared/compose/signature.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { createStore } from '../kit/store.ts';
+import type { ComposeSession } from './compose-session.ts';
+import {
+  defaultSignatureTemplateId,
+  renderSignatureTemplate,
+  signatureFields,
+} from './signature-template.ts';
+
+type Dependencies = {
+  /** Absent when this build keeps no signatures. */
+  load: (() => Promise<RevisedSignatureSettings>) | undefined;
+  accounts: () => readonly PublicMailAccount[];
+  groups: () => readonly AccountGroup[];
+};
+
+const NO_SIGNATURE: MessageSignature = { choice: null, blocks: [] };
+
+export type DraftSignature = ReturnType<typeof createDraftSignature>;
+
+/** The signature of the letter: the account's default one until the user chooses. */
+export function createDraftSignature(session: ComposeSession, { load, accounts, groups }: Dependencies) {
+  type State = { settings: RevisedSignatureSettings | undefined; error: string };
+  const { get, set, subscribe } = createStore<State>({ settings: undefined, error: '' });
+  let lastLoad = 0;
+
+  async function loadSettings(): Promise<void> {
+    if (!load) return;
+    lastLoad += 1;
+    const request = lastLoad;
+    set({ settings: undefined, error: '' });
+    try {
+      const settings = await load();
+      if (request === lastLoad) set({ settings });
+      addDefault();
+    } catch (failure) {
+      if (request === lastLoad) set({ error: errorMessage(failure) });
+    }
+  }
+
+  function resolve(accountId: string, choice: string | null | undefined): MessageSignature {
+    const { settings } = get();
+    const account = accounts().find(({ id }) => id === accountId);
+    if (choice === null || !settings || !account) return NO_SIGNATURE;
+    const templateId = choice ?? defaultSignatureTemplateId(settings, groups(), accountId);
+    const template = settings.templates.find(({ id }) => id === templateId);
+    return {
+      ...(choice !== undefined && { choice }),
+      blocks: template
+        ? renderSignatureTemplate(template, account, signatureFields(settings, accountId))
+        : [],
+    };
+  }
+
+  function addDefault(): void {
+    const { accountId, mailSignature } = session.get().draft;
+    const { settings } = get();
+    if (!settings || mailSignature || !defaultSignatureTemplateId(settings, groups(), accountId)) return;
+    session.complete({ mailSignature: resolve(accountId, undefined) });
+  }
+
+  const hasTemplate = (id: string, { settings } = get()) =>
+    settings?.templates.some((template) => template.id === id) ?? false;
+
+  return {
+    get,
+    subscribe,
+    loadSettings,
+
+    /** The letter can't leave yet: nobody knows how it is to be signed. */
+    isPending(): boolean {
+      return load !== undefined && !get().settings && session.get().draft.mailSignature?.choice !== null;
+    },
+
+    choose(choice: string | null | undefined): void {
+      session.edit({ mailSignature: resolve(session.get().draft.accountId, choice) });
+    },
+
+    /** Takes over what the settings editor saved. A template from another computer keeps the draft's signature. */
+    settingsSaved(settings: RevisedSignatureSettings): void {
+      const before = get();
+      lastLoad += 1;
+      set({ settings, error: '' });
+      const { accountId, mailSignature } = session.get().draft;
+      const choice = mailSignature?.choice;
+      const isDeleted = typeof choice === 'string' && !hasTemplate(choice);
+      if (isDeleted && !hasTemplate(choice, before)) return;
+      session.edit({ mailSignature: resolve(accountId, isDeleted ? undefined : choice) });
+    },
+
+    changeAccount(accountId: string): void {
+      const { draft } = session.get();
+      if (accountId === draft.accountId || !accounts().some(({ id }) => id === accountId)) return;
+      const choice = draft.mailSignature?.choice;
+      const kept = typeof choice === 'string' && !hasTemplate(choice) ? undefined : choice;
+      const isKnown = get().settings !== undefined || kept === null;
+      session.edit({ accountId, mailSignature: isKnown ? resolve(accountId, kept) : undefined });
+    },
+  };
+}

@@ -1,0 +1,100 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
+import type { DraftContent } from '../../shared/compose/draft.ts';
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { MailAddress } from '../../shared/mail/message.ts';
+import type { ComposeAction } from '../workspace/dialog-requests.ts';
+
+export const SUBJECT_MAX = 998;
+const MAX_REFERENCES = 100;
+
+/** What a reply or a forward begins with. */
+export function replyContent(
+  { message, mode }: ComposeAction,
+  accounts: readonly PublicMailAccount[],
+): Partial<DraftContent> {
+  if (mode === 'forward') {
+    return {
+      subject: prefixedSubject(message.subject, 'Fwd: ', /^(?:fwd?|пер):/i),
+      text: forwardedText(message),
+    };
+  }
+  return {
+    ...replyRecipients(message, mode === 'replyAll', accounts),
+    subject: prefixedSubject(message.subject, 'Re: ', /^(?:re|отв):/i),
+    ...threadHeaders(message),
+    text: quotedText(message),
+  };
+}
+
+function replyRecipients(
+  { replyTo, from, to, cc }: FormattedMessage,
+  toAll: boolean,
+  accounts: readonly PublicMailAccount[],
+): Pick<DraftContent, 'to' | 'cc'> {
+  const seen = new Set(accounts.map(({ email }) => email.toLowerCase()));
+  const base = replyTo.length > 0 ? replyTo : [from];
+  return {
+    to: uniqueAddressList(toAll ? [...base, ...to] : base, seen),
+    cc: toAll ? uniqueAddressList(cc, seen) : '',
+  };
+}
+
+/** The addresses that were not seen before, which are seen from now on. */
+export function uniqueAddressList(addresses: readonly MailAddress[], seen: Set<string>): string {
+  const added: string[] = [];
+  for (const entry of addresses) {
+    const address = entry.address.trim();
+    const key = address.toLowerCase();
+    if (address === '' || seen.has(key)) continue;
+    seen.add(key);
+    added.push(address);
+  }
+  return added.join(', ');
+}
+
+function prefixedSubject(subject: string, prefix: string, prefixed: RegExp): string {
+  return (prefixed.test(subject) ? subject : prefix + subject).slice(0, SUBJECT_MAX);
+}
+
+/** What joins the reply to its conversation in every mail program. */
+function threadHeaders({ messageId, inReplyTo, references }: FormattedMessage) {
+  const ancestors = references.length > 0 ? references : [inReplyTo];
+  const chain = [...new Set([...ancestors, messageId].filter(isMessageId))].slice(-MAX_REFERENCES);
+  return {
+    ...(isMessageId(messageId) && { inReplyTo: messageId }),
+    ...(chain.length > 0 && { references: chain }),
+  };
+}
+
+const isMessageId = (id: string) => /^<[^<>\s]{1,998}>$/.test(id);
+
+function quotedText(message: FormattedMessage): string {
+  const quote = bodyOf(message)
+    .slice(0, COMPOSE_TEXT_MAX)
+    .split('\n')
+    .map((line) => `> ${line}`)
+    .join('\n');
+  return `\n\n${dateOf(message)}, ${senderOf(message)}:\n${quote}`.slice(0, COMPOSE_TEXT_MAX);
+}
+
+function forwardedText(message: FormattedMessage): string {
+  return [
+    '',
+    '',
+    'Пересылаемое письмо',
+    `От: ${senderOf(message)}`,
+    `Дата: ${dateOf(message)}`,
+    `Тема: ${message.subject}`,
+    `Кому: ${message.to.map(({ address }) => address).join(', ')}`,
+    '',
+    bodyOf(message),
+  ]
+    .join('\n')
+    .slice(0, COMPOSE_TEXT_MAX);
+}
+
+// A text field turns every line break into a line feed; the quote is made of the same lines.
+const bodyOf = ({ text, preview }: FormattedMessage) => (text ?? preview).replaceAll(/\r\n?/g, '\n');
+const dateOf = ({ date }: FormattedMessage) => new Date(date).toLocaleString('ru-RU');
+const senderOf = ({ from: { name, address } }: FormattedMessage) => (name ? `${name} <${address}>` : address);

@@ -1,0 +1,53 @@
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import { createStore } from '../kit/store.ts';
+import { messageRef } from '../messages/message-keys.ts';
+import type { ComposeDraftState } from './compose-draft.ts';
+import type { ComposeSession } from './compose-session.ts';
+
+export type SourceAttachment = { index: number; filename: string; size: number };
+export type SourceAttachments = ReturnType<typeof createSourceAttachments>;
+
+/** The attachments of a forwarded letter: which of them the user ticked, and which the draft has taken over. */
+export function createSourceAttachments(message: FormattedMessage, session: ComposeSession) {
+  const { get, set, subscribe } = createStore({
+    chosen: new Set<number>() as ReadonlySet<number>,
+    /** The draft's attachment that each one became. */
+    taken: new Map<number, string>() as ReadonlyMap<number, string>,
+  });
+  const files = message.attachments.map(
+    ({ index, filename, size }, position): SourceAttachment => ({ index: index ?? position, filename, size }),
+  );
+
+  const forward = () => {
+    const { chosen } = get();
+    return chosen.size > 0 ? { source: messageRef(message), indices: [...chosen] } : undefined;
+  };
+
+  return {
+    get,
+    subscribe,
+    forward,
+    hasChoice: () => get().chosen.size > 0,
+    clear: () => set({ chosen: new Set() }),
+    toggle: (index: number) => set({ chosen: get().chosen.symmetricDifference(new Set([index])) }),
+
+    /** The files that the draft does not have. One that is removed from it is offered again. */
+    offered(draft: ComposeDraftState): SourceAttachment[] {
+      const present = new Set(draft.attachments.map(({ id }) => id));
+      return files.filter(({ index }) => !present.has(get().taken.get(index) ?? ''));
+    },
+
+    /** Saves the draft together with the ticked files; nothing happens without any. */
+    async attach(): Promise<ComposeDraftState | undefined> {
+      const choice = forward();
+      if (!choice) return undefined;
+      const before = session.get().draft.attachments.length;
+      const saved = await session.save({ forward: choice });
+      const added = saved.attachments.slice(before).map(({ id }) => id);
+      const taken = new Map(get().taken);
+      for (const [position, index] of choice.indices.entries()) taken.set(index, added[position] ?? '');
+      set({ chosen: new Set(), taken });
+      return saved;
+    },
+  };
+}
