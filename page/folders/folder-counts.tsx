@@ -31,7 +31,7 @@ export function FolderCounts(counts: Counts) {
     <span className="folder-counts">
       <span className="visually-hidden">{text}</span>
       <span aria-hidden="true">
-        {total !== undefined && formatFolderCount(total)}
+        {total !== undefined && <span className="folder-total">{formatFolderCount(total)}</span>}
         {total !== undefined && unread !== undefined && <i>/</i>}
         {unread !== undefined && <b data-unread={unread > 0 || undefined}>{formatFolderCount(unread)}</b>}
       </span>
