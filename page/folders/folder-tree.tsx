@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type DragEventHandler, useMemo, useState } from 'react';
+import { type DragEventHandler, useEffect, useMemo, useRef, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { useCollapsedBranches } from '../kit/collapsed-branches.ts';
@@ -70,6 +70,7 @@ export function FolderTree(props: FolderTreeProps) {
     onStart: () => setMenu(undefined),
   });
   const { dragged, moving, failure, setFailure } = drag;
+  const list = useFocusKeptIn<HTMLUListElement>(tree);
 
   if (tree.roots.length === 0 && !onCreate) return null;
 
@@ -123,7 +124,7 @@ export function FolderTree(props: FolderTreeProps) {
         </p>
       )}
       {failure && <InlineError>{failure}</InlineError>}
-      <ul>
+      <ul ref={list}>
         {tree.roots.map((node) => (
           <FolderTreeItem key={node.path} node={node} depth={0} tree={navigation} inherited={{}} />
         ))}
@@ -131,4 +132,24 @@ export function FolderTree(props: FolderTreeProps) {
       {menu && <ContextMenu {...menu} onDismiss={() => setMenu(undefined)} />}
     </section>
   );
+}
+
+/** A folder that was renamed, moved or deleted takes the focus with it; the open folder gets it then. */
+function useFocusKeptIn<Element extends HTMLElement>(tree: object) {
+  const list = useRef<Element>(null);
+  const focused = useRef(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another tree may lack the focused folder
+  useEffect(() => {
+    if (focused.current && document.activeElement === document.body) {
+      list.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
+    }
+  }, [tree]);
+  useEffect(() => {
+    const follow = () => {
+      focused.current = list.current?.contains(document.activeElement) ?? false;
+    };
+    document.addEventListener('focusin', follow);
+    return () => document.removeEventListener('focusin', follow);
+  }, []);
+  return list;
 }

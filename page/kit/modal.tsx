@@ -38,7 +38,9 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
     return () => {
       document.removeEventListener('keydown', onKeyDown);
       openDialogs.splice(openDialogs.indexOf(element), 1);
-      if (opener instanceof HTMLElement) opener.focus();
+      // What opened the dialog may be gone by now, such as the folder that it deleted.
+      const home = document.querySelector<HTMLElement>('[data-focus-home]');
+      if (opener instanceof HTMLElement) (opener.isConnected ? opener : home)?.focus();
     };
   }, []);
 

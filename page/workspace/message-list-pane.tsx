@@ -76,7 +76,7 @@ function ListHeading() {
   return (
     <header className="list-heading">
       <div>
-        <h2 id={SCREEN.heading} tabIndex={-1} title={title} className="ellipsis">
+        <h2 id={SCREEN.heading} data-focus-home tabIndex={-1} title={title} className="ellipsis">
           {title}
         </h2>
         <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
