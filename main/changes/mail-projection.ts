@@ -60,7 +60,9 @@ function projectAccount(
   );
   const messages = played.messages.filter((projected) => {
     const { message, listedIn, moved, flagged, gone } = projected;
-    if (gone || !covers(message.folder)) return false;
+    // The server knows which folder a role like "Trash" means, also while the page's account has no folder list yet.
+    const stays = listedIn !== undefined && !moved;
+    if (gone || !(stays || covers(message.folder))) return false;
     if (listedIn !== undefined) return !(moved || flagged) || flagsMatch(message, request);
     return joinsPage(projected, page, request, scopeOf(message.folder)) && messageMatches(message, request);
   });
