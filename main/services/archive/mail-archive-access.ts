@@ -1,5 +1,6 @@
+import type { ArchiveFolderEntry } from './archive-folder-entry.ts';
 import type { ArchiveFolderState } from './archive-folder-state.ts';
-import type { MailArchive } from './mail-archive.ts';
+import type { ArchivedRef, MailArchive } from './mail-archive.ts';
 
 type SharedOperations =
   | 'getFolders'
@@ -19,3 +20,97 @@ export type MailArchiveAccess = Pick<MailArchive, SharedOperations> & {
    */
   getFolder(accountId: string, path: string, uidValidity?: string): Promise<ArchiveFolderState | null>;
 };
+
+type Dependencies = {
+  imapArchive: MailArchive;
+  /** Holds the mailboxes that are read through the Gmail interface. */
+  gmailArchive?: MailArchive | undefined;
+  isManagedGmail: (accountId: string) => Promise<boolean>;
+};
+
+export function createMailArchiveAccess(dependencies: Dependencies): MailArchiveAccess {
+  const { imapArchive, gmailArchive, isManagedGmail } = dependencies;
+  if (!gmailArchive) return imapArchive;
+
+  /** Such a mailbox may still have a copy from before it was read through the Gmail interface. */
+  const archivesOf = async (accountId: string) => {
+    return (await isManagedGmail(accountId)) ? [gmailArchive, imapArchive] : [imapArchive];
+  };
+
+  /** The copy of a folder that can be used, or else the first that is being made. */
+  async function findFolder(accountId: string, path: string, uidValidity = '') {
+    let unready: { archive: MailArchive; state: ArchiveFolderState } | undefined;
+    for (const archive of await archivesOf(accountId)) {
+      // A damaged or locked archive must not hide the other one.
+      const state = await archive.getFolder(accountId, path).catch(() => null);
+      if (!state || (uidValidity !== '' && state.uidValidity !== uidValidity)) continue;
+      if (state.ready) return { archive, state };
+      unready ??= { archive, state };
+    }
+    return unready;
+  }
+  const archiveOf = async ({ accountId, folder, uidValidity }: ArchivedRef) => {
+    return (await findFolder(accountId, folder, uidValidity))?.archive;
+  };
+
+  return {
+    async getFolders(accountId) {
+      const archives = await archivesOf(accountId);
+      const lists = await Promise.all(
+        archives.map((archive) => archive.getFolders(accountId).catch(() => null)),
+      );
+      const known = lists.filter((list) => list !== null);
+      if (known.length === 0) return null;
+      const folders = new Map<string, ArchiveFolderEntry>();
+      for (const folder of known.flat()) if (!folders.has(folder.path)) folders.set(folder.path, folder);
+      return [...folders.values()];
+    },
+    async getFolder(accountId, path, uidValidity) {
+      return (await findFolder(accountId, path, uidValidity))?.state ?? null;
+    },
+    async get(ref) {
+      return (await archiveOf(ref))?.get(ref) ?? null;
+    },
+    async openRaw(ref) {
+      return (await archiveOf(ref))?.openRaw(ref) ?? null;
+    },
+    async openRawWithSize(ref) {
+      return (await archiveOf(ref))?.openRawWithSize(ref) ?? null;
+    },
+    async put(ref, summary, source, options) {
+      // Without a listener an early failure of the source would end the program.
+      source.on('error', () => {});
+      let archive: MailArchive | undefined;
+      try {
+        const folder = await findFolder(ref.accountId, ref.folder, ref.uidValidity);
+        if (folder?.state.ready) archive = folder.archive;
+      } finally {
+        if (!archive) source.destroy();
+      }
+      return archive?.put(ref, summary, source, options) ?? false;
+    },
+    async listPage(accountId, path, uidValidity, options) {
+      const folder = await findFolder(accountId, path, uidValidity);
+      return (
+        folder?.archive.listPage(accountId, path, uidValidity, options) ?? { messages: [], hasMore: false }
+      );
+    },
+    async findThreadCounts(accountId, anchors, scopes, ready) {
+      const [first] = anchors;
+      const folder = first && (await findFolder(accountId, first.folder, first.uidValidity));
+      return folder?.archive.findThreadCounts(accountId, anchors, scopes, ready) ?? new Map();
+    },
+    async applyMessageChanges(refs, changes) {
+      const byFolder = Map.groupBy(refs, ({ accountId, folder, uidValidity }) => {
+        return JSON.stringify([accountId, folder, uidValidity]);
+      });
+      let hasChanged = false;
+      for (const group of byFolder.values()) {
+        const [first] = group;
+        const archive = first && (await archiveOf(first));
+        if (await archive?.applyMessageChanges(group, changes)) hasChanged = true;
+      }
+      return hasChanged;
+    },
+  };
+}

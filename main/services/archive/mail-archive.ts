@@ -7,7 +7,9 @@ import type { ArchiveFolderState } from './archive-folder-state.ts';
 export const MIN_FREE_BYTES = 512 * 1024 * 1024;
 
 /** Names a stored message. An absent UIDVALIDITY and an empty one are the same. */
-export type ArchivedRef = Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>;
+export type ArchivedRef = Pick<MessageRef, 'accountId' | 'folder' | 'uid'> & {
+  uidValidity?: string | undefined;
+};
 /** Fields to lay over a stored summary; an absent one keeps its value. */
 export type SummaryChanges = Partial<MessageSummary>;
 /** What the server showed of a message: a whole summary, or only its flags. */

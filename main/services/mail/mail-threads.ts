@@ -2,7 +2,7 @@ import type { MessageSummary, ThreadListing } from '../../../shared/mail/message
 import { UserError } from '../../../shared/user-error.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap-client.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
-import { messageIds, THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
+import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 
 const MAX_FOLDERS = 24;
 const MAX_CANDIDATES_PER_FOLDER = 100;
@@ -28,20 +28,6 @@ export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: st
   };
   const searched = folders.filter(isSearched).sort((a, b) => priority(a) - priority(b));
   return [...new Set([sourceFolder, 'INBOX', ...searched.map(({ path }) => path)])];
-}
-
-/** The ids that tie a stored summary to its conversation. */
-export function summaryThreadLinks({
-  messageId,
-  inReplyTo,
-  references = [],
-}: Pick<MessageSummary, 'messageId' | 'inReplyTo' | 'references'>): {
-  id: string | undefined;
-  links: string[];
-} {
-  const id = messageIds(messageId)[0];
-  const linked = [inReplyTo, ...references].flatMap(messageIds);
-  return { id, links: [...new Set([...(id ? [id] : []), ...linked])] };
 }
 
 export type ThreadSource = {

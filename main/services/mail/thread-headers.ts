@@ -1,3 +1,4 @@
+import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { FetchedMessage } from './imap-client.ts';
 
 /** The header fields that tie the messages of a conversation together. */
@@ -23,6 +24,20 @@ export function threadMetadata(message: Pick<FetchedMessage, 'envelope' | 'heade
   const references = messageIds(fields.get('references'));
   const parents = messageIds(fields.get('in-reply-to'));
   return { id, references, parents, links: new Set([...(id ? [id] : []), ...references, ...parents]) };
+}
+
+/** The ids that tie a stored summary to its conversation. */
+export function summaryThreadLinks({
+  messageId,
+  inReplyTo,
+  references = [],
+}: Pick<MessageSummary, 'messageId' | 'inReplyTo' | 'references'>): {
+  id: string | undefined;
+  links: string[];
+} {
+  const id = messageIds(messageId)[0];
+  const linked = [inReplyTo, ...references].flatMap(messageIds);
+  return { id, links: [...new Set([...(id ? [id] : []), ...linked])] };
 }
 
 function headerFields(section: Buffer | undefined): Map<string, string> {

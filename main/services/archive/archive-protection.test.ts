@@ -1,0 +1,168 @@
+import { copyFile, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { buffer } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
+import {
+  archivedSummary,
+  openTestArchive,
+  putLetter,
+  type TestArchive,
+} from '../../../tests/test-archive.ts';
+import type { MailArchive } from './mail-archive.ts';
+
+const letter = archivedSummary(1);
+const read = async (archive: MailArchive) => {
+  const stream = await archive.openRaw(letter);
+  return stream && buffer(stream);
+};
+
+test('no file of the archive shows an account, a folder, an address or a word of a letter', async () => {
+  await using test = await openTestArchive({ orderByDate: true });
+  const { archive } = test;
+  const secrets = {
+    accountId: 'account-1f0e7d',
+    folder: 'Договоры/Аренда',
+    subject: 'Квартальный отчёт',
+    messageId: '<secret-message-id@velmora.test>',
+    preview: 'Начало письма',
+  };
+  const body = 'Совершенно личный текст';
+  const place = [secrets.accountId, secrets.folder, '7'] as const;
+  const summary = archivedSummary(1, secrets);
+  await putLetter(archive, summary, `Subject: ${secrets.subject}\r\n\r\n${body}`);
+  await archive.patch(summary, { read: true });
+  await archive.replaceFolders(secrets.accountId, [
+    { path: secrets.folder, name: 'Аренда', specialUse: null, mailboxId: 'mailbox-id-77' },
+  ]);
+  const state = { mailboxId: 'mailbox-id-77', uidValidity: '7', backfillTo: 0, ready: true, failed: [] };
+  await archive.setFolder(secrets.accountId, secrets.folder, state);
+  await archive.setSyncCheckpoint(secrets.accountId, { page: 'checkpoint-token' });
+  await archive.markScanSeen(...place, 'scan', [{ uid: 1 }]);
+  await archive.storageUsage();
+
+  const entries = await readdir(test.directory, { recursive: true, withFileTypes: true });
+  const files = entries.filter((entry) => entry.isFile());
+  expect(files.map(({ name }) => name)).toEqual(
+    expect.arrayContaining(['archive.sqlite', 'archive.sqlite-wal', 'archive.sqlite-shm']),
+  );
+  expect(files).toHaveLength(4);
+  const words = [
+    ...Object.values(secrets),
+    body,
+    'Аренда',
+    'boris@velmora.test',
+    'Борис',
+    'mailbox-id-77',
+    'INBOX',
+  ];
+  const searched = [...words, 'checkpoint-token', '2026-01-01'];
+  for (const { parentPath, name } of files) {
+    const content = await readFile(join(parentPath, name));
+    for (const word of searched) expect(content.includes(word), `${word} in ${name}`).toBe(false);
+  }
+});
+
+const damages: { damage: string; harm: (file: string) => Promise<void>; problem: string }[] = [
+  {
+    damage: 'a flipped bit',
+    harm: async (file) => {
+      const content = await readFile(file);
+      content[content.length - 5] = (content.at(-5) ?? 0) ^ 1;
+      await writeFile(file, content);
+    },
+    problem: 'Не удалось проверить письмо в локальном архиве.',
+  },
+  { damage: 'a cut file', harm: (file) => truncate(file, 20), problem: 'Файл письма в архиве неполный.' },
+  {
+    damage: 'a longer file',
+    harm: (file) => truncate(file, 2000),
+    problem: 'Файл письма в архиве неполный.',
+  },
+  {
+    damage: 'the file of another message',
+    harm: async () => {},
+    problem: 'Не удалось проверить письмо в локальном архиве.',
+  },
+];
+test.each(damages)('$damage is noticed when the message is read', async ({ damage, harm, problem }) => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  await putLetter(archive, letter);
+  const [file = ''] = await test.messageFiles();
+  await harm(file);
+  if (damage.includes('another')) {
+    await putLetter(archive, archivedSummary(2));
+    const other = (await test.messageFiles()).find((path) => path !== file) ?? '';
+    await copyFile(other, file);
+  }
+  await expect(read(archive)).rejects.toMatchObject({ code: 'ARCHIVE_CORRUPT', message: problem });
+});
+
+test('a damaged or foreign record fails only what gets as far as it', async () => {
+  await using test = await openTestArchive();
+  for (const uid of [1, 2, 3]) await putLetter(test.archive, archivedSummary(uid));
+  await changeDatabase(
+    test,
+    'UPDATE messages SET data = (SELECT data FROM messages ORDER BY position DESC) WHERE position = (SELECT MIN(position) FROM messages)',
+  );
+  const archive = await test.reopen();
+  const corrupt = { code: 'ARCHIVE_CORRUPT', message: 'Не удалось проверить данные локального архива.' };
+  await expect(archive.get(letter)).rejects.toMatchObject(corrupt);
+  await expect(archive.listPage('a', 'INBOX', '7')).rejects.toMatchObject(corrupt);
+  const page = await archive.listPage('a', 'INBOX', '7', { limit: 1, matches: async () => true });
+  expect(page).toMatchObject({ messages: [{ uid: 3 }], hasMore: true });
+  expect(await archive.remove(letter)).toBe(true);
+  expect((await archive.listPage('a', 'INBOX', '7')).messages).toHaveLength(2);
+});
+
+const strangeArchives: { state: string; harm: (test: TestArchive) => Promise<void>; problem: string }[] = [
+  {
+    state: 'without its key',
+    harm: (test) => changeDatabase(test, 'DELETE FROM archive_key'),
+    problem: 'В локальном архиве отсутствует ключ.',
+  },
+  {
+    state: 'without its database',
+    harm: (test) => rm(join(test.directory, 'archive.sqlite')),
+    problem: 'В локальном архиве отсутствует ключ.',
+  },
+  {
+    state: 'with a foreign file as its database',
+    harm: (test) => writeFile(join(test.directory, 'archive.sqlite'), 'a letter to someone else'.repeat(99)),
+    problem: 'Не удалось проверить данные локального архива.',
+  },
+];
+test.each(strangeArchives)(
+  'an archive $state does not open and is left as it is',
+  async ({ harm, problem }) => {
+    await using test = await openTestArchive();
+    await putLetter(test.archive, letter);
+    await test.archive.close();
+    await harm(test);
+    const archive = await test.reopen();
+    for (const _ of ['first try', 'second try']) {
+      await expect(archive.count('a')).rejects.toMatchObject({ code: 'ARCHIVE_CORRUPT', message: problem });
+    }
+    expect(await test.messageFiles()).toHaveLength(1);
+  },
+);
+
+test('without real encryption nothing is stored, and after closing nothing is answered', async () => {
+  await using test = await openTestArchive({ secrets: createSecretsInMemory({ backend: 'basic_text' }) });
+  await expect(putLetter(test.archive, letter)).rejects.toMatchObject({
+    code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',
+  });
+  expect(await readdir(test.directory)).toEqual([]);
+  await test.archive.close();
+  await expect(test.archive.count('a')).rejects.toMatchObject({ code: 'ARCHIVE_CLOSED' });
+  expect(await test.archive.freeSpaceBytes()).toBeGreaterThan(0);
+});
+
+async function changeDatabase({ archive, directory }: TestArchive, statement: string): Promise<void> {
+  await archive.close();
+  const database = new DatabaseSync(join(directory, 'archive.sqlite'));
+  database.exec(statement);
+  database.close();
+}

@@ -1,0 +1,30 @@
+import { folderOperations } from './folder-records.ts';
+import { IndexDatabase } from './index-database.ts';
+import { keyOperations } from './key-rows.ts';
+import { messageChangeOperations } from './message-changes.ts';
+import { messageReadingOperations } from './message-reading.ts';
+import { removalOperations } from './removals.ts';
+import { scanOperations } from './scans.ts';
+import { storageUsageOperations } from './storage-usage.ts';
+import { threadCountOperations } from './thread-counts.ts';
+import { threadLinkOperations } from './thread-links.ts';
+
+export type ArchiveIndexOptions = { path: string; isDateOrdered: boolean };
+export type ArchiveIndex = ReturnType<typeof createArchiveIndex>;
+
+/** Everything of an archive but the message files. It runs in a thread of its own, one operation after the other. */
+export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions) {
+  const index = new IndexDatabase(path, isDateOrdered);
+  return {
+    ...keyOperations(index),
+    ...folderOperations(index),
+    ...messageChangeOperations(index),
+    ...messageReadingOperations(index),
+    ...scanOperations(index),
+    ...removalOperations(index),
+    ...storageUsageOperations(index),
+    ...threadLinkOperations(index),
+    ...threadCountOperations(index),
+    close: () => index.close(),
+  };
+}

@@ -1,0 +1,27 @@
+import { errorCode, UserError } from '../../../../shared/user-error.ts';
+import { archiveCorrupt, DAMAGED_RECORD, sqliteCode } from '../store/archive-error.ts';
+import type { ArchiveIndex } from './archive-index.ts';
+
+export type IndexCall = { id: number; name: keyof ArchiveIndex; args: unknown[] };
+export type IndexReply = { id: number; value?: unknown; failure?: IndexFailure };
+/** An error that goes to another thread keeps its message there, but neither its class nor its code. */
+type IndexFailure = {
+  message: string;
+  isForUser: boolean;
+  code?: string | undefined;
+  errcode?: number | undefined;
+};
+
+const DAMAGED_DATABASE = [11, 26];
+
+export function packFailure(error: unknown): IndexFailure {
+  const errcode = sqliteCode(error);
+  if (errcode !== undefined && DAMAGED_DATABASE.includes(errcode))
+    return packFailure(archiveCorrupt(DAMAGED_RECORD));
+  const message = error instanceof Error ? error.message : String(error);
+  return { message, isForUser: error instanceof UserError, code: errorCode(error), errcode };
+}
+
+export function unpackFailure({ message, isForUser, code, errcode }: IndexFailure): Error {
+  return isForUser ? new UserError(message, { code }) : Object.assign(new Error(message), { code, errcode });
+}

@@ -1,0 +1,134 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
+import { epochKeys, type MessagePlace, messageKeys } from '../store/archive-keys.ts';
+import type { IndexDatabase } from './index-database.ts';
+import { type MessageRow, openMessage, placedSummary, writeChronology } from './message-record.ts';
+import { QUERY_BATCH } from './schema.ts';
+import { ensureUsageOwner } from './storage-usage.ts';
+import { writeThreadLinks } from './thread-links.ts';
+
+export type StoredFile = { blob: string; size: number; storedBytes: number };
+type ChangeCount = { changed: number; deleted: number };
+type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position'>;
+
+export function messageChangeOperations(index: IndexDatabase) {
+  const { sql } = index;
+  const deleteMessage = (id: string) => Number(sql.run`DELETE FROM messages WHERE id = ${id}`.changes);
+
+  return {
+    /** Names files before they are there, so that a crash can't leave one behind. */
+    stage(blobs: readonly string[]): void {
+      index.requireUsage();
+      index.tryThreads();
+      index.transaction(() => {
+        for (const blob of blobs) sql.run`INSERT INTO staging (blob) VALUES (${blob})`;
+      });
+    },
+
+    /** The staged file is gone. */
+    unstage(blob: string): void {
+      sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+    },
+
+    /** The staged file could not be deleted now. */
+    discard(blob: string, writtenBytes: number): void {
+      index.transaction(() => {
+        sql.run`INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (${blob}, ${writtenBytes})`;
+        sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+      });
+    },
+
+    /** Makes a staged file the message's own. True when it took the place of another. */
+    addMessage(ref: ArchivedRef, summary: MessageSummary, { blob, size, storedBytes }: StoredFile): boolean {
+      const place = messageKeys(index.keys, ref);
+      const { id, account, folder, epoch, position } = place;
+      const stored = placedSummary(summary, ref);
+      const data = index.seal(id, { summary: stored, size, blob });
+      // A power failure may undo the last of these. Their files are then still staged, and are downloaded again.
+      return index.quickTransaction(() => {
+        // Replacing the row in one statement would not fire its triggers. Deleting it may delete the usage row too.
+        const replaced = deleteMessage(id);
+        ensureUsageOwner(index, account, ref.accountId);
+        sql.run`
+          INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
+          VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
+        writeChronology(index, place, stored);
+        if (index.hasThreads) writeThreadLinks(index, account, id, stored);
+        sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+        return replaced > 0;
+      });
+    },
+
+    changeMessages(refs: readonly ArchivedRef[], changes: SummaryChanges): number {
+      const places = new Map(refs.map((ref) => [messageKeys(index.keys, ref).id, ref]));
+      return index.transaction(() => {
+        let changed = 0;
+        for (const [id, ref] of places) {
+          const row = sql.get`SELECT id, account, epoch, position, blob, data FROM messages WHERE id = ${id}`;
+          if (row && updateSummary(index, row as PlacedRow, ref, changes)) changed += 1;
+        }
+        return changed;
+      });
+    },
+
+    deleteMessages(ids: readonly string[]): number {
+      return index.transaction(() => ids.reduce((deleted, id) => deleted + deleteMessage(id), 0));
+    },
+
+    reconcile(
+      accountId: string,
+      folder: string,
+      uidValidity: string | undefined,
+      firstUid: number,
+      lastUid: number,
+      seen: readonly SeenMessage[],
+    ): ChangeCount {
+      const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
+      const seenByUid = new Map(seen.map((message) => [message.uid, message]));
+      return index.transaction(() => {
+        const count: ChangeCount = { changed: 0, deleted: 0 };
+        let below = origin + lastUid + 1;
+        for (;;) {
+          const rows = sql.all`
+            SELECT id, account, epoch, position, blob, data FROM messages
+            WHERE epoch = ${epoch} AND position >= ${origin + firstUid} AND position < ${below}
+            ORDER BY position DESC LIMIT ${QUERY_BATCH}` as PlacedRow[];
+          for (const row of rows) {
+            const uid = row.position - origin;
+            const changes = seenByUid.get(uid);
+            if (!changes) count.deleted += deleteMessage(row.id);
+            else if (updateSummary(index, row, { accountId, folder, uid, uidValidity }, changes))
+              count.changed += 1;
+            below = row.position;
+          }
+          if (rows.length < QUERY_BATCH) return count;
+        }
+      });
+    },
+  };
+}
+
+/** False when nothing of the stored summary is different. */
+function updateSummary(
+  index: IndexDatabase,
+  row: PlacedRow,
+  ref: ArchivedRef,
+  changes: SummaryChanges,
+): boolean {
+  const record = openMessage(index, row);
+  const summary = placedSummary({ ...record.summary, ...withoutAbsent(changes) }, ref);
+  if (isDeepStrictEqual(summary, record.summary)) return false;
+  const data = index.seal(row.id, { ...record, summary });
+  index.sql.run`UPDATE messages SET data = ${data} WHERE id = ${row.id}`;
+  const differs = (field: keyof MessageSummary) => !isDeepStrictEqual(summary[field], record.summary[field]);
+  if (differs('date')) writeChronology(index, row, summary);
+  if (index.hasThreads && (differs('messageId') || differs('references') || differs('inReplyTo'))) {
+    writeThreadLinks(index, row.account, row.id, summary);
+  }
+  return true;
+}
+
+function withoutAbsent(changes: SummaryChanges): SummaryChanges {
+  return Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
+}

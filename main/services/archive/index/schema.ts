@@ -1,0 +1,93 @@
+/** Rows that one step of a long pass takes. */
+export const QUERY_BATCH = 128;
+
+/**
+ * Every message file is named by exactly one of `staging` (being written), `messages` and `garbage` (to be deleted), so
+ * that no crash can leave a file that nothing names. The triggers keep it so.
+ */
+export const BASE_SCHEMA = `
+  CREATE TABLE IF NOT EXISTS archive_key (id INTEGER PRIMARY KEY, wrapped BLOB NOT NULL);
+  CREATE TABLE IF NOT EXISTS account_folders (account TEXT PRIMARY KEY, data BLOB NOT NULL);
+  CREATE TABLE IF NOT EXISTS sync_checkpoints (account TEXT PRIMARY KEY, data BLOB NOT NULL);
+  CREATE TABLE IF NOT EXISTS folder_state (folder TEXT PRIMARY KEY, account TEXT NOT NULL, data BLOB NOT NULL);
+  CREATE INDEX IF NOT EXISTS folder_state_account ON folder_state (account);
+
+  CREATE TABLE IF NOT EXISTS messages (
+    id TEXT PRIMARY KEY,
+    account TEXT NOT NULL,
+    folder TEXT NOT NULL,
+    epoch TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    blob TEXT NOT NULL UNIQUE,
+    data BLOB NOT NULL
+  );
+  CREATE UNIQUE INDEX IF NOT EXISTS messages_epoch_position ON messages (epoch, position);
+  CREATE INDEX IF NOT EXISTS messages_account ON messages (account);
+  CREATE INDEX IF NOT EXISTS messages_folder ON messages (folder);
+
+  CREATE TABLE IF NOT EXISTS archive_scan_seen (
+    epoch TEXT NOT NULL,
+    position INTEGER NOT NULL,
+    account TEXT NOT NULL,
+    folder TEXT NOT NULL,
+    scan TEXT NOT NULL,
+    PRIMARY KEY (epoch, position)
+  ) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS archive_scan_seen_account ON archive_scan_seen (account);
+  CREATE INDEX IF NOT EXISTS archive_scan_seen_folder ON archive_scan_seen (folder);
+
+  CREATE TABLE IF NOT EXISTS staging (blob TEXT PRIMARY KEY);
+  CREATE TABLE IF NOT EXISTS garbage (blob TEXT PRIMARY KEY);
+
+  CREATE TRIGGER IF NOT EXISTS message_removed AFTER DELETE ON messages BEGIN
+    INSERT OR IGNORE INTO garbage (blob) VALUES (OLD.blob);
+  END;
+  CREATE TRIGGER IF NOT EXISTS archive_scan_seen_removed AFTER DELETE ON messages BEGIN
+    DELETE FROM archive_scan_seen WHERE epoch = OLD.epoch AND position = OLD.position;
+  END;
+`;
+
+export const CHRONOLOGY_SCHEMA = `
+  CREATE TABLE IF NOT EXISTS message_chronology (
+    id TEXT PRIMARY KEY REFERENCES messages (id) ON DELETE CASCADE,
+    epoch TEXT NOT NULL,
+    sort_time INTEGER NOT NULL,
+    position INTEGER NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS message_chronology_position
+    ON message_chronology (epoch, sort_time DESC, position DESC);
+  CREATE INDEX IF NOT EXISTS message_chronology_uid ON message_chronology (epoch, position);
+`;
+
+/** Needs `stored_bytes` in `messages` and `garbage`; null there means not yet measured. */
+export const USAGE_SCHEMA = `
+  CREATE TABLE IF NOT EXISTS storage_usage (
+    account TEXT PRIMARY KEY,
+    owner BLOB NOT NULL,
+    bytes INTEGER NOT NULL
+  );
+  CREATE INDEX IF NOT EXISTS messages_unmeasured ON messages (id) WHERE stored_bytes IS NULL;
+
+  CREATE TRIGGER IF NOT EXISTS message_added_usage AFTER INSERT ON messages WHEN NEW.stored_bytes IS NOT NULL BEGIN
+    UPDATE storage_usage SET bytes = bytes + NEW.stored_bytes WHERE account = NEW.account;
+  END;
+  CREATE TRIGGER IF NOT EXISTS message_removed AFTER DELETE ON messages BEGIN
+    INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (OLD.blob, OLD.stored_bytes);
+    UPDATE storage_usage SET bytes = bytes - OLD.stored_bytes
+      WHERE account = OLD.account AND OLD.stored_bytes IS NOT NULL;
+    DELETE FROM storage_usage WHERE account = OLD.account AND bytes = 0;
+  END;
+`;
+
+/** Needs `thread_indexed` in `messages`: null without links, 1 with its links, 2 with only some of them. */
+export const THREAD_SCHEMA = `
+  CREATE INDEX IF NOT EXISTS messages_pending_threads ON messages (id) WHERE thread_indexed IS NULL;
+  CREATE INDEX IF NOT EXISTS messages_truncated_threads ON messages (account) WHERE thread_indexed = 2;
+  CREATE TABLE IF NOT EXISTS thread_links (
+    account TEXT NOT NULL,
+    token BLOB NOT NULL,
+    message TEXT NOT NULL REFERENCES messages (id) ON DELETE CASCADE,
+    PRIMARY KEY (account, token, message)
+  ) WITHOUT ROWID;
+  CREATE INDEX IF NOT EXISTS thread_links_message ON thread_links (message);
+`;

@@ -1,0 +1,101 @@
+import { UserError } from '../../../../shared/user-error.ts';
+import type { MailArchive } from '../mail-archive.ts';
+import { accountKey, epochKeys, folderKey, messageKeys, requireUid } from './archive-keys.ts';
+import type { MessageWrites, OpenArchive } from './message-writes.ts';
+
+type Dependencies = {
+  ready: () => Promise<OpenArchive>;
+  writes: MessageWrites;
+  collectGarbage: (archive: OpenArchive) => Promise<void>;
+};
+type Changes = Pick<
+  MailArchive,
+  | 'applyMessageChanges'
+  | 'patch'
+  | 'remove'
+  | 'reconcile'
+  | 'pruneUnseen'
+  | 'pruneEpochs'
+  | 'removeFolder'
+  | 'removeAccount'
+>;
+
+/**
+ * Changes and deletes stored messages. A message that is just being stored and would be deleted is cancelled first, in
+ * one go with the order to delete, so that it can't appear afterwards.
+ */
+export function createMessageChanges({ ready, writes, collectGarbage }: Dependencies): Changes {
+  /** Deletes the files of deleted messages before it tells their number. */
+  async function withoutFiles(archive: OpenArchive, deletion: Promise<number>): Promise<number> {
+    const deleted = await deletion;
+    if (deleted > 0) await collectGarbage(archive);
+    return deleted;
+  }
+
+  const applyMessageChanges: Changes['applyMessageChanges'] = async (refs, changes) => {
+    const archive = await ready();
+    if (changes) return (await archive.ask('changeMessages', refs, changes)) > 0;
+    const ids = new Set(refs.map((ref) => messageKeys(archive.keys, ref).id));
+    writes.cancel(({ id }) => ids.has(id));
+    return (await withoutFiles(archive, archive.ask('deleteMessages', [...ids]))) > 0;
+  };
+
+  return {
+    applyMessageChanges,
+    patch: (ref, changes) => applyMessageChanges([ref], changes ?? {}),
+    remove: (ref) => applyMessageChanges([ref]),
+
+    async reconcile(accountId, path, uidValidity, firstUid, lastUid, seen) {
+      if (lastUid < firstUid) return 0;
+      requireUid(firstUid);
+      requireUid(lastUid);
+      if (!Array.isArray(seen)) throw new UserError('Некорректный список писем.');
+      const isInRange = (uid: number) => uid >= firstUid && uid <= lastUid;
+      const uids = new Set(seen.map(({ uid }) => requireUid(uid)));
+      if (![...uids].every(isInRange)) throw new UserError('Письмо вне проверенного диапазона.');
+      const archive = await ready();
+      const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
+      writes.cancel((place) => place.epoch === epoch && isInRange(place.uid) && !uids.has(place.uid));
+      const reconciling = archive.ask('reconcile', accountId, path, uidValidity, firstUid, lastUid, seen);
+      const { changed, deleted } = await reconciling;
+      if (deleted > 0) await collectGarbage(archive);
+      return changed + deleted;
+    },
+
+    async pruneUnseen(accountId, path, uidValidity, scan) {
+      const archive = await ready();
+      const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
+      const writing = writes.places().filter((place) => place.epoch === epoch);
+      const positions = writing.map(({ position }) => position);
+      const pruning = archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions);
+      // Only the index knows which of them the scan has seen, so all messages wait for its answer.
+      const deletion = pruning.then(({ deleted, unseen }) => {
+        writes.cancel((place) => place.epoch === epoch && unseen.includes(place.position));
+        return deleted;
+      });
+      writes.holdDuring(deletion);
+      return withoutFiles(archive, deletion);
+    },
+
+    async pruneEpochs(accountId, path, uidValidity) {
+      const archive = await ready();
+      const { folder, epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
+      writes.cancel((place) => place.folder === folder && place.epoch !== epoch);
+      return withoutFiles(archive, archive.ask('pruneEpochs', accountId, path, uidValidity));
+    },
+
+    async removeFolder(accountId, path) {
+      const archive = await ready();
+      const folder = folderKey(archive.keys, accountId, path);
+      writes.cancel((place) => place.folder === folder);
+      return withoutFiles(archive, archive.ask('removeFolder', accountId, path));
+    },
+
+    async removeAccount(accountId) {
+      const archive = await ready();
+      const account = accountKey(archive.keys, accountId);
+      writes.cancel((place) => place.account === account);
+      return withoutFiles(archive, archive.ask('removeAccount', accountId));
+    },
+  };
+}

@@ -1,0 +1,143 @@
+import { expect, test } from 'vitest';
+import { archivedSummary, openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import type { MailArchive } from './mail-archive.ts';
+
+const folder = ['a', 'INBOX', '7'] as const;
+
+async function listedUids(archive: MailArchive, [account, path, uidValidity] = folder as readonly string[]) {
+  const { messages } = await archive.listPage(account ?? '', path ?? '', uidValidity);
+  return messages.map(({ uid }) => uid);
+}
+
+test('pages go from the newest message to the oldest without a gap', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  for (const uid of [1, 2, 4, 9, 2 ** 32 - 1]) await putLetter(archive, archivedSummary(uid));
+  const first = await archive.listPage(...folder, { limit: 3 });
+  expect(first).toMatchObject({ messages: [{ uid: 2 ** 32 - 1 }, { uid: 9 }, { uid: 4 }], hasMore: true });
+  const second = await archive.listPage(...folder, { limit: 2, beforeUid: 4 });
+  expect(second).toEqual({ messages: [archivedSummary(2), archivedSummary(1)], hasMore: false });
+  expect(await archive.listPage('a', 'INBOX', '8')).toEqual({ messages: [], hasMore: false });
+
+  const matches = async (summary: { uid: number; searchSnippet?: string }) => {
+    summary.searchSnippet = 'found';
+    return summary.uid % 2 === 1;
+  };
+  const found = await archive.listPage(...folder, { limit: 2, matches });
+  expect(found).toMatchObject({ messages: [{ searchSnippet: 'found' }, { uid: 9 }], hasMore: true });
+  expect(await archive.get(archivedSummary(9))).toEqual(archivedSummary(9));
+});
+
+test('the archive of Gmail lists by date, and by UID where dates are the same', async () => {
+  await using test = await openTestArchive({ orderByDate: true });
+  const { archive } = test;
+  const dates = ['2026-01-03T00:00:00Z', '2026-01-01T00:00:00Z', '2026-01-03T00:00:00Z', 'not a date'];
+  for (const [index, date] of dates.entries()) await putLetter(archive, archivedSummary(index + 1, { date }));
+
+  const uids: number[] = [];
+  let place: { beforeUid?: number; beforeDate?: string } = {};
+  for (let hasMore = true; hasMore; ) {
+    const page = await archive.listPage(...folder, { limit: 1, ...place });
+    hasMore = page.hasMore;
+    expect(page.dateOrdered).toBe(true);
+    for (const { uid, date } of page.messages) {
+      uids.push(uid);
+      place = { beforeUid: uid, beforeDate: date };
+    }
+  }
+  expect(uids).toEqual([3, 1, 2, 4]);
+  expect((await archive.listPage(...folder, { beforeUid: 1 })).messages).toHaveLength(2);
+
+  await archive.patch(archivedSummary(4), { date: '2026-02-01T00:00:00Z' });
+  expect(await listedUids(archive)).toEqual([4, 3, 1, 2]);
+});
+
+test('a range agrees with the server after it was read again', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  for (const uid of [4, 5, 7, 9]) await putLetter(archive, archivedSummary(uid, { preview: 'Здравствуйте' }));
+  const seen = [
+    { uid: 5, flags: ['\\Seen'], read: true },
+    { uid: 9, read: false },
+  ];
+  expect(await archive.reconcile(...folder, 5, 9, seen)).toBe(2);
+  expect(await archive.reconcile(...folder, 5, 9, seen)).toBe(0);
+  expect(await listedUids(archive)).toEqual([9, 5, 4]);
+  expect(await archive.get(archivedSummary(5))).toMatchObject({ read: true, preview: 'Здравствуйте' });
+  expect(await test.messageFiles()).toHaveLength(3);
+
+  await expect(archive.reconcile(...folder, 5, 9, [{ uid: 4 }])).rejects.toThrow(
+    'вне проверенного диапазона',
+  );
+  expect(await archive.reconcile('', '', 'x', 2, 1, [])).toBe(0);
+  const refs = [archivedSummary(4), archivedSummary(5), archivedSummary(6)];
+  expect(await archive.applyMessageChanges(refs, { read: true })).toBe(true);
+  expect(await archive.applyMessageChanges(refs, { read: true })).toBe(false);
+  expect(await archive.applyMessageChanges(refs)).toBe(true);
+  expect(await listedUids(archive)).toEqual([9]);
+});
+
+test('a full scan deletes what it has not seen, once', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  for (const uid of [1, 2, 3]) await putLetter(archive, archivedSummary(uid));
+  await archive.markScanSeen(...folder, 'old', [{ uid: 1 }, { uid: 2 }, { uid: 3 }]);
+  await archive.markScanSeen(...folder, 'new', [{ uid: 1 }, { uid: 3 }]);
+  const tooMany = Array.from({ length: 1001 }, () => ({ uid: 2 }));
+  for (const refs of [[{ uid: 2 }, { uid: 0 }], tooMany]) {
+    await expect(archive.markScanSeen(...folder, 'new', refs)).rejects.toThrow();
+  }
+  expect(await archive.pruneUnseen(...folder, 'new')).toBe(1);
+  expect(await archive.pruneUnseen(...folder, 'new')).toBe(0);
+  expect(await listedUids(archive)).toEqual([3, 1]);
+});
+
+test('removing a folder or an account removes everything of it and nothing else', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const places = [
+    { accountId: 'a', folder: 'INBOX', uidValidity: '7' },
+    { accountId: 'a', folder: 'INBOX', uidValidity: '8' },
+    { accountId: 'a', folder: 'Счета', uidValidity: '7' },
+    { accountId: 'b', folder: 'INBOX', uidValidity: '7' },
+  ];
+  for (const place of places) {
+    await putLetter(archive, archivedSummary(1, place));
+    const state = { mailboxId: 'm', uidValidity: place.uidValidity, backfillTo: 0, ready: true, failed: [] };
+    await archive.setFolder(place.accountId, place.folder, state);
+  }
+  const entry = (path: string) => ({ path, name: path, specialUse: null, mailboxId: 'm' });
+  await archive.replaceFolders('a', [entry('INBOX'), entry('Счета')]);
+  await archive.setSyncCheckpoint('a', { historyId: 5 });
+  expect(await archive.getSyncCheckpoint('a')).toEqual({ historyId: 5 });
+
+  expect(await archive.pruneEpochs('a', 'INBOX', '8')).toBe(1);
+  expect(await archive.get(archivedSummary(1, places[1]))).not.toBeNull();
+  expect(await archive.removeFolder('a', 'Счета')).toBe(1);
+  expect(await archive.getFolders('a')).toEqual([entry('INBOX')]);
+  expect(await archive.getFolder('a', 'Счета')).toBeNull();
+  expect(await archive.folderMailboxIds('a')).toEqual(['m']);
+
+  expect(await archive.removeAccount('a')).toBe(1);
+  expect([await archive.getFolders('a'), await archive.getFolder('a', 'INBOX')]).toEqual([null, null]);
+  expect(await archive.getSyncCheckpoint('a')).toBeNull();
+  expect(await archive.count('b')).toBe(1);
+  expect(await archive.getFolder('b', 'INBOX')).toMatchObject({ uidValidity: '7' });
+  expect(Object.keys((await archive.storageUsage()).byAccount)).toEqual(['b']);
+  expect(await test.messageFiles()).toHaveLength(1);
+});
+
+test('what names no message or page is refused before anything is done', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const refusals: [refused: Promise<unknown>, problem: string][] = [
+    [archive.get(archivedSummary(0)), 'Некорректный UID письма.'],
+    [archive.get(archivedSummary(2 ** 32)), 'Некорректный UID письма.'],
+    [archive.get(archivedSummary(1, { uidValidity: '9'.repeat(21) })), 'Некорректная версия почтовой папки.'],
+    [archive.get(archivedSummary(1, { accountId: '' })), 'Некорректный почтовый аккаунт.'],
+    [archive.get(archivedSummary(1, { folder: 'a\0b' })), 'Некорректная почтовая папка.'],
+    [archive.listPage(...folder, { limit: 101 }), 'Некорректный размер страницы архива.'],
+    [archive.listPage(...folder, { beforeDate: '2026-01-01' }), 'Некорректная дата позиции в архиве.'],
+  ];
+  await Promise.all(refusals.map(([refused, problem]) => expect(refused).rejects.toThrow(problem)));
+});

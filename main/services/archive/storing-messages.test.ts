@@ -1,0 +1,167 @@
+import { rm, stat } from 'node:fs/promises';
+import { PassThrough, Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { expect, test } from 'vitest';
+import { archivedSummary, openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { type MailArchive, MIN_FREE_BYTES } from './mail-archive.ts';
+
+const FRAME = 65_536;
+const letter = archivedSummary(5);
+const folder = ['a', 'INBOX', '7'] as const;
+
+test.each([
+  { size: 0, frames: 1 },
+  { size: FRAME, frames: 1 },
+  { size: FRAME + 1, frames: 2 },
+  { size: 3 * FRAME - 100, frames: 3 },
+])('a message of $size bytes comes back as it was', async ({ size, frames }) => {
+  await using test = await openTestArchive();
+  const content = Buffer.from(Array.from({ length: size }, (_, index) => index * 31 + (index >> 8)));
+  const chunks = [content.subarray(0, 1000), content.subarray(1000, 70_000), content.subarray(70_000)];
+  expect(await test.archive.put(letter, letter, Readable.from(chunks))).toBe(true);
+
+  const archive = await test.reopen();
+  const raw = await archive.openRawWithSize(letter);
+  expect(raw?.size).toBe(size);
+  expect(raw && (await buffer(raw.stream))).toEqual(content);
+  const [file = ''] = await test.messageFiles();
+  expect((await stat(file)).size).toBe(size + frames * 16);
+});
+
+test('a message is stored once, and again when its file is gone', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const first = new PassThrough();
+  const storing = archive.put(letter, letter, first);
+  const second = Readable.from(['another copy']);
+  const repeated = archive.put(letter, letter, second);
+  first.end('the message');
+  expect([await storing, await repeated]).toEqual([true, false]);
+  expect(second.destroyed).toBe(true);
+  expect(await putLetter(archive, letter)).toBe(false);
+
+  const [file = ''] = await test.messageFiles();
+  await rm(file);
+  expect(await archive.has(letter)).toBe(false);
+  expect(await putLetter(archive, letter, 'downloaded again')).toBe(true);
+  expect(await archive.has(letter)).toBe(true);
+  expect(await archive.count('a')).toBe(1);
+  expect((await archive.storageUsage()).byAccount).toEqual({ a: 'downloaded again'.length + 16 });
+});
+
+test('a message that does not arrive whole leaves nothing behind', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const broken = async function* () {
+    yield Buffer.alloc(2 * FRAME);
+    throw new Error('connection lost');
+  };
+  const cases = [
+    { source: Readable.from([Buffer.alloc(9)]), expectedSize: 10, failure: 'Письмо загружено не полностью.' },
+    {
+      source: Readable.from([Buffer.alloc(11)]),
+      expectedSize: 10,
+      failure: 'Размер загруженного письма отличается от указанного сервером.',
+    },
+    { source: Readable.from(broken()), expectedSize: 3 * FRAME, failure: 'connection lost' },
+    { source: Readable.from([Buffer.alloc(1)]), expectedSize: -1, failure: 'Некорректный размер письма.' },
+  ];
+  for (const { source, expectedSize, failure } of cases) {
+    await expect(archive.put(letter, letter, source, { expectedSize })).rejects.toThrow(failure);
+    expect(source.destroyed).toBe(true);
+  }
+  expect(await test.messageFiles()).toEqual([]);
+  expect(await archive.get(letter)).toBeNull();
+  expect(await putLetter(archive, letter)).toBe(true);
+});
+
+const interruptions: { by: string; interrupt: (archive: MailArchive) => Promise<unknown> }[] = [
+  { by: 'deleting it', interrupt: (archive) => archive.remove(letter) },
+  { by: 'a range without it', interrupt: (archive) => archive.reconcile(...folder, 1, 9, []) },
+  { by: 'a full scan without it', interrupt: (archive) => archive.pruneUnseen(...folder, 'scan') },
+  { by: 'a new UIDVALIDITY', interrupt: (archive) => archive.pruneEpochs('a', 'INBOX', '8') },
+  { by: 'removing its folder', interrupt: (archive) => archive.removeFolder('a', 'INBOX') },
+  { by: 'removing its account', interrupt: (archive) => archive.removeAccount('a') },
+  { by: 'closing the archive', interrupt: (archive) => archive.close() },
+];
+test.each(interruptions)('$by ends the storing of a message', async ({ interrupt }) => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  await archive.markScanSeen(...folder, 'scan', [{ uid: 6 }]);
+  const seen = archivedSummary(6);
+  const source = new PassThrough();
+  source.write(Buffer.alloc(2 * FRAME));
+  const storing = archive.put(letter, letter, source);
+  const cancelled = expect(storing).rejects.toMatchObject({ code: 'ARCHIVE_CANCELLED' });
+  await expect
+    .poll(() =>
+      test.messageFiles().then(
+        (files) => files.length,
+        () => 0,
+      ),
+    )
+    .toBe(1);
+  await interrupt(archive);
+  await cancelled;
+  expect(source.destroyed).toBe(true);
+  expect(await test.messageFiles()).toEqual([]);
+  const reopened = await test.reopen();
+  expect(await reopened.count('a')).toBe(0);
+  expect(await putLetter(reopened, seen)).toBe(true);
+});
+
+test('a caller that gives up gets its own reason', async () => {
+  await using test = await openTestArchive();
+  const giveUp = new AbortController();
+  const source = new PassThrough();
+  const storing = test.archive.put(letter, letter, source, { signal: giveUp.signal });
+  const failed = expect(storing).rejects.toThrow('paused');
+  source.write('beginning');
+  giveUp.abort(new Error('paused'));
+  await failed;
+  expect(source.destroyed).toBe(true);
+  expect(await test.archive.count('a')).toBe(0);
+});
+
+test('writes leave the reserve of the disk alone together', async () => {
+  const size = 4 * FRAME;
+  const encrypted = size + 4 * 16;
+  let room = 2.5 * encrypted;
+  const measureSpace = async () => {
+    const sizes = (await test.messageFiles().catch(() => [])).map((file) => stat(file));
+    const used = (await Promise.all(sizes)).reduce((bytes, file) => bytes + file.size, 0);
+    return { bavail: MIN_FREE_BYTES + room - used, bsize: 1 };
+  };
+  await using test = await openTestArchive({ measureSpace });
+  const { archive } = test;
+  const put = (uid: number, options = {}) =>
+    archive.put(archivedSummary(uid), archivedSummary(uid), Readable.from([Buffer.alloc(size)]), options);
+
+  const results = await Promise.allSettled([1, 2, 3].map((uid) => put(uid, { expectedSize: size })));
+  expect(results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))).toEqual([
+    expect.objectContaining({ code: 'ARCHIVE_DISK_LOW', requiredFreeBytes: MIN_FREE_BYTES + encrypted }),
+  ]);
+  // Without an announced size a message is begun and given up where the room ends.
+  const requiredFreeBytes = MIN_FREE_BYTES + 3 * (FRAME + 16);
+  await expect(put(4)).rejects.toMatchObject({ code: 'ARCHIVE_DISK_LOW', requiredFreeBytes });
+  expect(await archive.storageUsage()).toMatchObject({
+    byAccount: { a: 2 * encrypted },
+    freeBytes: MIN_FREE_BYTES + encrypted / 2,
+  });
+  room = 2 * encrypted - 1;
+  await expect(put(5)).rejects.toMatchObject({ requiredFreeBytes: MIN_FREE_BYTES });
+  await expect(put(5, { expectedSize: 0 })).rejects.toMatchObject({ requiredFreeBytes: MIN_FREE_BYTES + 16 });
+  expect(await test.messageFiles()).toHaveLength(2);
+});
+
+test('a message that is being read stays until its reader has finished', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const content = Buffer.alloc(5 * FRAME, 'text');
+  await putLetter(archive, letter, content);
+  const stream = await archive.openRaw(letter);
+  await archive.remove(letter);
+  expect(await archive.openRaw(letter)).toBeNull();
+  expect(stream && (await buffer(stream))).toEqual(content);
+  await expect.poll(() => test.messageFiles()).toEqual([]);
+});

@@ -1,0 +1,77 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { Readable } from 'node:stream';
+import { createMailArchive } from '../main/services/archive/create-mail-archive.ts';
+import type { MailArchive } from '../main/services/archive/mail-archive.ts';
+import type { MessageSummary } from '../shared/mail/message.ts';
+import { createSecretsInMemory } from './secrets-in-memory.ts';
+
+type Options = Partial<Omit<Parameters<typeof createMailArchive>[0], 'directory'>>;
+
+export type TestArchive = AsyncDisposable & {
+  archive: MailArchive;
+  directory: string;
+  /** Closes the archive and opens it again, as a new start of the program does. */
+  reopen(): Promise<MailArchive>;
+  /** The paths of all message files. */
+  messageFiles(): Promise<string[]>;
+};
+
+/** An archive in a folder of its own, which is gone at the end. */
+export async function openTestArchive(options: Options = {}): Promise<TestArchive> {
+  const directory = await mkdtemp(join(tmpdir(), 'velmora-archive-'));
+  const secrets = createSecretsInMemory();
+  const open = () => createMailArchive({ directory, secrets, ...options });
+  const test = {
+    archive: open(),
+    directory,
+    async reopen() {
+      await test.archive.close();
+      test.archive = open();
+      return test.archive;
+    },
+    async messageFiles() {
+      const entries = await readdir(join(directory, 'blobs'), { recursive: true, withFileTypes: true });
+      return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
+    },
+    async [Symbol.asyncDispose]() {
+      await test.archive.close();
+      await rm(directory, { recursive: true, force: true });
+    },
+  };
+  return test;
+}
+
+export function archivedSummary(uid: number, fields: Partial<MessageSummary> = {}): MessageSummary {
+  return {
+    id: `a:INBOX:${uid}`,
+    accountId: 'a',
+    folder: 'INBOX',
+    uid,
+    uidValidity: '7',
+    from: { name: 'Борис', address: 'boris@velmora.test' },
+    to: [{ name: 'Анна', address: 'anna@velmora.test' }],
+    cc: [],
+    subject: `Письмо ${uid}`,
+    date: new Date(Date.UTC(2026, 0, 1) + uid * 60_000).toISOString(),
+    messageId: `<${uid}@velmora.test>`,
+    preview: '',
+    read: false,
+    starred: false,
+    hasAttachments: false,
+    size: 0,
+    ...fields,
+  };
+}
+
+/** Stores a letter under the place that its summary names. */
+export function putLetter(
+  archive: Pick<MailArchive, 'put'>,
+  summary: MessageSummary,
+  letter: string | Buffer = `Subject: ${summary.subject}\r\n\r\nЗдравствуйте!\r\n`,
+): Promise<boolean> {
+  return archive.put(summary, summary, Readable.from([Buffer.from(letter)]), {
+    expectedSize: Buffer.byteLength(letter),
+  });
+}
