@@ -95,7 +95,7 @@ function AccountGroupTreeItem({ tree, group, depth, parentTitle }: ItemProps) {
             aria-controls={branchId}
             onClick={() => tree.toggle(id)}
           >
-            <ChevronRight />
+            <ChevronRight className="branch-chevron" />
           </button>
         )}
         <button

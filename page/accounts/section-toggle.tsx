@@ -23,7 +23,7 @@ export function SectionToggle({ name, open, holdsOpenScope, onToggle, badge, chi
       data-holds-open={(!open && holdsOpenScope) || undefined}
       onClick={onToggle}
     >
-      <ChevronRight />
+      <ChevronRight className="branch-chevron" />
       <span className="ellipsis">{children}</span>
       {badge}
     </button>

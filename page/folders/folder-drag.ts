@@ -1,6 +1,6 @@
 import { type DragEvent, useEffect, useRef, useState } from 'react';
 import { errorMessage } from '../kit/error-message.ts';
-import { canMoveFolderInto, type FolderNode, isMovableFolder } from './folder-nodes.ts';
+import { canMoveFolderInto, type FolderNode, type FolderNodes, isMovableFolder } from './folder-nodes.ts';
 import type { FolderActions } from './folder-tree.tsx';
 
 const FOLDER_DRAG_TYPE = 'application/x-velmora-folder';
@@ -8,6 +8,7 @@ const FOLDER_DRAG_TYPE = 'application/x-velmora-folder';
 const EXPAND_AFTER_MS = 550;
 
 type Dependencies = {
+  nodes: FolderNodes['nodes'];
   onMove: FolderActions['onMove'];
   isCollapsed: (node: FolderNode) => boolean;
   expand: (path: string) => void;
@@ -15,13 +16,15 @@ type Dependencies = {
 };
 
 /** Moves folders by dragging them onto others, or onto the account's root, which is no node. */
-export function useFolderDrag({ onMove, isCollapsed, expand, onStart }: Dependencies) {
-  const [dragged, setDragged] = useState<FolderNode>();
-  const [over, setOver] = useState<{ target: FolderNode | undefined }>();
+export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: Dependencies) {
+  // Paths, since the tree may be built anew while a folder is on its way. The root has the empty one.
+  const [draggedPath, setDragged] = useState<string>();
+  const [overPath, setOver] = useState<string>();
   const [moving, setMoving] = useState(false);
   const [failure, setFailure] = useState('');
 
-  const target = over?.target;
+  const dragged = draggedPath === undefined ? undefined : nodes.get(draggedPath);
+  const target = overPath === undefined ? undefined : nodes.get(overPath);
   const opening = target && isCollapsed(target) ? target.path : undefined;
   const latestExpand = useRef(expand);
   useEffect(() => {
@@ -41,7 +44,7 @@ export function useFolderDrag({ onMove, isCollapsed, expand, onStart }: Dependen
   async function move(node: FolderNode, parent: FolderNode | undefined) {
     if (!onMove || !node.folder) return;
     setMoving(true);
-    // Not at the start of the drag: without this line the folders would move away under the pointer.
+    // Cleared at the start of the drag, it would let the folders slip away under the pointer.
     setFailure('');
     try {
       const moved = await onMove(node.folder, parent?.path);
@@ -63,7 +66,7 @@ export function useFolderDrag({ onMove, isCollapsed, expand, onStart }: Dependen
             }
             event.dataTransfer.setData(FOLDER_DRAG_TYPE, node.path);
             event.dataTransfer.effectAllowed = 'move';
-            setDragged(node);
+            setDragged(node.path);
             onStart();
           },
           onDragEnd: end,
@@ -72,15 +75,16 @@ export function useFolderDrag({ onMove, isCollapsed, expand, onStart }: Dependen
 
   function dropTarget(node: FolderNode | undefined) {
     const takes = dragged !== undefined && canMoveFolderInto(dragged, node);
-    const current = over !== undefined && target === node;
+    const path = node?.path ?? '';
+    const current = overPath === path;
     return {
       'data-drop-active': current || undefined,
       onDragOver(event: DragEvent) {
         if (takes) {
           event.preventDefault();
           event.dataTransfer.dropEffect = 'move';
-          if (!current) setOver({ target: node });
-        } else if (over) setOver(undefined);
+          if (!current) setOver(path);
+        } else if (overPath !== undefined) setOver(undefined);
       },
       onDragLeave({ relatedTarget, currentTarget }: DragEvent) {
         const inside = relatedTarget instanceof Node && currentTarget.contains(relatedTarget);

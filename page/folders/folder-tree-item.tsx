@@ -55,7 +55,7 @@ export function FolderTreeItem({ tree, node, depth, inherited }: Props) {
       >
         {expandable && openable && (
           <button type="button" className="branch-toggle" {...toggle}>
-            <ChevronRight />
+            <ChevronRight className="branch-chevron" />
           </button>
         )}
         {openable && (
@@ -78,13 +78,13 @@ export function FolderTreeItem({ tree, node, depth, inherited }: Props) {
         {!openable && expandable && (
           <button
             type="button"
-            className="folder-entry branch-toggle"
+            className="folder-entry"
             title={path}
             {...toggle}
             {...tree.menuProps(node, inherited)}
             {...tree.dragSource(node)}
           >
-            <ChevronRight />
+            <ChevronRight className="branch-chevron" />
             {content}
           </button>
         )}

@@ -1,5 +1,5 @@
 import { Plus } from 'lucide-react';
-import { type DragEventHandler, useEffect, useMemo, useRef, useState } from 'react';
+import { type DragEventHandler, type FocusEvent, useEffect, useMemo, useRef, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { useCollapsedBranches } from '../kit/collapsed-branches.ts';
@@ -64,13 +64,14 @@ export function FolderTree(props: FolderTreeProps) {
   const branches = useCollapsedBranches(chain.map(({ path }) => path));
   const [menu, setMenu] = useState<ContextMenuAnchor & { actions: ContextMenuAction[] }>();
   const drag = useFolderDrag({
+    nodes: tree.nodes,
     onMove,
     isCollapsed: ({ path, children }) => children.length > 0 && branches.collapsed.has(path),
     expand: branches.expand,
     onStart: () => setMenu(undefined),
   });
   const { dragged, moving, failure, setFailure } = drag;
-  const list = useFocusKeptIn<HTMLUListElement>(tree);
+  const focusKeeping = useFocusKeptIn<HTMLUListElement>(tree);
 
   if (tree.roots.length === 0 && !onCreate) return null;
 
@@ -124,7 +125,7 @@ export function FolderTree(props: FolderTreeProps) {
         </p>
       )}
       {failure && <InlineError>{failure}</InlineError>}
-      <ul ref={list}>
+      <ul {...focusKeeping}>
         {tree.roots.map((node) => (
           <FolderTreeItem key={node.path} node={node} depth={0} tree={navigation} inherited={{}} />
         ))}
@@ -137,19 +138,16 @@ export function FolderTree(props: FolderTreeProps) {
 /** A folder that was renamed, moved or deleted takes the focus with it; the open folder gets it then. */
 function useFocusKeptIn<Element extends HTMLElement>(tree: object) {
   const list = useRef<Element>(null);
-  const focused = useRef(false);
+  const focused = useRef<EventTarget>(null);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another tree may lack the focused folder
   useEffect(() => {
-    if (focused.current && document.activeElement === document.body) {
+    const gone = focused.current instanceof Node && !focused.current.isConnected;
+    if (gone && document.activeElement === document.body) {
       list.current?.querySelector<HTMLElement>('[aria-current]')?.focus();
     }
   }, [tree]);
-  useEffect(() => {
-    const follow = () => {
-      focused.current = list.current?.contains(document.activeElement) ?? false;
-    };
-    document.addEventListener('focusin', follow);
-    return () => document.removeEventListener('focusin', follow);
-  }, []);
-  return list;
+  const onFocus = (event: FocusEvent) => {
+    focused.current = event.target;
+  };
+  return { ref: list, onFocus };
 }
