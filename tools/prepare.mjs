@@ -28,11 +28,11 @@ installPrograms();
 function installNodePackages() {
   if (hasNodePackages()) return;
   console.log('Installing the packages of the program (npm ci)...');
-  // Not with the Node of these packages: it is replaced while it would run.
+  // Not with the Node of these packages: it is replaced while it would run. None of them has to run a script.
   const path = (process.env.PATH ?? '')
     .split(delimiter)
     .filter((entry) => !entry.includes(`${sep}node_modules${sep}`));
-  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund'], {
+  const { status } = spawnSync('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund'], {
     cwd: root,
     stdio: 'inherit',
     shell: process.platform === 'win32',
