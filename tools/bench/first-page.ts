@@ -3,6 +3,7 @@ import { connect } from 'node:tls';
 import { MailService } from '../../main/services/mail/mail-service.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/mail-servers/test-account.ts';
+import { median } from './median.ts';
 
 const MESSAGES = 20_000;
 const RUNS = 15;
@@ -67,8 +68,4 @@ async function duration(work: () => Promise<unknown>): Promise<number> {
   const start = performance.now();
   await work();
   return performance.now() - start;
-}
-
-function median(values: readonly number[]): number {
-  return Math.round(values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0);
 }
