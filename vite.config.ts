@@ -39,6 +39,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome130',
     modulePreload: { polyfill: false },
+    reportCompressedSize: false,
     // The page is read from the disk, so one large file loads as fast as many.
     chunkSizeWarningLimit: 3000,
     rolldownOptions: {

@@ -6,20 +6,16 @@ import { createCallAnswerer } from './bridge/answer-calls.ts';
 import { mailError } from './bridge/mail-error.ts';
 import { createChangeEvents } from './bridge/page-events.ts';
 import { pageBridgeScript } from './bridge/page-script.ts';
-import { type Controller, createController } from './controller.ts';
+import type { Controller } from './controller.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
-import { createVault } from './profile/vault.ts';
-import { createDraftAttachmentStore } from './services/compose/draft-attachments.ts';
-import { readMailOAuthEnvironment } from './services/sign-in/sign-in-environment.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID } from './services/sync/staging-origin.ts';
-import type { DesktopShell } from './shell/desktop-shell.ts';
+import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { createMainWindow, type MainWindow } from './shell/main-window.ts';
 import { createPageFiles } from './shell/page-files.ts';
 
 const ROOT = join(import.meta.dirname, '..');
 const PAGE_DIRECTORY = join(ROOT, 'dist/page');
 const RESOURCES = join(ROOT, 'build-assets');
-const ACCOUNTS_VAULT_BYTES = 12_000_000;
 const INSTALLED_APP_ID = 'ru.velmora.mail';
 /** How long the process waits, after its window has closed, until everything is stored. */
 const STORE_PATIENCE = 5_000;
@@ -27,7 +23,7 @@ const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;
 
 type Manifest = { version: string; velmoraStagingSync?: unknown };
 type Start = { shell: DesktopShell; env: NodeJS.ProcessEnv };
-type Program = Start & {
+export type Program = Start & {
   manifest: Manifest;
   stagingOrigin: string | undefined;
   profile: ProfileLocation;
@@ -58,48 +54,31 @@ async function runWindow(program: Program): Promise<void> {
   const changes = createChangeEvents(mainWindow.send);
   await shell.setIdentity(identity(program));
   await shell.showStandardMenu();
-  const controller = await buildController(program, changes);
+  const opening = openWindow(program);
+  opening.catch(() => {}); // Its failure is reported where the window is waited for.
+  let controller: Controller | undefined;
   try {
+    // Loading the services takes as long as the browser takes to open the window, so both happen at once.
+    const { buildController } = await import('./build-controller.ts');
+    controller = await buildController({ ...program, changes });
+    const window = await opening;
     // The user may have quit meanwhile.
     if (mainWindow.isEnding()) return;
-    await openPage(program, controller);
-    if (!mainWindow.isEnding() && mainWindow.current()) controller.start();
+    await loadPage(program, window, controller);
+    if (mainWindow.isEnding() || !mainWindow.current()) return;
+    controller.start();
     await mainWindow.closed;
   } finally {
     changes.stop();
-    await Promise.race([controller.stop().catch(() => {}), delay(STORE_PATIENCE)]);
+    await opening.then((window) => window.destroy()).catch(() => {});
+    await Promise.race([controller?.stop().catch(() => {}), delay(STORE_PATIENCE)]);
   }
 }
 
-async function buildController(program: Program, changes: ReturnType<typeof createChangeEvents>) {
-  const { shell, env, manifest, stagingOrigin, profile } = program;
-  const inProfile = (name: string) => join(profile.directory, name);
-  return createController({
-    vault: createVault({
-      path: inProfile('accounts.vault'),
-      secrets: shell.secrets,
-      maxBytes: ACCOUNTS_VAULT_BYTES,
-    }),
-    draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
-    version: manifest.version,
-    syncOrigin: stagingOrigin,
-    dialogs: shell.dialogs,
-    clipboard: shell.clipboard,
-    openAddress: shell.openAddress,
-    oauthEnv: await readMailOAuthEnvironment({
-      buildFile: join(RESOURCES, 'mail-oauth.json'),
-      userFile: inProfile('mail-oauth.local.json'),
-      environment: env,
-    }),
-    accountsChanged: changes.accountsChanged,
-    archiveChanged: changes.archiveChanged,
-  });
-}
-
-async function openPage({ shell, env, profile, mainWindow }: Program, { operations }: Controller) {
+async function openWindow({ shell, env, profile, mainWindow }: Program): Promise<DesktopWindow> {
   const development = developmentAddress(shell, env);
   if (development === undefined) await requirePage();
-  const window = await mainWindow.open({
+  return mainWindow.open({
     title: profile.appName,
     icon: join(RESOURCES, shell.platform === 'windows' ? 'icon.ico' : 'icon.png'),
     size: { width: 1440, height: 900 },
@@ -111,10 +90,16 @@ async function openPage({ shell, env, profile, mainWindow }: Program, { operatio
     storageDirectory: join(profile.directory, 'window'),
     pageFiles: createPageFiles(PAGE_DIRECTORY),
     developmentOrigin: development && new URL(development).origin,
-    pageScript: pageBridgeScript(operations),
+  });
+}
+
+async function loadPage({ shell, env, mainWindow }: Program, window: DesktopWindow, controller: Controller) {
+  const { operations } = controller;
+  const development = developmentAddress(shell, env);
+  await window.load(development ? { developmentAddress: development } : { path: '/index.html' }, {
+    script: pageBridgeScript(operations),
     onCall: createCallAnswerer({ operations, ownPage: () => mainWindow.current()?.page() }),
   });
-  await window.load(development ? { developmentAddress: development } : { path: '/index.html' });
   await mainWindow.reveal();
 }
 

@@ -11,13 +11,16 @@ const DIRECTORIES = ['cmaps', 'standard_fonts'];
 export const pdfResources: Plugin = {
   name: 'pdf-resources',
   async generateBundle() {
-    for (const directory of DIRECTORIES) {
-      for (const name of await readdir(join(RENDERER, directory))) {
-        if (name.startsWith('LICENSE')) continue;
-        const source = await readFile(join(RENDERER, directory, name));
-        this.emitFile({ type: 'asset', fileName: `pdf/${directory}/${name}`, source });
-      }
-    }
+    await Promise.all(
+      DIRECTORIES.map(async (directory) => {
+        const names = await readdir(join(RENDERER, directory));
+        const files = names.filter((name) => !name.startsWith('LICENSE'));
+        const sources = await Promise.all(files.map((name) => readFile(join(RENDERER, directory, name))));
+        for (const [index, source] of sources.entries()) {
+          this.emitFile({ type: 'asset', fileName: `pdf/${directory}/${files[index]}`, source });
+        }
+      }),
+    );
   },
   configureServer(server) {
     for (const directory of DIRECTORIES) {

@@ -19,6 +19,7 @@ const servers = {
   'dbus-bin': ['dbus-send'],
   'gnome-keyring': ['gnome-keyring-daemon'],
   openssl: ['openssl'],
+  unzip: ['unzip'],
 };
 const needed = process.argv[2] === 'start' ? window : { ...window, ...servers };
 
@@ -38,16 +39,25 @@ function installNodePackages() {
     shell: process.platform === 'win32',
     env: { ...process.env, PATH: path.join(delimiter) },
   });
-  if (status !== 0) fail('The packages could not be installed. Check the network and run "npm ci" yourself.');
+  if (status !== 0 || !hasNodePackages()) {
+    fail('The packages could not be installed. Check the network and run "npm ci" yourself.');
+  }
 }
 
-/** Compares what npm wrote down about the installed packages with the lock file, whichever is older. */
+/**
+ * Compares what npm wrote down about the installed packages with the lock file. npm leaves out what is made for other
+ * machines, but also, without a word, an optional package that it could not download.
+ */
 function hasNodePackages() {
   try {
     const installed = readPackages('node_modules/.package-lock.json');
     return Object.entries(readPackages('package-lock.json')).every(
-      ([path, { version, optional }]) =>
-        path === '' || installed[path]?.version === version || (optional && !installed[path]),
+      ([path, { version, os = [process.platform], cpu = [process.arch], libc }]) =>
+        path === '' ||
+        installed[path]?.version === version ||
+        !os.includes(process.platform) ||
+        !cpu.includes(process.arch) ||
+        libc !== undefined,
     );
   } catch {
     return false;

@@ -80,19 +80,22 @@ export type WindowOptions = {
   pageFiles: (request: PageRequest) => Promise<PageFile>;
   /** A development server that the page may be loaded from, beside its files. */
   developmentOrigin?: string | undefined;
-  /**
-   * Runs in the page before its own scripts. An expression that gives a function; the adapter calls it with a
-   * `PageTransport`.
-   */
-  pageScript: string;
-  /** Answers a call that the page made through its transport. */
-  onCall: (call: PageCall) => Promise<unknown>;
   /** The window is gone for good. */
   onClosed: () => void;
 };
 
 export type PageRequest = { method: string; host: string; path: string };
 export type PageFile = { status: number; headers: Record<string, string>; body: Buffer };
+
+export type PageBridge = {
+  /**
+   * Runs in the page before its own scripts. An expression that gives a function; the adapter calls it with a
+   * `PageTransport`.
+   */
+  script: string;
+  /** Answers a call that the page made through its transport. */
+  onCall: (call: PageCall) => Promise<unknown>;
+};
 
 /** What the page's script gets from the adapter to reach the main process. All of it exists in the page. */
 export type PageTransport = {
@@ -115,8 +118,8 @@ export type PageFrame = {
 export type DesktopWindow = {
   /** The page's top frame as it is now; undefined after the window closed. */
   page(): PageFrame | undefined;
-  /** Loads the page at a path of its files or at the development server. Settles when it is loaded. */
-  load(target: { path: string } | { developmentAddress: string }): Promise<void>;
+  /** Loads the page, once, from a path of its files or the development server. Settles when it is loaded. */
+  load(target: { path: string } | { developmentAddress: string }, bridge: PageBridge): Promise<void>;
   /** Restores, shows and focuses the window. */
   reveal(): Promise<void>;
   hide(): Promise<void>;

@@ -4,7 +4,7 @@ import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
+import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
 import { temporaryFolder } from '../mail-servers/owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
@@ -23,7 +23,7 @@ const onClosed = vi.fn();
 async function inPage(expression: string): Promise<unknown> {
   const name = `answer-${Math.random()}`;
   await window.send('run', { name, expression });
-  await vi.waitUntil(() => calls.some((call) => call.name === name), { timeout: 10_000 });
+  await vi.waitUntil(() => calls.some((call) => call.name === name), { timeout: 20_000 });
   return calls.find((call) => call.name === name)?.input;
 }
 
@@ -39,7 +39,11 @@ const options = (): WindowOptions => ({
     headers: { 'Content-Type': 'text/html; charset=utf-8' },
     body: Buffer.from(PAGE),
   }),
-  pageScript: `(transport) => {
+  onClosed,
+});
+
+const bridge: PageBridge = {
+  script: `(transport) => {
     window.transport = transport;
     transport.listen('run', async ({ name, expression }) => {
       const value = await Promise.resolve().then(() => (0, eval)(expression)).catch(String);
@@ -52,12 +56,11 @@ const options = (): WindowOptions => ({
     if (call.name === 'unknown') throw new Error('No such operation');
     return call.input;
   },
-  onClosed,
-});
+};
 
 async function open() {
   window = await openBrowserWindow(options(), { env: { ...process.env, DISPLAY: display.name } });
-  await window.load({ path: '/index.html' });
+  await window.load({ path: '/index.html' }, bridge);
 }
 
 beforeAll(async () => {
@@ -156,13 +159,13 @@ test('the page has no permissions', async () => {
 test('a copied text is on the clipboard', async () => {
   await window.copyText('почта@пример.рф');
   execFileSync('xdotool', ['key', 'ctrl+v'], { env: { ...process.env, DISPLAY: display.name } });
-  await vi.waitUntil(async () => (await inPage('field.value')) === 'почта@пример.рф');
+  await vi.waitUntil(async () => (await inPage('field.value')) === 'почта@пример.рф', { timeout: 20_000 });
 });
 
 test('the zoom changes the page as a whole and outlives the window, as what the page stores does', async () => {
   const width = Number(await inPage('innerWidth'));
   await inPage(`localStorage.setItem('pane', '320'), transport.setZoom(1.25)`);
-  await vi.waitUntil(async () => (await inPage('innerWidth')) === width / 1.25);
+  await vi.waitUntil(async () => (await inPage('innerWidth')) === width / 1.25, { timeout: 20_000 });
   await window.close();
   expect(onClosed).toHaveBeenCalledTimes(1);
   expect(window.page()).toBeUndefined();

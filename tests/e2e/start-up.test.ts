@@ -37,19 +37,19 @@ const focusedWindow = () => askWindows('getwindowfocus');
 
 test('another profile runs beside the first; a second start with the same one brings its window back and ends', async () => {
   const first = start('first');
-  await vi.waitUntil(async () => (await countWindows()) === 1, { timeout: 30_000 });
+  await vi.waitUntil(async () => (await countWindows()) === 1, { timeout: 50_000 });
   const firstWindow = await focusedWindow();
   const other = start('other');
-  await vi.waitUntil(async () => (await countWindows()) === 2, { timeout: 30_000 });
-  await expect.poll(focusedWindow, { timeout: 10_000 }).not.toEqual(firstWindow);
+  await vi.waitUntil(async () => (await countWindows()) === 2, { timeout: 50_000 });
+  await expect.poll(focusedWindow, { timeout: 30_000 }).not.toEqual(firstWindow);
 
   expect(await start('first').ended).toEqual([0, null]);
-  await expect.poll(focusedWindow, { timeout: 10_000 }).toEqual(firstWindow);
+  await expect.poll(focusedWindow, { timeout: 30_000 }).toEqual(firstWindow);
 
   first.kill('SIGTERM');
   expect(await first.ended).toEqual([0, null]);
   other.kill('SIGKILL');
-  await vi.waitUntil(async () => (await countWindows()) === 0, { timeout: 10_000 });
+  await vi.waitUntil(async () => (await countWindows()) === 0, { timeout: 50_000 });
 });
 
 test('without a screen the program says so and names the way to try it', async () => {

@@ -80,16 +80,6 @@ export async function openBrowserWindow(
       worldName: 'velmora-guard',
     }),
     storage.follow(session, origins),
-    session.send('Page.addScriptToEvaluateOnNewDocument', {
-      source: transportScript(options.pageScript, origins),
-    }),
-    answerPageRequests({
-      ...options,
-      session,
-      frame,
-      isExpected: (address) => address === expected,
-      setZoom: createPageZoom(pipe, storage),
-    }),
   ]);
 
   async function setWindowState(windowState: 'normal' | 'minimized') {
@@ -110,8 +100,19 @@ export async function openBrowserWindow(
     ended,
     page: () => (frames.has(targetId) ? frame(targetId) : undefined),
 
-    async load(target) {
+    async load(target, { script, onCall }) {
       expected = new URL('path' in target ? pageAddress('app', target.path) : target.developmentAddress).href;
+      await Promise.all([
+        session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
+        answerPageRequests({
+          ...options,
+          session,
+          frame,
+          onCall,
+          isExpected: (address) => address === expected,
+          setZoom: createPageZoom(pipe, storage),
+        }),
+      ]);
       const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
       const { errorText } = await session.send('Page.navigate', { url: expected });
       if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);

@@ -1,5 +1,5 @@
 import type { Protocol } from 'devtools-protocol';
-import type { PageFile, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import type { PageBridge, PageFile, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 
@@ -10,7 +10,8 @@ import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 const DOMAIN = 'velmora-mail.invalid';
 export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
 
-type Dependencies = Pick<WindowOptions, 'pageFiles' | 'developmentOrigin' | 'onCall'> & {
+type Dependencies = Pick<WindowOptions, 'pageFiles' | 'developmentOrigin'> & {
+  onCall: PageBridge['onCall'];
   session: DevToolsSession;
   frame: (id: string) => PageFrame;
   /** The one address that the window may be taken to now. */

@@ -1,0 +1,38 @@
+import { join } from 'node:path';
+import type { createChangeEvents } from './bridge/page-events.ts';
+import { type Controller, createController } from './controller.ts';
+import { createVault } from './profile/vault.ts';
+import { createDraftAttachmentStore } from './services/compose/draft-attachments.ts';
+import { readMailOAuthEnvironment } from './services/sign-in/sign-in-environment.ts';
+import type { Program } from './start-up.ts';
+
+const RESOURCES = join(import.meta.dirname, '../build-assets');
+const ACCOUNTS_VAULT_BYTES = 12_000_000;
+
+type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> };
+
+/** Gives the controller its stores in the profile directory, none of them opened yet, and the desktop. */
+export async function buildController(dependencies: Dependencies): Promise<Controller> {
+  const { shell, env, manifest, stagingOrigin, profile, changes } = dependencies;
+  const inProfile = (name: string) => join(profile.directory, name);
+  return createController({
+    vault: createVault({
+      path: inProfile('accounts.vault'),
+      secrets: shell.secrets,
+      maxBytes: ACCOUNTS_VAULT_BYTES,
+    }),
+    draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
+    version: manifest.version,
+    syncOrigin: stagingOrigin,
+    dialogs: shell.dialogs,
+    clipboard: shell.clipboard,
+    openAddress: shell.openAddress,
+    oauthEnv: await readMailOAuthEnvironment({
+      buildFile: join(RESOURCES, 'mail-oauth.json'),
+      userFile: inProfile('mail-oauth.local.json'),
+      environment: env,
+    }),
+    accountsChanged: changes.accountsChanged,
+    archiveChanged: changes.archiveChanged,
+  });
+}
