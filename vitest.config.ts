@@ -40,7 +40,8 @@ export default defineConfig({
           browser: {
             enabled: true,
             headless: true,
-            connectTimeout: 180_000,
+            // Runs in several work trees at once would otherwise take the same port, and meet each other's pages.
+            api: { port: 20_000 + (process.pid % 10_000) },
             screenshotFailures: false,
             provider: playwright({ launchOptions: { executablePath: findChromium() } }),
             instances: [{ browser: 'chromium' }],
