@@ -35,6 +35,8 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
+          // One page at a time has the focus, which dragging and typing need. It is also faster than several.
+          fileParallelism: false,
           // A busy machine takes its time to paint, too.
           testTimeout: 30_000,
           browser: {
