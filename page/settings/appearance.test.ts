@@ -1,0 +1,53 @@
+import { afterEach, expect, test } from 'vitest';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import { openWorkspace, scriptedBridge, until } from '../workspace/scripted-bridge.ts';
+import { initialStateSnapshot } from '../workspace/workspace-state.ts';
+import { APPEARANCE_STORAGE_KEY, DEFAULT_APPEARANCE, loadAppearance, saveAppearance } from './appearance.ts';
+
+afterEach(() => {
+  localStorage.clear();
+  delete window.velmora;
+});
+
+test.each([
+  ['{"scale":97,"theme":"gray"}', { scale: 95, theme: 'gray' }],
+  ['{"scale":130}', { scale: 125 }],
+  ['{"scale":"big","theme":"blue","focus":"yes"}', { scale: 100, theme: 'dark', focus: false }],
+  ['[1]', { theme: 'dark' }],
+  ['{broken', { theme: 'dark' }],
+])('stored appearance %s keeps what is valid over the theme of earlier versions', (stored, expected) => {
+  localStorage.setItem('velmora-theme', 'dark');
+  localStorage.setItem(APPEARANCE_STORAGE_KEY, stored);
+  expect(loadAppearance()).toMatchObject(expected);
+});
+
+test('an appearance chosen before the program kept one is handed over once, then each change in its order', async () => {
+  type Change = Parameters<NonNullable<DesktopBridge['setAppearance']>>[0];
+  const sent: Change[] = [];
+  let stored = initialStateSnapshot.appearance;
+  const bridge = scriptedBridge([], {
+    getState: async () => ({ ...initialStateSnapshot, ...(stored && { appearance: stored }) }),
+    setAppearance: async (change) => {
+      sent.push(change);
+      const { scale: _, ...defaults } = DEFAULT_APPEARANCE;
+      stored = { ...defaults, ...stored, ...change.preferences };
+      return stored;
+    },
+  });
+  const { workspace, end } = await openWorkspace(bridge, () =>
+    saveAppearance({ ...DEFAULT_APPEARANCE, theme: 'gray', scale: 110 }),
+  );
+  workspace.changeAppearance({ scale: 90 });
+  workspace.changeAppearance({ accent: 'green' });
+  workspace.changeAppearance({ theme: 'cosmos', scale: 120 });
+  await until(() => sent.length === 3);
+  expect(sent).toMatchObject([
+    { initialize: true, preferences: { theme: 'gray' } },
+    { preferences: { accent: 'green' } },
+    { preferences: { theme: 'cosmos' } },
+  ]);
+  expect(sent.some(({ preferences }) => 'scale' in preferences)).toBe(false);
+  await workspace.refreshStateSnapshot();
+  expect(workspace.get().appearance).toMatchObject({ theme: 'cosmos', accent: 'green', scale: 120 });
+  end();
+});
