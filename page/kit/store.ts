@@ -1,5 +1,3 @@
-import { useSyncExternalStore } from 'react';
-
 /** State outside the component tree. Whoever acts reads `get()` after each wait, so nobody works on an old copy. */
 export type Store<State> = {
   get(): State;
@@ -21,9 +19,4 @@ export function createStore<State extends object>(initial: State): Store<State> 
       return () => listeners.delete(listener);
     },
   };
-}
-
-/** A part of the store's state. `select` must answer the same object while nothing it reads changed. */
-export function useStore<State, Part>(store: Store<State>, select: (state: State) => Part): Part {
-  return useSyncExternalStore(store.subscribe, () => select(store.get()));
 }

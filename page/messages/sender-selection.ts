@@ -12,8 +12,6 @@ import { collapseEmailCopies, messageKey } from './message-keys.ts';
 import { type MessageSelection, selectionKey } from './selection.ts';
 import { collectSenderMessages } from './sender-walk.ts';
 
-export type SenderSelectionActions = ReturnType<typeof createSenderSelection>;
-
 export function createSenderSelection(core: WorkspaceCore) {
   const { get, set, view } = core;
 

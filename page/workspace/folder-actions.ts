@@ -9,8 +9,6 @@ import type { Notices } from './notices.ts';
 import type { SnapshotKeeper } from './snapshot-keeper.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
-export type FolderActionsOfWorkspace = ReturnType<typeof createFolderActions>;
-
 export function createFolderActions(
   core: WorkspaceCore,
   notices: Notices,

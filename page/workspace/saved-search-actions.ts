@@ -9,8 +9,6 @@ import type { SnapshotKeeper } from './snapshot-keeper.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import type { ListSearch, WorkspaceState } from './workspace-state.ts';
 
-export type SavedSearchActions = ReturnType<typeof createSavedSearchActions>;
-
 /** Why a saved search can't be opened; nothing when it can. */
 export function unavailableReason(
   { criteria }: SavedSearch,

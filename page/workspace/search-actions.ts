@@ -9,7 +9,6 @@ import { focusListHeading, scrollListToTop } from './screen-focus.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import type { ListSearch } from './workspace-state.ts';
 
-export type SearchActions = ReturnType<typeof createSearchActions>;
 export type QuickFilter = 'unread' | 'attachments' | 'recent';
 
 export function createSearchActions(core: WorkspaceCore, { openDialog }: DialogActions) {
