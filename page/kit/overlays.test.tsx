@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import './theme.css';
 import './controls.css';
+import { confirmStep } from './confirm.tsx';
 import { ContextMenu, type ContextMenuAnchor, contextMenuTriggerProps } from './context-menu.tsx';
 import { Modal } from './modal.tsx';
 
@@ -88,4 +89,17 @@ test('a menu opened at the edge stays inside the window', async () => {
   const box = baseElement.querySelector('.context-menu')?.getBoundingClientRect();
   expect(box?.right).toBeCloseTo(window.innerWidth - 8, 0);
   expect(box?.bottom).toBeCloseTo(window.innerHeight - 8, 0);
+});
+
+test('a question before a lossy step is answered by its buttons, and Escape means no', async () => {
+  const deleting = confirmStep('Удалить черновик? Его нельзя вернуть.', { confirm: 'Удалить' });
+  await expect.element(dialog('Удалить черновик?')).toHaveTextContent('Его нельзя вернуть.');
+  await button('Удалить').click();
+  expect(await deleting).toBe(true);
+
+  const closing = confirmStep('Закрыть без сохранения?');
+  await expect.element(button('Отмена')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  expect(await closing).toBe(false);
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
