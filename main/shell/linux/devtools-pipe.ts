@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process';
+import { once } from 'node:events';
 import type { Readable, Writable } from 'node:stream';
 import type { ProtocolMapping } from 'devtools-protocol/types/protocol-mapping.js';
 
@@ -13,6 +14,11 @@ export type DevToolsSession = {
     method: Method,
     ...params: Commands[Method]['paramsType']
   ): Promise<Commands[Method]['returnType']>;
+  /** Answers a request of the page. Its body may be large, so it goes out in pieces and is never copied whole. */
+  fulfill(
+    answer: Omit<Commands['Fetch.fulfillRequest']['paramsType'][0], 'body'>,
+    body: Buffer,
+  ): Promise<void>;
   on<Event extends keyof Events>(event: Event, listener: (params: Events[Event][0]) => void): void;
   /** The first event that matches, from now on. */
   next<Event extends keyof Events>(
@@ -40,11 +46,12 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
     detached: true,
   });
-  const requests = process.stdio[3] as Writable;
+  const write = queueWrites(process.stdio[3] as Writable);
   const replies = process.stdio[4] as Readable;
   const pending = new Map<number, Pending>();
   const listeners = new Set<Listener>();
   let lastId = 0;
+  let hasEnded = false;
 
   function receive(text: string) {
     const message = JSON.parse(text);
@@ -62,14 +69,25 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
     else call?.resolve(message.result as never);
   }
 
+  /** `toPieces` gives the message with the id under which it will be answered. */
+  function request<Result>(method: string, toPieces: (id: number) => Iterable<string>): Promise<Result> {
+    return new Promise((resolve, reject) => {
+      if (hasEnded) return reject(new Error(`${method}: the browser has ended`));
+      lastId += 1;
+      pending.set(lastId, { resolve, reject, method });
+      write(toPieces(lastId));
+    });
+  }
+
   function session(sessionId?: string): DevToolsSession {
     return {
-      send(method, ...[params]) {
-        return new Promise((resolve, reject) => {
-          if (!requests.writable) return reject(new Error(`${method}: the browser has ended`));
-          lastId += 1;
-          pending.set(lastId, { resolve, reject, method });
-          requests.write(`${JSON.stringify({ id: lastId, method, params, sessionId })}\0`);
+      send: (method, ...[params]) =>
+        request(method, (id) => [`${JSON.stringify({ id, method, params, sessionId })}\0`]),
+      fulfill(answer, body) {
+        const method = 'Fetch.fulfillRequest';
+        return request(method, (id) => {
+          const message = JSON.stringify({ id, method, sessionId, params: { ...answer, body: '' } });
+          return withBody(message, body);
         });
       },
       on(method, call) {
@@ -94,6 +112,7 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
 
   const ended = new Promise<void>((resolve) => {
     const end = () => {
+      hasEnded = true;
       for (const call of pending.values()) call.reject(new Error(`${call.method}: the browser has ended`));
       pending.clear();
       resolve();
@@ -101,9 +120,37 @@ export function startBrowser(path: string, args: string[], env: NodeJS.ProcessEn
     process.once('exit', end);
     process.once('error', end);
   });
-  requests.on('error', () => {}); // The browser ended; every call in flight is told so above.
   splitAtZero(replies, receive);
   return { browser: session(), session, process, ended };
+}
+
+/** Must be a multiple of three: so many bytes become whole characters of base64. */
+const PIECE_BYTES = 3 * 256 * 1024;
+
+/** Puts the body, as base64, between the last quotes of the message. */
+function* withBody(message: string, body: Buffer): Iterable<string> {
+  const end = message.lastIndexOf('""') + 1;
+  yield message.slice(0, end);
+  for (let start = 0; start < body.length; start += PIECE_BYTES) {
+    yield body.toString('base64', start, start + PIECE_BYTES);
+  }
+  yield `${message.slice(end)}\0`;
+}
+
+/** Writes one message after the other, each only as fast as the browser takes it. */
+function queueWrites(stream: Writable) {
+  let last: Promise<void> = Promise.resolve();
+  // The browser has ended: every call in flight learns that from its process.
+  stream.on('error', () => {});
+  return (pieces: Iterable<string>) => {
+    last = last
+      .then(async () => {
+        for (const piece of pieces) {
+          if (!stream.write(piece) && stream.writable) await once(stream, 'drain');
+        }
+      })
+      .catch(() => {});
+  };
 }
 
 /** Messages end with a zero byte and arrive in pieces; a large one is joined only once. */

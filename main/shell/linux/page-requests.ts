@@ -60,12 +60,8 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
   }
 
   function respond(requestId: string, { status, headers, body }: PageFile) {
-    return session.send('Fetch.fulfillRequest', {
-      requestId,
-      responseCode: status,
-      responseHeaders: Object.entries(headers).map(([name, value]) => ({ name, value })),
-      body: body.toString('base64'),
-    });
+    const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));
+    return session.fulfill({ requestId, responseCode: status, responseHeaders }, body);
   }
 
   session.on('Fetch.requestPaused', (event) => {
