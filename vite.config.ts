@@ -42,15 +42,7 @@ export default defineConfig({
     reportCompressedSize: false,
     // The page is read from the disk, so one large file loads as fast as many.
     chunkSizeWarningLimit: 3000,
-    rolldownOptions: {
-      output: {
-        // The window runs scripts by the name `.js` alone; the PDF renderer's worker comes as `.mjs`.
-        assetFileNames: ({ names }) =>
-          names.some((name) => name.endsWith('.mjs'))
-            ? 'assets/[name]-[hash].js'
-            : 'assets/[name]-[hash][extname]',
-      },
-    },
   },
+  worker: { format: 'es' },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },
 });

@@ -2,6 +2,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './main/shell/linux/find-chromium.ts';
+import { pdfResources } from './tools/pdf-resources.ts';
 
 export default defineConfig({
   test: {
@@ -31,7 +32,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react()],
+        plugins: [react(), pdfResources],
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],

@@ -4,17 +4,17 @@ import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
 const RENDERER = join(import.meta.dirname, '../node_modules/pdfjs-dist');
-/** Fonts and character maps that a PDF may name without bringing them along. */
-const DIRECTORIES = ['cmaps', 'standard_fonts'];
+/** Fonts and character maps that a PDF may name without bringing them along, and decoders for scanned pages. */
+const DIRECTORIES = { cmaps: /\.bcmap$/, standard_fonts: /\.(?:pfb|ttf)$/, wasm: /_nowasm_fallback\.js$/ };
 
-/** The page finds them below `pdf/`, as the PDF renderer's `cMapUrl` and `standardFontDataUrl`. */
+/** The page finds them below `pdf/`, as the renderer's `cMapUrl`, `standardFontDataUrl` and `wasmUrl`. */
 export const pdfResources: Plugin = {
   name: 'pdf-resources',
   async generateBundle() {
     await Promise.all(
-      DIRECTORIES.map(async (directory) => {
+      Object.entries(DIRECTORIES).map(async ([directory, wanted]) => {
         const names = await readdir(join(RENDERER, directory));
-        const files = names.filter((name) => !name.startsWith('LICENSE'));
+        const files = names.filter((name) => wanted.test(name));
         const sources = await Promise.all(files.map((name) => readFile(join(RENDERER, directory, name))));
         for (const [index, source] of sources.entries()) {
           this.emitFile({ type: 'asset', fileName: `pdf/${directory}/${files[index]}`, source });
@@ -23,10 +23,11 @@ export const pdfResources: Plugin = {
     );
   },
   configureServer(server) {
-    for (const directory of DIRECTORIES) {
+    for (const directory of Object.keys(DIRECTORIES)) {
       server.middlewares.use(`/pdf/${directory}/`, ({ url = '' }, response) => {
         const file = createReadStream(join(RENDERER, directory, decodeURIComponent(url.replaceAll('/', ''))));
         file.on('error', () => response.writeHead(404).end());
+        if (url.endsWith('.js')) response.setHeader('Content-Type', 'text/javascript');
         file.pipe(response);
       });
     }

@@ -1,30 +1,140 @@
-import { FileText } from 'lucide-react';
+import { CalendarPlus, Download, Eye, FileText, LoaderCircle, Paperclip } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
 import type { AttachmentInfo, MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
 import { formatAttachmentSize } from '../kit/format.ts';
+import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import './attachments.css';
+import { isPreviewableAttachment } from './preview-data.ts';
 
 export type AttachmentListProps = {
   /** The message that the files belong to. */
   message: MessageRef;
   attachments: readonly AttachmentInfo[];
-  /** False in the demo and while the letter is being read: then nothing can be previewed or packed. */
+  /** False in the demo and while the letter is being read: then its files can only be saved one by one. */
   available: boolean;
+  /** An import into the calendar runs. */
+  importing: boolean;
   onSave: (attachment: AttachmentRef) => void;
   onPreview: (attachment: AttachmentRef, filename: string) => void;
+  onImport: (attachment: AttachmentRef) => void;
   onZipSaved: () => void;
 };
 
 /** The files of a letter. */
-export function AttachmentList({ message, attachments, onSave }: AttachmentListProps) {
+export function AttachmentList(props: AttachmentListProps) {
+  const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
+  const hasZip = available && attachments.length > 1 && offers('saveAttachmentsZip');
   return (
     <section className="attachments" aria-label="Вложения">
-      {attachments.map(({ index, filename, size }) => (
-        <button key={index} type="button" className="button" onClick={() => onSave({ ...message, index })}>
-          <FileText />
-          {filename}
-          <small>{formatAttachmentSize(size)}</small>
-        </button>
-      ))}
+      <AttachmentListHeading
+        count={attachments.length}
+        zipInput={hasZip ? { ...message, indices: attachments.map(({ index }) => index) } : undefined}
+        onSaved={onZipSaved}
+      />
+      <ul>
+        {attachments.map((attachment) => {
+          const { index, filename, size } = attachment;
+          const ref = { ...message, index };
+          return (
+            <li key={index}>
+              <button type="button" className="attachment" title={filename} onClick={() => onSave(ref)}>
+                <FileText />
+                <span>
+                  <span className="ellipsis">{filename}</span>
+                  <small>{formatAttachmentSize(size)}</small>
+                </span>
+                <Download />
+              </button>
+              {available && offers('getAttachmentPreview') && isPreviewableAttachment(attachment) && (
+                <IconButton label={`Просмотреть ${filename}`} onClick={() => onPreview(ref, filename)}>
+                  <Eye />
+                </IconButton>
+              )}
+              {available && offers('importCalendarAttachment') && isCalendarFile(attachment) && (
+                <IconButton
+                  label={`Импортировать ${filename} в календарь`}
+                  disabled={importing}
+                  onClick={() => onImport(ref)}
+                >
+                  <CalendarPlus />
+                </IconButton>
+              )}
+            </li>
+          );
+        })}
+      </ul>
     </section>
+  );
+}
+
+function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
+  return /\.ics$/i.test(filename) || /^text\/calendar(?:;|$)/i.test(contentType);
+}
+
+type HeadingProps = {
+  count: number;
+  /** What to pack; absent when there is nothing to pack or no way to. */
+  zipInput: (MessageRef & { indices: number[] }) | undefined;
+  onSaved: () => void;
+};
+
+function AttachmentListHeading({ count, zipInput, onSaved }: HeadingProps) {
+  const [packing, setPacking] = useState(false);
+  const [failure, setFailure] = useState('');
+  const isShown = useRef(false);
+  const isPacking = useRef(false);
+  useEffect(() => {
+    isShown.current = true;
+    return () => {
+      isShown.current = false;
+    };
+  }, []);
+
+  async function saveAll() {
+    if (isPacking.current || !zipInput) return;
+    isPacking.current = true;
+    setPacking(true);
+    setFailure('');
+    try {
+      const saved = await requireDesktopBridge().saveAttachmentsZip(zipInput);
+      if (saved && isShown.current) onSaved();
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+    isPacking.current = false;
+    setPacking(false);
+  }
+
+  return (
+    <>
+      <header>
+        <h3>
+          <Paperclip />
+          Вложения · {count}
+        </h3>
+        {zipInput && (
+          <button
+            type="button"
+            className="button plain"
+            aria-busy={packing}
+            disabled={packing}
+            onClick={saveAll}
+          >
+            {packing ? <LoaderCircle className="spin" /> : <Download />}
+            {packing ? 'Готовим ZIP…' : 'Скачать все'}
+          </button>
+        )}
+      </header>
+      {zipInput && (
+        <p className="visually-hidden" role="status">
+          {packing && 'Подготавливаем архив вложений…'}
+        </p>
+      )}
+      {failure && <InlineError>{failure}</InlineError>}
+    </>
   );
 }

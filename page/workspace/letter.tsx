@@ -98,6 +98,8 @@ export function Letter({ message }: { message: OpenMessage }) {
             onPreview={(attachment, filename) =>
               workspace.openDialog('attachmentPreview', { attachment, filename, owner: view.syncOwner })
             }
+            importing={state.calendarImportBusy}
+            onImport={workspace.importCalendarAttachment}
             onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
           />
         )}

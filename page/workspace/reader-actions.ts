@@ -1,7 +1,11 @@
 import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
+import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
 import { messageKey } from '../messages/message-keys.ts';
+import type { DialogActions } from './dialog-actions.ts';
+import { hasDialog } from './dialogs.tsx';
 import type { Notices } from './notices.ts';
 import type { SnapshotKeeper } from './snapshot-keeper.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
@@ -11,6 +15,7 @@ export function createReaderActions(
   core: WorkspaceCore,
   notices: Notices,
   { patchSnapshot }: SnapshotKeeper,
+  { openDialog }: DialogActions,
 ) {
   const { get, set } = core;
 
@@ -20,6 +25,22 @@ export function createReaderActions(
         .saveAttachment(attachment)
         .then((saved) => saved && notices.showToast('Вложение сохранено')),
     );
+  }
+
+  /** Takes the events of an attached file into the calendar and shows them there, unless the user does other things by then. */
+  async function importCalendarAttachment(attachment: AttachmentRef): Promise<void> {
+    if (get().calendarImportBusy) return;
+    set({ calendarImportBusy: true });
+    try {
+      const result = await requireDesktopBridge().importCalendarAttachment(attachment);
+      const notice = formatCalendarImportSummary(result);
+      if (!hasDialog('calendar') || get().dialogs.length > 0) notices.showToast(notice);
+      else openDialog('calendar', { ...(result.firstStart && { start: result.firstStart }), notice });
+    } catch (failure) {
+      notices.showError(errorMessage(failure));
+    } finally {
+      set({ calendarImportBusy: false });
+    }
   }
 
   /** Shows or hides the pictures of this one message. */
@@ -51,5 +72,5 @@ export function createReaderActions(
     );
   }
 
-  return { saveAttachmentFile, overrideImages, toggleImageRule };
+  return { saveAttachmentFile, importCalendarAttachment, overrideImages, toggleImageRule };
 }

@@ -50,7 +50,7 @@ export function createWorkspace() {
     ...createReadingSteps(core, messages),
     ...createMessageDrag(core, notices, messages),
     ...createRefreshMail(core, feed, notices, snapshot),
-    ...createReaderActions(core, notices, snapshot),
+    ...createReaderActions(core, notices, snapshot, dialogs),
     ...createFolderActions(core, notices, navigation, snapshot),
     ...createGroupActions(core, notices, navigation, snapshot),
     ...createReminderActions(core, navigation, snapshot, messages),

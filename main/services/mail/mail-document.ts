@@ -6,8 +6,8 @@ import {
   type MailDocumentAppearance,
   type MailDocumentNode,
 } from '../../../shared/mail/document.ts';
+import { MAX_IMAGE_BYTES, rasterImageType } from '../../../shared/mail/raster-image.ts';
 import { safeExternalImageUrl } from './external-images.ts';
-import { MAX_IMAGE_BYTES, rasterImageType } from './raster-image.ts';
 import { type HtmlReader, readHtml } from './read-html.ts';
 
 const MAX_HTML_BYTES = 2_000_000;

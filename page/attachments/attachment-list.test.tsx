@@ -1,0 +1,58 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { page } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { AttachmentList } from './attachment-list.tsx';
+
+const message = { accountId: 'work', folder: 'INBOX', uid: 7, uidValidity: '1' };
+const file = (index: number, filename: string, contentType = '') => ({
+  index,
+  filename,
+  contentType,
+  size: 10,
+});
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+const onZipSaved = vi.fn();
+
+async function show(files: ReturnType<typeof file>[]) {
+  const ignore = () => {};
+  await render(
+    <AttachmentList
+      message={message}
+      attachments={files}
+      available
+      importing={false}
+      onSave={ignore}
+      onPreview={ignore}
+      onImport={ignore}
+      onZipSaved={onZipSaved}
+    />,
+  );
+}
+
+afterEach(() => Reflect.deleteProperty(window, 'velmora'));
+
+test('all files are packed once however often the button is pressed, and a failure is told', async () => {
+  const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];
+  const saveAttachmentsZip = vi.fn(() => answers[saveAttachmentsZip.mock.calls.length - 1]?.promise);
+  Object.assign(window, { velmora: { saveAttachmentsZip } });
+  await show([file(0, 'a.txt'), file(3, 'b.txt')]);
+  const all = button('Скачать все').element() as HTMLButtonElement;
+  all.click();
+  all.click();
+  await expect.element(button('Готовим ZIP…')).toBeDisabled();
+  expect(saveAttachmentsZip.mock.calls).toEqual([[{ ...message, indices: [0, 3] }]]);
+  answers[0]?.reject(new Error('На диске нет места.'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('На диске нет места.');
+
+  await button('Скачать все').click();
+  answers[1]?.resolve(true);
+  await vi.waitUntil(() => onZipSaved.mock.calls.length === 1);
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
+});
+
+test('a file is offered only what can be done with it', async () => {
+  Object.assign(window, { velmora: { saveAttachmentsZip: vi.fn(), importCalendarAttachment: vi.fn() } });
+  await show([file(0, 'встреча', 'text/calendar; method=REQUEST')]);
+  await expect.element(button('Импортировать встреча в календарь')).toBeVisible();
+  expect(button(/Скачать все|Просмотреть/).elements()).toEqual([]);
+});

@@ -1,0 +1,87 @@
+import { Download } from 'lucide-react';
+import { type ReactNode, useEffect, useState } from 'react';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { ImagePreview } from './image-preview.tsx';
+import { type AttachmentPreview, openAttachmentPreview } from './open-preview.ts';
+import { PdfPreview } from './pdf-view.tsx';
+import { isUnsupported } from './preview-data.ts';
+import { PreviewSpinner } from './preview-spinner.tsx';
+
+type State = 'loading' | { preview: AttachmentPreview } | { failure: unknown };
+
+/** A file of the open letter, looked at without saving it. */
+export default function AttachmentPreviewDialog(props: DialogProps<'attachmentPreview'>) {
+  const { attachment, filename } = props.request;
+  const [state, setState] = useState<State>('loading');
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads the same file again
+  useEffect(() => {
+    const ended = new AbortController();
+    let preview: AttachmentPreview | undefined;
+    async function load() {
+      try {
+        if (!offers('getAttachmentPreview')) throw new Error('Предпросмотр вложений недоступен.');
+        const data = await requireDesktopBridge().getAttachmentPreview(attachment);
+        preview = await openAttachmentPreview(data, ended.signal);
+        if (ended.signal.aborted) preview.close();
+        else setState({ preview });
+      } catch (failure) {
+        if (!ended.signal.aborted) setState({ failure });
+      }
+    }
+    setState('loading');
+    void load();
+    return () => {
+      ended.abort();
+      preview?.close();
+    };
+  }, [attachment, attempt]);
+
+  const footer = (tools?: ReactNode) => (
+    <footer className="preview-footer">
+      {tools}
+      <button type="button" className="button" onClick={() => props.workspace.saveAttachmentFile(attachment)}>
+        <Download />
+        Скачать
+      </button>
+    </footer>
+  );
+
+  return (
+    <Modal title="Просмотр вложения" wide onClose={props.onClose}>
+      <div className="attachment-preview">
+        <p className="ellipsis" title={filename}>
+          {filename}
+        </p>
+        {state === 'loading' ? (
+          <>
+            <div className="preview-viewport">
+              <PreviewSpinner>Открываем вложение…</PreviewSpinner>
+            </div>
+            {footer()}
+          </>
+        ) : 'failure' in state ? (
+          <>
+            <InlineError>{errorMessage(state.failure)}</InlineError>
+            {footer(
+              !isUnsupported(state.failure) && (
+                <button type="button" className="button" onClick={() => setAttempt(attempt + 1)}>
+                  Повторить
+                </button>
+              ),
+            )}
+          </>
+        ) : state.preview.kind === 'image' ? (
+          <ImagePreview preview={state.preview} filename={filename} footer={footer} />
+        ) : (
+          <PdfPreview preview={state.preview} footer={footer} />
+        )}
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,99 @@
+import { ChevronLeft, ChevronRight, ZoomIn, ZoomOut } from 'lucide-react';
+import { type ReactNode, useEffect, useRef, useState } from 'react';
+import { errorMessage } from '../kit/error-message.ts';
+import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import type { PdfFile } from './open-preview.ts';
+import { PreviewSpinner } from './preview-spinner.tsx';
+import { useElementSize } from './use-element-size.ts';
+
+const ENLARGED = 1.75;
+
+type Props = { preview: PdfFile; footer: (tools?: ReactNode) => ReactNode };
+
+export function PdfPreview({ preview, footer }: Props) {
+  const viewport = useRef<HTMLDivElement>(null);
+  const room = useElementSize(viewport);
+  const [page, setPage] = useState(1);
+  const [enlarged, setEnlarged] = useState(false);
+  const width = enlarged ? Math.round(room.width * ENLARGED) : room.width;
+
+  function turnTo(wanted: number) {
+    setPage(Math.min(Math.max(wanted, 1), preview.pages));
+    viewport.current?.scrollTo({ top: 0, left: 0 });
+  }
+
+  return (
+    <>
+      <div ref={viewport} className="preview-viewport">
+        {width === 0 ? (
+          <PreviewSpinner>Загружаем страницу…</PreviewSpinner>
+        ) : (
+          <PdfPageView key={`${page} ${width}`} preview={preview} page={page} width={width} />
+        )}
+      </div>
+      {footer(
+        <div className="preview-tools" role="group" aria-label="Страницы PDF">
+          <IconButton label="Предыдущая страница" disabled={page === 1} onClick={() => turnTo(page - 1)}>
+            <ChevronLeft />
+          </IconButton>
+          <span role="status" className="count">
+            Страница {page} из {preview.pages}
+          </span>
+          <IconButton
+            label="Следующая страница"
+            disabled={page === preview.pages}
+            onClick={() => turnTo(page + 1)}
+          >
+            <ChevronRight />
+          </IconButton>
+          <IconButton
+            label={enlarged ? 'Уместить PDF' : 'Увеличить PDF'}
+            pressed={enlarged}
+            disabled={room.width === 0}
+            onClick={() => setEnlarged(!enlarged)}
+          >
+            {enlarged ? <ZoomOut /> : <ZoomIn />}
+          </IconButton>
+        </div>,
+      )}
+    </>
+  );
+}
+
+type PageProps = { preview: PdfFile; page: number; width: number };
+
+/** One page at one size. */
+function PdfPageView({ preview, page, width }: PageProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const [state, setState] = useState<'drawing' | 'drawn' | { failure: string }>('drawing');
+
+  useEffect(() => {
+    const target = canvas.current;
+    if (!target) return;
+    const ended = new AbortController();
+    preview.render(target, page, width, ended.signal).then(
+      () => !ended.signal.aborted && setState('drawn'),
+      (failure) => !ended.signal.aborted && setState({ failure: errorMessage(failure) }),
+    );
+    return () => {
+      ended.abort();
+      // Gives back its memory at once.
+      target.width = 0;
+      target.height = 0;
+    };
+  }, [preview, page, width]);
+
+  return (
+    <>
+      {state === 'drawing' && <PreviewSpinner>Загружаем страницу…</PreviewSpinner>}
+      {typeof state === 'object' && <InlineError>{state.failure}</InlineError>}
+      <canvas
+        ref={canvas}
+        role="img"
+        aria-label={`Страница ${page} из ${preview.pages}`}
+        hidden={state !== 'drawn'}
+      />
+    </>
+  );
+}
