@@ -161,6 +161,12 @@ function watchOutside(
   return () => watching.abort();
 }
 
+/** For a menu that a button opens by a press. */
+export function menuBelow(opener: HTMLElement): ContextMenuAnchor {
+  const { left, bottom } = opener.getBoundingClientRect();
+  return { opener, x: left, y: bottom + 3 };
+}
+
 /** The properties that make an element open a context menu: right click, the menu key and Shift+F10. */
 export function contextMenuTriggerProps(open: (element: HTMLElement, x: number, y: number) => void) {
   function openBelow(element: HTMLElement) {

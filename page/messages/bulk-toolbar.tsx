@@ -1,5 +1,6 @@
-import { X } from 'lucide-react';
-import { ContextMenu, type ContextMenuAnchor } from '../kit/context-menu.tsx';
+import { Ellipsis, LoaderCircle, X } from 'lucide-react';
+import { useEffect, useRef, useState } from 'react';
+import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-menu.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import type { BulkAction } from './message-actions.ts';
 
@@ -14,23 +15,134 @@ export type BulkSelectionToolbarProps = {
   onClear: () => void;
 };
 
-export function BulkSelectionToolbar({ count, busy, actions, onClear }: BulkSelectionToolbarProps) {
+export function BulkSelectionToolbar(props: BulkSelectionToolbarProps) {
+  const { count, total, busy, sender, actions, onSelectAll, onClear } = props;
+  const isWaiting = busy || sender?.pending === true;
+  const isIdle = isWaiting || count === 0;
+  const others = actions.filter(({ placement }) => placement !== 'primary').filter(isOffered);
   return (
-    <div className="bulk-toolbar" role="group" aria-label="Действия с выбранными письмами" aria-busy={busy}>
-      <span role="status">Выбрано: {count}</span>
-      {actions
-        .filter(({ placement }) => placement === 'primary')
-        .map(({ id, label, icon: Icon, run, disabled }) => (
-          <IconButton key={id} label={label} disabled={busy || disabled || count === 0} onClick={run}>
-            <Icon />
-          </IconButton>
-        ))}
-      <IconButton label="Снять выделение" onClick={onClear}>
-        <X />
-      </IconButton>
+    <div
+      className="bulk-toolbar"
+      role="group"
+      aria-label="Действия с выбранными письмами"
+      aria-busy={isWaiting}
+    >
+      {sender ? (
+        <SenderStatus {...sender} />
+      ) : (
+        <div className="bulk-count">
+          <SelectAllBox
+            count={count}
+            total={total}
+            disabled={isWaiting || total === 0}
+            onChange={onSelectAll}
+          />
+          <span role="status">Выбрано: {count}</span>
+        </div>
+      )}
+      <div className="bulk-actions">
+        {actions
+          .filter(({ placement }) => placement === 'primary')
+          .map(({ id, label, icon: Icon, run, disabled, destructive }) => (
+            <IconButton
+              key={id}
+              label={label}
+              className={destructive ? 'danger' : ''}
+              disabled={isIdle || disabled === true}
+              onClick={run}
+            >
+              <Icon />
+            </IconButton>
+          ))}
+        <OtherActions actions={isIdle ? [] : others} />
+        <IconButton label="Снять выделение" disabled={busy && !sender?.pending} onClick={onClear}>
+          <X />
+        </IconButton>
+      </div>
     </div>
   );
 }
+
+function SenderStatus({
+  address,
+  scope,
+  pending,
+  countLabel,
+}: NonNullable<BulkSelectionToolbarProps['sender']>) {
+  return (
+    <div className="bulk-sender">
+      <b className="ellipsis" title={address}>
+        {address}
+      </b>
+      <small className="ellipsis" title={scope}>
+        {scope}
+      </small>
+      <span role="status">
+        {pending && <LoaderCircle className="spin" />}
+        {pending ? 'Ищем письма отправителя…' : `Выбрано ${countLabel}`}
+      </span>
+    </div>
+  );
+}
+
+type SelectAllBoxProps = {
+  count: number;
+  total: number;
+  disabled: boolean;
+  onChange: (checked: boolean) => void;
+};
+
+function SelectAllBox({ count, total, disabled, onChange }: SelectAllBoxProps) {
+  const box = useRef<HTMLInputElement>(null);
+  useEffect(() => {
+    if (box.current) box.current.indeterminate = count > 0 && count < total;
+  }, [count, total]);
+  return (
+    <input
+      ref={box}
+      type="checkbox"
+      aria-label="Выбрать все загруженные письма"
+      checked={total > 0 && count === total}
+      disabled={disabled}
+      onChange={(event) => onChange(event.target.checked)}
+    />
+  );
+}
+
+/** The button for what has no place in the toolbar itself. */
+function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
+  const [menu, setMenu] = useState<ContextMenuAnchor>();
+  const isEmpty = actions.length === 0;
+  useEffect(() => {
+    if (isEmpty) setMenu(undefined);
+  }, [isEmpty]);
+
+  return (
+    <>
+      <IconButton
+        label="Другие действия с письмами"
+        aria-haspopup="menu"
+        aria-expanded={menu !== undefined}
+        disabled={isEmpty}
+        onClick={(event) => setMenu(menu ? undefined : menuBelow(event.currentTarget))}
+      >
+        <Ellipsis />
+      </IconButton>
+      {menu && !isEmpty && (
+        <ContextMenu
+          {...menu}
+          toggleOnOpener
+          label="Другие действия с письмами"
+          actions={actions}
+          onDismiss={() => setMenu(undefined)}
+        />
+      )}
+    </>
+  );
+}
+
+/** What can't be done now is only shown when it says why. */
+const isOffered = ({ disabled, detail }: BulkAction) => !disabled || Boolean(detail);
 
 type BulkActionsMenuProps = ContextMenuAnchor & {
   count: number;
@@ -44,7 +156,7 @@ export function BulkActionsMenu({ count, actions, ...menu }: BulkActionsMenuProp
       {...menu}
       label="Действия с письмами"
       heading={count > 1 ? `Выбрано: ${count}` : undefined}
-      actions={actions.filter(({ disabled, detail }) => !disabled || detail)}
+      actions={actions.filter(isOffered)}
     />
   );
 }

@@ -1,7 +1,8 @@
-import { ChevronDown, ChevronRight, Folder, List, type LucideIcon, UserRound } from 'lucide-react';
+import { ChevronDown, Folder, List, type LucideIcon, UserRound } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { IconButton } from '../kit/icon-button.tsx';
 import type { GroupingMode, MessageGroup } from './grouping.ts';
+import './group-section.css';
 
 export type MessageGroupSectionProps = {
   group: MessageGroup;
@@ -15,19 +16,25 @@ export type MessageGroupSectionProps = {
 };
 
 export function MessageGroupSection(props: MessageGroupSectionProps) {
-  const { group, expanded, current, countLabel, onToggle, children } = props;
+  const { group, mode, expanded, current, countLabel, onToggle, children } = props;
+  const { label, detail, messages } = group;
+  const Icon = mode === 'folder' ? Folder : UserRound;
   return (
-    <section>
+    <section className="message-group">
       <button
         type="button"
-        className="list-item"
+        aria-label={[label, detail, countLabel].filter(Boolean).join(', ')}
         aria-expanded={expanded}
         aria-current={current}
         onClick={onToggle}
       >
-        {expanded ? <ChevronDown /> : <ChevronRight />}
-        <b className="ellipsis">{group.label}</b>
-        <small>{countLabel}</small>
+        <Icon />
+        <span title={[label, detail].filter(Boolean).join(' · ')}>
+          <b className="ellipsis">{label}</b>
+          {detail && <small className="ellipsis">{detail}</small>}
+        </span>
+        <span className="count">{messages.length}</span>
+        <ChevronDown className="chevron" />
       </button>
       {expanded && children}
     </section>

@@ -1,29 +1,81 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { memoizeLast } from '../kit/memoize.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import { foldersOf } from './message-place.ts';
+import { folderLabelOf, standardFolderOf } from './standard-folders.ts';
 
 export type GroupingMode = 'list' | 'sender' | 'folder';
 
-export type MessageGroup = {
+type GroupHead = {
   key: string;
   label: string;
   detail?: string;
   /** Set on the inbox of a list grouped by folder; it stands first. */
   inbox?: boolean;
-  messages: MessageSummary[];
 };
+export type MessageGroup = GroupHead & { messages: MessageSummary[] };
+
+function senderGroupOf({ from }: MessageSummary): GroupHead {
+  const address = from.address.trim().toLowerCase();
+  const label = from.name || from.address || 'Неизвестный отправитель';
+  if (!address) return { key: `name:${from.name.toLowerCase()}`, label };
+  const isNamed = from.name !== '' && from.name.toLowerCase() !== address;
+  return { key: `address:${address}`, label, ...(isNamed && { detail: from.address }) };
+}
+
+/** Folders of one name share a group, whichever account they belong to. */
+function folderGroupOf(message: MessageSummary, folders: readonly MailFolder[]): GroupHead {
+  const standard = standardFolderOf(message, folders);
+  if (!standard) {
+    return { key: `path:${message.folderName ?? message.folder}`, label: folderLabelOf(message, folders) };
+  }
+  const { id, label } = standard;
+  return { key: `role:${id}`, label, ...(id === 'INBOX' && { inbox: true }) };
+}
+
+/** The group that a message belongs to; none in a plain list. */
+export function groupOf(
+  message: MessageSummary,
+  mode: GroupingMode,
+  folders: readonly MailFolder[],
+): GroupHead | undefined {
+  if (mode === 'list') return undefined;
+  return mode === 'sender' ? senderGroupOf(message) : folderGroupOf(message, folders);
+}
 
 /** Groups in the order in which the list reaches them. `foldersOf` knows the folders of a message's account. */
 export function buildMessageGroups(
   messages: readonly MessageSummary[],
   mode: GroupingMode,
-  _foldersOf: (message: MessageSummary) => readonly MailFolder[],
+  foldersOf: (message: MessageSummary) => readonly MailFolder[],
 ): MessageGroup[] {
   const groups = new Map<string, MessageGroup>();
   for (const message of messages) {
-    const key = mode === 'folder' ? message.folder : message.from.address;
-    const group = groups.get(key) ?? { key, label: key, messages: [] };
-    group.messages.push(message);
-    groups.set(key, group);
+    const head = groupOf(message, mode, foldersOf(message));
+    if (!head) continue;
+    const group = groups.get(head.key);
+    if (group) group.messages.push(message);
+    else groups.set(head.key, { ...head, messages: [message] });
   }
-  return [...groups.values()];
+  const [inbox, others] = [true, false].map((first) =>
+    [...groups.values()].filter((group) => Boolean(group.inbox) === first),
+  );
+  return [...(inbox ?? []), ...(others ?? [])];
+}
+
+const groupsFor = memoizeLast(
+  (
+    messages: readonly MessageSummary[],
+    mode: GroupingMode,
+    folderList: WorkspaceState['folderList'],
+    scope: WorkspaceState['scope'],
+    demo: boolean,
+  ) => buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope, demo })),
+);
+
+/** The groups of the list that is shown; none in a plain list. */
+export function shownGroups(state: WorkspaceState, { messages, listMode }: WorkspaceView): MessageGroup[] {
+  return groupsFor(messages, listMode, state.folderList, state.scope, state.demo);
 }

@@ -37,6 +37,8 @@ type Definition = {
 
 const always = () => true;
 const never = () => false;
+const all = (selected: readonly MessageSummary[], test: (message: MessageSummary) => boolean) =>
+  selected.length > 0 && selected.every(test);
 const inTrash = (message: MessageSummary) => isInStandardFolder(message, 'Trash');
 
 /** One definition for toolbar, menu, keys and drag. */
@@ -53,7 +55,7 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
     label: 'Отметить выбранные письма непрочитанными',
     icon: Mail,
     applies: (message) => message.read,
-    primary: (selected) => selected.length > 0 && selected.every(({ read }) => read),
+    primary: (selected) => all(selected, ({ read }) => read),
     sent: { action: 'unread' },
     done: 'Отмечено непрочитанными',
   },
@@ -77,7 +79,7 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
     label: 'В спам',
     icon: OctagonAlert,
     applies: (message, { isJunk }) => !isJunk(message),
-    primary: (selected, { isJunk }) => !selected.every(isJunk),
+    primary: (selected, { isJunk }) => !all(selected, isJunk),
     sent: { action: 'spam' },
     done: 'Перемещено в спам',
   },
@@ -85,7 +87,7 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
     label: 'Не спам',
     icon: ShieldCheck,
     applies: (message, { isJunk }) => isJunk(message),
-    primary: (selected, { isJunk }) => selected.every(isJunk),
+    primary: (selected, { isJunk }) => all(selected, isJunk),
     sent: { action: 'move', destination: 'INBOX' },
     done: 'Возвращено во входящие',
   },
@@ -93,7 +95,7 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
     label: 'В корзину',
     icon: Trash2,
     applies: (message) => !inTrash(message),
-    primary: (selected) => !selected.every(inTrash),
+    primary: (selected) => !all(selected, inTrash),
     sent: { action: 'trash' },
     done: 'Перемещено в корзину',
     destructive: true,
@@ -102,7 +104,7 @@ export const MESSAGE_ACTIONS: Record<BulkActionId, Definition> = {
     label: 'Вернуть во входящие',
     icon: ArchiveRestore,
     applies: (message) => inTrash(message) || isInStandardFolder(message, 'Archive'),
-    primary: (selected) => selected.every(inTrash),
+    primary: (selected) => all(selected, inTrash),
     sent: { action: 'move', destination: 'INBOX' },
     done: 'Возвращено во входящие',
   },

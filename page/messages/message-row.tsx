@@ -1,13 +1,15 @@
-import { Paperclip, Star } from 'lucide-react';
+import { Star } from 'lucide-react';
 import type { DragEvent, MouseEvent as ReactMouseEvent } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { contextMenuTriggerProps } from '../kit/context-menu.tsx';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
+import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from './message-indicators.tsx';
+import { shownPreview, shownSender } from './row-texts.ts';
 import './message-row.css';
 
 export type MessageRowProps = {
-  message: MessageSummary;
+  message: MessageSummary & { text?: string };
   compact: boolean;
   mailbox: PublicMailAccount | undefined;
   /** Only where the list spans folders. */
@@ -32,18 +34,36 @@ export type MessageRowProps = {
 const NO_KEYS = { ctrlKey: false, metaKey: false, shiftKey: false };
 
 export function MessageRow(props: MessageRowProps) {
-  const { message, mailbox, accountColor, time, opened, searchQuery, senderQuery, onMoveDragStart } = props;
-  const sender = message.from.name || message.from.address || 'Неизвестный отправитель';
+  const { message, compact, mailbox, folderLabel, time, searchQuery, senderQuery } = props;
+  const { threadCount, threadCountPartial } = message;
+  const sender = shownSender(message.from, searchQuery, senderQuery);
   const subject = message.subject || 'Без темы';
+  const preview = shownPreview(message, searchQuery, compact);
+  const { displayName = '', email = '' } = mailbox ?? {};
+  const account = compact ? email || displayName : displayName || email;
+  const description = [
+    ...(compact || folderLabel ? [folderLabel ? email : account, folderLabel, time] : []),
+    message.hasAttachments && 'Есть вложения',
+    threadCountLabel(threadCount, threadCountPartial),
+  ];
+  const openMenu = (opener: HTMLElement, x: number, y: number) => {
+    if (!props.busy) props.onContextMenu(opener, x, y);
+  };
   return (
     <article
       className="message-row"
       data-unread={!message.read || undefined}
-      data-open={opened || undefined}
+      data-open={props.opened || undefined}
       data-checked={props.checked || undefined}
-      draggable={onMoveDragStart !== undefined}
-      onDragStart={onMoveDragStart}
+      draggable={props.onMoveDragStart !== undefined}
+      onDragStart={props.onMoveDragStart}
       onDragEnd={props.onMoveDragEnd}
+      onContextMenu={(event) => {
+        const opener = event.currentTarget.querySelector<HTMLElement>('.message-row-open');
+        if (event.defaultPrevented || !opener) return;
+        event.preventDefault();
+        openMenu(opener, event.clientX, event.clientY);
+      }}
     >
       <input
         type="checkbox"
@@ -58,25 +78,32 @@ export function MessageRow(props: MessageRowProps) {
       <button
         type="button"
         className="message-row-open"
-        aria-label={`${message.read ? '' : 'Непрочитанное. '}${sender}. ${subject}`}
+        aria-label={`${message.read ? '' : 'Непрочитанное. '}${sender.text}. ${subject}`}
+        aria-description={description.filter(Boolean).join(', ') || undefined}
         onClick={props.onActivate}
-        {...contextMenuTriggerProps(props.onContextMenu)}
+        {...contextMenuTriggerProps(openMenu)}
+        aria-keyshortcuts="= Shift+F10"
       >
         <span className="message-row-line">
-          <b className="ellipsis">
-            <HighlightedText text={sender} query={searchQuery} secondaryQuery={senderQuery} />
+          <b className="ellipsis" title={sender.tooltip ?? (compact ? sender.text : undefined)}>
+            <HighlightedText text={sender.text} query={searchQuery} secondaryQuery={senderQuery} />
           </b>
-          {message.hasAttachments && <Paperclip />}
+          {message.hasAttachments && <AttachmentIndicator />}
+          <ThreadCountBadge count={threadCount} partial={threadCountPartial} />
           <time>{time}</time>
         </span>
-        <span className="message-row-subject ellipsis">
+        <span className="message-row-subject ellipsis" title={compact ? subject : undefined}>
           <HighlightedText text={subject} query={searchQuery} />
         </span>
-        {!props.compact && <span className="message-row-preview ellipsis">{message.preview}</span>}
-        <span className="message-row-account">
-          <i style={{ background: accountColor }} />
-          <span className="ellipsis">{mailbox?.displayName || mailbox?.email}</span>
-          {props.folderLabel && <span>· {props.folderLabel}</span>}
+        {preview && (
+          <span className="message-row-preview ellipsis">
+            {preview.isHit ? <HighlightedText text={preview.text} query={searchQuery} /> : preview.text}
+          </span>
+        )}
+        <span className="message-row-account" title={[email, folderLabel].filter(Boolean).join(' · ')}>
+          {!compact && <i style={{ background: props.accountColor }} />}
+          <span className="ellipsis">{account}</span>
+          {folderLabel && <span className="ellipsis">· {folderLabel}</span>}
         </span>
       </button>
       <button

@@ -1,7 +1,15 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import { shownGroups } from './grouping.ts';
 import { messageKey } from './message-keys.ts';
-import type { MessageOperations } from './message-operations.ts';
+import { type ReadingSteps, rowPositions } from './reading-sequence.ts';
+import {
+  isCollecting,
+  isSelecting,
+  type MessageSelection,
+  selectionKey,
+  updateMessageSelection,
+} from './selection.ts';
 
 /** The keys held during a click. */
 export type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
@@ -10,56 +18,87 @@ export type SelectionActions = ReturnType<typeof createSelectionActions>;
 const NONE: ReadonlySet<string> = new Set();
 
 /** What clicks, checkboxes and menus do to the selection of the list. */
-export function createSelectionActions(core: WorkspaceCore, { openMessage }: MessageOperations) {
+export function createSelectionActions(core: WorkspaceCore, { openListed }: ReadingSteps) {
   const { get, set, view } = core;
 
-  function selectedKeys(): ReadonlySet<string> {
+  /** The selection of this very list. */
+  function currentSelection(): MessageSelection | undefined {
     const { selection } = get();
-    return selection?.view === view().signature ? selection.keys : NONE;
+    return selection?.view === view().signature ? selection : undefined;
   }
 
-  function select(keys: ReadonlySet<string>, anchor: string | undefined): void {
-    const { signature } = view();
-    set({ selection: keys.size > 0 ? { view: signature, keys, mode: 'gesture', anchor } : undefined });
-  }
+  /** Nothing is selected while an action runs on the selection, or while it is still being put together. */
+  const isFixed = () => get().busy || isCollecting(currentSelection());
 
-  function toggleRow(message: MessageSummary, _gesture: RowGesture): void {
+  function takeGesture(message: MessageSummary, gesture: RowGesture, checkbox: boolean): void {
+    if (isFixed()) return;
+    const { signature, messages, listInteractive, listMode, allFolders } = view();
+    const selection = currentSelection();
     const key = messageKey(message);
-    select(selectedKeys().symmetricDifference(new Set([key])), key);
+    const adds = gesture.ctrlKey || gesture.metaKey || checkbox;
+    const range = gesture.shiftKey;
+    if (selection?.sender && (adds || range)) {
+      const entry = selectionKey(message, allFolders);
+      if (!selection.sender.messages?.has(entry)) return;
+      const keys = selection.keys.symmetricDifference(new Set([entry]));
+      set({ selection: { ...selection, keys, anchor: key } });
+    } else if (listInteractive && (adds || range || selection?.mode === 'manual')) {
+      const step = { range, keepExisting: adds, checkbox };
+      const options = listMode === 'list' ? step : { ...step, rangePositions: rowPositions(expandedRows()) };
+      set({ selection: updateMessageSelection(selection, signature, rowPositions(messages), key, options) });
+    } else {
+      set({ selection: { view: signature, keys: NONE, mode: undefined, anchor: key } });
+      openListed(message);
+    }
   }
 
-  function activateRow(message: MessageSummary, gesture: RowGesture): void {
-    if (get().busy) return;
-    if (gesture.ctrlKey || gesture.metaKey) toggleRow(message, gesture);
-    else void openMessage(message);
+  function expandedRows(): MessageSummary[] {
+    const { expandedGroups } = get();
+    return shownGroups(get(), view()).flatMap((group) =>
+      expandedGroups.has(group.key) ? group.messages : [],
+    );
   }
 
   function openRowMenu(message: MessageSummary, opener: HTMLElement, x: number, y: number): void {
+    const { signature, listInteractive, modalOpen, allFolders } = view();
+    if (isFixed() || !listInteractive || modalOpen) return;
+    const selection = currentSelection();
     const key = messageKey(message);
-    if (get().busy || !view().listInteractive || view().modalOpen) return;
-    if (!selectedKeys().has(key)) select(new Set([key]), key);
-    set({ rowMenu: { opener, x, y, key, view: view().signature } });
+    if (!selection?.keys.has(selection.sender ? selectionKey(message, allFolders) : key)) {
+      const mode = selection?.mode ?? 'gesture';
+      set({ selection: { view: signature, keys: new Set([key]), mode, anchor: key } });
+    }
+    set({ rowMenu: { opener, x, y, key, view: signature } });
   }
 
   function selectAll(checked: boolean): void {
-    select(checked ? new Set(view().messages.map(messageKey)) : NONE, undefined);
+    const { signature, messages } = view();
+    const keys = messages.map(messageKey);
+    const selection = currentSelection();
+    set({
+      selection: {
+        view: signature,
+        keys: checked ? new Set(keys) : NONE,
+        mode: selection?.mode ?? 'manual',
+        anchor: selection?.anchor ?? keys[0],
+      },
+    });
   }
 
   /** Starts an empty selection with checkboxes, or ends the one there is. */
   function toggleSelectionMode(): void {
-    const { selection } = get();
     const { signature } = view();
-    const selecting = selection?.view === signature && selection.mode !== undefined;
+    const selection = currentSelection();
     set({
-      selection: selecting
+      selection: isSelecting(selection, signature)
         ? undefined
         : { view: signature, keys: NONE, mode: 'manual', anchor: selection?.anchor },
     });
   }
 
   return {
-    activateRow,
-    toggleRow,
+    activateRow: (message: MessageSummary, gesture: RowGesture) => takeGesture(message, gesture, false),
+    toggleRow: (message: MessageSummary, gesture: RowGesture) => takeGesture(message, gesture, true),
     openRowMenu,
     closeRowMenu: () => set({ rowMenu: undefined }),
     selectAll,

@@ -1,19 +1,79 @@
 import type { Workspace } from '../workspace/workspace.ts';
+import { readingPosition } from './reading-sequence.ts';
+import { isCollecting, isSelecting } from './selection.ts';
+import { selectedMessages } from './selection-actions.ts';
+import { isInStandardFolder } from './standard-folders.ts';
+
+const FIELDS = 'input:not([type=checkbox]), textarea, select, [contenteditable], [role=textbox], [role=menu]';
+/** Where the arrow keys already have a meaning. */
+const ARROW_USERS =
+  'audio, video, [role=combobox], [role=slider], [role=spinbutton], [role=separator], [role=listbox], ' +
+  '[role=tablist], [role=radiogroup]';
+
+const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey;
+const isIn = (event: KeyboardEvent, places: string) =>
+  event.target instanceof Element && event.target.closest(places) !== null;
 
 /** Keys pressed in the list pane. Answers whether the list took the key. */
 export function handleListKey(workspace: Workspace, event: KeyboardEvent): boolean {
-  const inField = event.target instanceof HTMLInputElement && event.target.type !== 'checkbox';
-  if ((event.ctrlKey || event.metaKey) && event.code === 'KeyA' && !inField) {
-    event.preventDefault();
-    workspace.selectAll(true);
-    return true;
-  }
-  if (event.key !== 'Escape' || !workspace.get().selection || workspace.view().modalOpen) return false;
-  workspace.clearSelection();
-  return true;
+  const { selection, busy } = workspace.get();
+  const { modalOpen, listInteractive, messages, signature } = workspace.view();
+  if (modalOpen || !listInteractive || busy || isCollecting(selection)) return false;
+  if (event.altKey || isIn(event, FIELDS)) return false;
+  const action = () => {
+    // On a Russian layout the key that carries A types another letter.
+    if (event.code === 'KeyA' && isCommand(event) && !event.shiftKey && messages.length > 0) {
+      return () => workspace.selectAll(true);
+    }
+    if (event.key === 'Escape' && isSelecting(selection, signature)) return workspace.clearSelection;
+    if (event.key !== 'Delete' || isCommand(event) || event.shiftKey || event.repeat) return undefined;
+    const movable = selectedMessages(workspace).filter((message) => !isInStandardFolder(message, 'Trash'));
+    return movable.length > 0 ? () => workspace.runBulkAction(movable, 'trash') : undefined;
+  };
+  return take(event, action());
 }
 
 /** Keys that the list takes wherever the focus is, before the shortcuts of the window. */
-export function handleReadingKey(_workspace: Workspace, _event: KeyboardEvent): boolean {
-  return false;
+export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): boolean {
+  if (workspace.view().modalOpen || event.altKey || isIn(event, FIELDS)) return false;
+  if (event.key === 'Escape') {
+    const { selection } = workspace.get();
+    return take(event, selection?.sender && workspace.clearSelection);
+  }
+  if (event.repeat || isCommand(event)) return false;
+  return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
+}
+
+/** Selects everything by the sender of the one selected message, else of the open one. */
+function senderSelection(workspace: Workspace): (() => void) | undefined {
+  const { selection, openMessage, busy } = workspace.get();
+  const { listInteractive, accountsInView } = workspace.view();
+  if (!listInteractive || busy || isCollecting(selection)) return undefined;
+  const selected = selectedMessages(workspace);
+  const message = selected.length === 1 ? selected[0] : openMessage;
+  if (!message?.from.address || !accountsInView.some(({ id }) => id === message.accountId)) return undefined;
+  return () => void workspace.selectAllFromSender(message, message.from.address);
+}
+
+function stepInGroup(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
+  const state = workspace.get();
+  if (event.shiftKey || state.rowMenu || state.foldersPaneOpen || isIn(event, ARROW_USERS)) return undefined;
+  if (hasSelectedText(event.target)) return undefined;
+  const { group, previous, next, canFetchNext } = readingPosition(state, workspace.view());
+  if (group === undefined) return undefined;
+  if (event.key === 'ArrowLeft') return previous && workspace.openPrevious;
+  return event.key === 'ArrowRight' && (next || canFetchNext) ? workspace.openNext : undefined;
+}
+
+/** In the page, or in the letter that passed the key on. */
+function hasSelectedText(target: EventTarget | null): boolean {
+  const view = target instanceof HTMLIFrameElement ? target.contentWindow : window;
+  return view?.getSelection()?.isCollapsed === false;
+}
+
+function take(event: KeyboardEvent, action: (() => unknown) | undefined): boolean {
+  if (!action) return false;
+  event.preventDefault();
+  action();
+  return true;
 }

@@ -1,7 +1,7 @@
 import { ChevronDown, Globe, Image, ShieldCheck, UserRoundCheck } from 'lucide-react';
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import type { ExternalImagePreferences } from '../../shared/mail/external-images.ts';
-import { ContextMenu, type ContextMenuAnchor } from '../kit/context-menu.tsx';
+import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-menu.tsx';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 
@@ -55,17 +55,10 @@ function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
   const [menu, setMenu] = useState<ContextMenuAnchor>();
   const [saving, setSaving] = useState(false);
   const [failure, setFailure] = useState('');
-  const button = useRef<HTMLButtonElement>(null);
   const isTrusted = {
     sender: preferences?.senders.includes(sender.address),
     domain: preferences?.domains.includes(sender.domain),
   };
-
-  function open() {
-    const place = button.current?.getBoundingClientRect();
-    if (!button.current || !place) return;
-    setMenu(menu ? undefined : { opener: button.current, x: place.left, y: place.bottom + 3 });
-  }
 
   async function save(kind: 'sender' | 'domain') {
     if (saving) return;
@@ -78,7 +71,6 @@ function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
   return (
     <>
       <button
-        ref={button}
         type="button"
         className="button plain"
         aria-label="Правила загрузки изображений"
@@ -86,7 +78,7 @@ function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
         aria-expanded={menu !== undefined}
         title={sender.address}
         disabled={saving}
-        onClick={open}
+        onClick={(event) => setMenu(menu ? undefined : menuBelow(event.currentTarget))}
       >
         Правила загрузки
         <ChevronDown />

@@ -1,14 +1,11 @@
 import { LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { memoizeLast } from '../kit/memoize.ts';
-import { buildMessageGroups, type GroupingMode } from '../messages/grouping.ts';
-import { foldersOf } from '../messages/message-place.ts';
+import { shownGroups } from '../messages/grouping.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
 import { errorLine, filtersActive } from './list-texts.ts';
 import { MessageList } from './message-list.tsx';
 import { useWorkspace } from './workspace.ts';
-import type { OpenMessage, WorkspaceState } from './workspace-state.ts';
 
 /** The list itself, or what stands in its place. */
 export function ListBody() {
@@ -59,7 +56,7 @@ export function ListBody() {
         {view.listMode === 'list' ? (
           <MessageList messages={view.messages} />
         ) : (
-          <GroupedList groups={groupsOf(view.messages, view.listMode, state.folderList, state.scope)} />
+          <GroupedList groups={shownGroups(state, view)} />
         )}
         {feed.hasMore && (
           <button
@@ -114,13 +111,3 @@ function Placeholder({ title, children }: { title?: string; children: ReactNode 
     </div>
   );
 }
-
-const groupsOf = memoizeLast(
-  (
-    messages: OpenMessage[],
-    mode: GroupingMode,
-    folderList: WorkspaceState['folderList'],
-    scope: WorkspaceState['scope'],
-  ) =>
-    buildMessageGroups(messages, mode, (message) => foldersOf(message, { folderList, scope, demo: false })),
-);

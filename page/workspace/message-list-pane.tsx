@@ -3,6 +3,7 @@ import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { GroupingControl } from '../messages/group-section.tsx';
+import { isSelecting } from '../messages/selection.ts';
 import { handleListKey } from '../messages/selection-keys.ts';
 import { QuickSearchFilters } from '../search/quick-search-filters.tsx';
 import { SaveSearchControl } from '../search/save-search-control.tsx';
@@ -13,7 +14,7 @@ import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
 import { connectionText, listTitle, listTotal, searchScopeLine, showsWholeInbox } from './list-texts.ts';
 import { focusSearchField, SCREEN } from './screen-focus.ts';
-import { isSelecting, RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
+import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
 import { useWorkspace } from './workspace.ts';
 import { EMPTY_SEARCH } from './workspace-state.ts';
@@ -50,7 +51,7 @@ export function MessageListPane() {
         id={SCREEN.list}
         className="message-list"
         aria-busy={feed.loading || view.searchTyping}
-        data-selecting={isSelecting(state, view) || undefined}
+        data-selecting={isSelecting(state.selection, view.signature) || undefined}
       >
         <ListBody />
       </div>

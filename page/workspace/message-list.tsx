@@ -4,20 +4,20 @@ import { formatListDate } from '../kit/format.ts';
 import { messageKey } from '../messages/message-keys.ts';
 import { foldersOf } from '../messages/message-place.ts';
 import { MessageRow } from '../messages/message-row.tsx';
+import { isCollecting, type MessageSelection, selectionKey } from '../messages/selection.ts';
 import { folderLabelOf } from '../messages/standard-folders.ts';
 import { colorAt } from './constants.ts';
 import { useWorkspace, type Workspace } from './workspace.ts';
 import type { FolderList, OpenMessage } from './workspace-state.ts';
 
 const BLOCK_SIZE = 40;
-const NOTHING = new Set<string>();
 
 /** The rows of a list, in blocks: a key press in a list of thousands redraws only the blocks it concerns. */
 export function MessageList({ messages }: { messages: readonly OpenMessage[] }) {
   const { workspace, state, view } = useWorkspace();
   const { openMessage, selection } = state;
   const openKey = openMessage && messageKey(openMessage);
-  const checked = selection?.view === view.signature ? selection.keys : NOTHING;
+  const current = selection?.view === view.signature ? selection : undefined;
   const blocks = useMemo(() => inBlocks(messages), [messages]);
   return blocks.map((block, index) => (
     <MessageBlock
@@ -25,9 +25,9 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
       key={index}
       workspace={workspace}
       messages={block}
-      marks={marksOf(block, openKey, checked)}
+      marks={marksOf(block, openKey, current, view.allFolders)}
       compact={state.appearance.messageListView === 'compact'}
-      busy={state.busy}
+      busy={state.busy || isCollecting(current)}
       highlight={view.highlightQuery}
       sender={view.search.options.from ?? ''}
       signature={view.signature}
@@ -47,12 +47,15 @@ function inBlocks(messages: readonly OpenMessage[]): OpenMessage[][] {
 function marksOf(
   messages: readonly OpenMessage[],
   openKey: string | undefined,
-  checked: ReadonlySet<string>,
+  selection: MessageSelection | undefined,
+  allFolders: boolean,
 ): string {
-  if (checked.size === 0 && openKey === undefined) return '';
+  if (!selection?.sender && !selection?.keys.size && openKey === undefined) return '';
   const marks = messages.map((message) => {
     const key = messageKey(message);
-    return (key === openKey ? 'o' : '') + (checked.has(key) ? 'c' : '');
+    const entry = selection?.sender ? selectionKey(message, allFolders) : key;
+    const isForeign = selection?.sender && !selection.sender.messages?.has(entry);
+    return (key === openKey ? 'o' : '') + (selection?.keys.has(entry) ? 'c' : '') + (isForeign ? 'f' : '');
   });
   return marks.some(Boolean) ? marks.join() : '';
 }
@@ -70,7 +73,7 @@ type RowFacts = {
 };
 type BlockProps = RowFacts & {
   messages: readonly OpenMessage[];
-  /** Per message: "o" when it is open, "c" when it is checked. */
+  /** Per message: "o" when it is open, "c" when it is checked, "f" when it is by another than the selected sender. */
   marks: string;
 };
 
@@ -131,6 +134,7 @@ const ListedMessage = memo(function ListedMessage(
       time={formatListDate(message.date)}
       opened={mark.includes('o')}
       checked={mark.includes('c')}
+      canToggle={!mark.includes('f')}
       busy={props.busy}
       searchQuery={props.highlight}
       senderQuery={props.sender}

@@ -3,20 +3,15 @@ import { pluralRu } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { bulkActionsFor } from '../messages/bulk-actions.ts';
 import { BulkActionsMenu, BulkSelectionToolbar } from '../messages/bulk-toolbar.tsx';
+import { isSelecting } from '../messages/selection.ts';
 import { selectedMessages } from '../messages/selection-actions.ts';
 import { useWorkspace } from './workspace.ts';
-import type { WorkspaceState } from './workspace-state.ts';
-import type { WorkspaceView } from './workspace-view.ts';
-
-export function isSelecting({ selection }: WorkspaceState, { signature }: WorkspaceView): boolean {
-  return selection?.view === signature && selection.mode !== undefined;
-}
 
 /** Turns the checkboxes of the list on and off. */
 export function SelectionToggle() {
   const { workspace, state, view } = useWorkspace();
   if (!view.listInteractive) return null;
-  const selecting = isSelecting(state, view);
+  const selecting = isSelecting(state.selection, view.signature);
   return (
     <IconButton
       label={selecting ? 'Завершить выбор писем' : 'Выбрать письма'}
@@ -33,7 +28,7 @@ export function SelectionToggle() {
 export function SelectionToolbar() {
   const { workspace, state, view } = useWorkspace();
   const { selection, busy } = state;
-  if (!selection || !isSelecting(state, view)) return null;
+  if (!selection || !isSelecting(state.selection, view.signature)) return null;
   const selected = selectedMessages(workspace);
   const { sender } = selection;
   return (

@@ -1,5 +1,6 @@
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import { messageKey, sanitizeUnreadCounts } from '../messages/message-keys.ts';
+import type { MessageSelection } from '../messages/selection.ts';
 import { criteriaKey } from '../search/search-criteria.ts';
 import type { OpenDialog } from './dialog-requests.ts';
 import { listLeft, readerClosed } from './navigation.ts';
@@ -101,7 +102,8 @@ function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view
   if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
   if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
   if (menuGone) return { rowMenu: undefined };
-  if (feed.loading || feed === before.feed || selection.keys.size === 0 || selection.sender) return undefined;
+  if (feed.loading || feed === before.feed || selection.keys.size === 0) return undefined;
+  if (selection.sender) return withoutRemoved(selection, feed.removedKeys);
   const listed = new Set(view.messages.map(messageKey));
   const keys = new Set<string>();
   for (const key of selection.keys) {
@@ -111,6 +113,17 @@ function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view
   }
   if (keys.size === selection.keys.size && keys.isSubsetOf(selection.keys)) return undefined;
   return keys.size > 0 ? { selection: { ...selection, keys } } : { selection: undefined, rowMenu: undefined };
+}
+
+/** What is selected by its sender lies on other pages too, so only messages known to be gone leave. */
+function withoutRemoved(selection: MessageSelection, removedKeys: ReadonlySet<string>): Change {
+  const { sender, keys } = selection;
+  const gone = [...(sender?.messages ?? [])].filter(([, message]) => removedKeys.has(messageKey(message)));
+  const kept = keys.difference(new Set(gone.map(([key]) => key)));
+  if (kept.size === keys.size) return undefined;
+  return kept.size > 0
+    ? { selection: { ...selection, keys: kept } }
+    : { selection: undefined, rowMenu: undefined };
 }
 
 /** A saved search of one folder stays with it when the folder gets another name or place elsewhere. */

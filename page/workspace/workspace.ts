@@ -35,6 +35,7 @@ export function createWorkspace() {
   const snapshot = createSnapshotKeeper(core, notices);
   const navigation = createNavigation(core, notices, dialogs, snapshot);
   const messages = createMessageOperations(core, feed, notices);
+  const reading = createReadingSteps(core, feed, notices, messages);
   return {
     ...core,
     feed,
@@ -45,9 +46,9 @@ export function createWorkspace() {
     ...messages,
     ...createSearchActions(core, dialogs),
     ...createSavedSearchActions(core, notices, snapshot),
-    ...createSelectionActions(core, messages),
+    ...createSelectionActions(core, reading),
     ...createSenderSelection(core),
-    ...createReadingSteps(core, messages),
+    ...reading,
     ...createMessageDrag(core, notices, messages),
     ...createRefreshMail(core, feed, notices, snapshot),
     ...createReaderActions(core, notices, snapshot, dialogs),

@@ -1,0 +1,45 @@
+import type { MailAddress, MessageSummary } from '../../shared/mail/message.ts';
+import { buildSearchSnippet, searchHitRanges } from '../kit/search-hits.ts';
+
+type ShownSender = { text: string; tooltip?: string };
+
+/** The sender's name, or the address when that is what the search found. */
+export function shownSender({ name, address }: MailAddress, ...queries: string[]): ShownSender {
+  const text = name || address || 'Неизвестный отправитель';
+  const isFoundBy = (query: string) =>
+    searchHitRanges(address, query).length > 0 && searchHitRanges(text, query).length === 0;
+  return queries.some(isFoundBy) ? { text: address, tooltip: `${name} <${address}>` } : { text };
+}
+
+type ShownPreview = { text: string; isHit: boolean };
+
+/** The place in the letter that the search found, else its beginning. */
+export function shownPreview(
+  message: MessageSummary & { text?: string },
+  query: string,
+  compact: boolean,
+): ShownPreview | undefined {
+  const hit = query && (hitInText(message, query) || hitInRecipients(message, query));
+  if (hit) return { text: hit, isHit: true };
+  if (compact) return undefined;
+  return { text: message.preview || 'Откройте письмо, чтобы прочитать', isHit: false };
+}
+
+function hitInText(
+  { searchSnippet, preview, text }: MessageSummary & { text?: string },
+  query: string,
+): string | undefined {
+  return (
+    buildSearchSnippet(searchSnippet, query) ??
+    buildSearchSnippet(preview, query) ??
+    buildSearchSnippet(text, query)
+  );
+}
+
+function hitInRecipients({ to }: MessageSummary, query: string): string | undefined {
+  for (const { name, address } of to) {
+    const snippet = buildSearchSnippet(name, query) ?? buildSearchSnippet(address, query);
+    if (snippet) return `Кому: ${snippet}`;
+  }
+  return undefined;
+}
