@@ -12,6 +12,8 @@ export type QuickSearchFiltersProps = {
   actions?: ReactNode;
 };
 
+const formatCount = new Intl.NumberFormat('ru');
+
 export function QuickSearchFilters(props: QuickSearchFiltersProps) {
   const { unreadOnly, attachmentsOnly, recent, advanced = false, unreadCount = 0, onToggle, onReset } = props;
   const none = !unreadOnly && !attachmentsOnly && !recent && !advanced;
@@ -20,7 +22,13 @@ export function QuickSearchFilters(props: QuickSearchFiltersProps) {
       <button type="button" className="filter" aria-pressed={none} onClick={onReset}>
         Все письма
       </button>
-      <button type="button" className="filter" aria-pressed={unreadOnly} onClick={() => onToggle('unread')}>
+      <button
+        type="button"
+        className="filter"
+        aria-pressed={unreadOnly}
+        aria-description={unreadCount > 0 ? `${formatCount.format(unreadCount)} в папке` : undefined}
+        onClick={() => onToggle('unread')}
+      >
         Непрочитанные{' '}
         {unreadCount > 0 && <span className="count">{unreadCount > 99 ? '99+' : unreadCount}</span>}
       </button>

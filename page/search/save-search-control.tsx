@@ -1,5 +1,10 @@
 import { Bookmark } from 'lucide-react';
+import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
+import { errorMessage } from '../kit/error-message.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { SAVED_SEARCH_NAME_MAX } from './search-criteria.ts';
+import './search.css';
 
 export type SaveSearchControlProps = {
   suggestedName: string;
@@ -8,15 +13,129 @@ export type SaveSearchControlProps = {
   disabled: boolean;
 };
 
+/** Keeps what the list shows as a saved search, under a name asked for in a small panel. */
 export function SaveSearchControl({ suggestedName, onSave, disabled }: SaveSearchControlProps) {
+  const [isOpen, setOpen] = useState(false);
+  const [isSaving, setSaving] = useState(false);
+  const control = useRef<HTMLDivElement>(null);
+  const trigger = useRef<HTMLButtonElement>(null);
+  const panelId = useId();
+
+  useEffect(() => {
+    if (!isOpen || isSaving) return;
+    const closeOutside = (event: Event) => {
+      if (event.target instanceof Node && !control.current?.contains(event.target)) setOpen(false);
+    };
+    document.addEventListener('pointerdown', closeOutside);
+    document.addEventListener('focusin', closeOutside);
+    return () => {
+      document.removeEventListener('pointerdown', closeOutside);
+      document.removeEventListener('focusin', closeOutside);
+    };
+  }, [isOpen, isSaving]);
+
+  function close() {
+    trigger.current?.focus();
+    setOpen(false);
+  }
+
+  /** Escape is for this panel alone: the search around it stays open. */
+  function onKeyDown(event: KeyboardEvent) {
+    if (event.key !== 'Escape' || !isOpen) return;
+    event.preventDefault();
+    event.stopPropagation();
+    if (!isSaving) close();
+  }
+
+  async function save(name: string) {
+    setSaving(true);
+    try {
+      await onSave(name);
+      close();
+    } finally {
+      setSaving(false);
+    }
+  }
+
   return (
-    <IconButton
-      label="Сохранить поиск"
-      className="small"
-      disabled={disabled}
-      onClick={() => void onSave(suggestedName)}
-    >
-      <Bookmark />
-    </IconButton>
+    // biome-ignore lint/a11y/noStaticElementInteractions: the keys are pressed in what it holds
+    <div ref={control} className="save-search" onKeyDown={onKeyDown}>
+      <IconButton
+        ref={trigger}
+        label="Сохранить поиск"
+        className="small"
+        aria-expanded={isOpen}
+        aria-controls={panelId}
+        disabled={disabled}
+        busy={isSaving}
+        onClick={() => (isOpen ? close() : setOpen(true))}
+      >
+        <Bookmark />
+      </IconButton>
+      {isOpen && (
+        <SavePanel
+          id={panelId}
+          suggestedName={suggestedName.trim().slice(0, SAVED_SEARCH_NAME_MAX)}
+          disabled={disabled}
+          isSaving={isSaving}
+          onSave={save}
+          onCancel={close}
+        />
+      )}
+    </div>
+  );
+}
+
+type PanelProps = {
+  id: string;
+  suggestedName: string;
+  disabled: boolean;
+  isSaving: boolean;
+  onSave: (name: string) => Promise<void>;
+  onCancel: () => void;
+};
+
+function SavePanel({ id, suggestedName, disabled, isSaving, onSave, onCancel }: PanelProps) {
+  const [name, setName] = useState(suggestedName);
+  const [failure, setFailure] = useState('');
+  const field = useRef<HTMLInputElement>(null);
+  useEffect(() => field.current?.select(), []);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    const wanted = name.trim();
+    if (!wanted || isSaving || disabled) return;
+    setFailure('');
+    try {
+      await onSave(wanted);
+    } catch (error) {
+      setFailure(errorMessage(error));
+      field.current?.focus();
+    }
+  }
+
+  return (
+    <form id={id} className="save-search-panel" aria-label="Сохранить поиск" onSubmit={submit}>
+      <label className="field">
+        Название поиска
+        <input
+          ref={field}
+          value={name}
+          required
+          maxLength={SAVED_SEARCH_NAME_MAX}
+          readOnly={isSaving}
+          onChange={(event) => setName(event.target.value)}
+        />
+      </label>
+      {failure && <InlineError>{failure}</InlineError>}
+      <div className="modal-actions">
+        <button type="button" className="button" disabled={isSaving} onClick={onCancel}>
+          Отмена
+        </button>
+        <button type="submit" className="button primary" disabled={isSaving || disabled || !name.trim()}>
+          {isSaving ? 'Сохраняем…' : 'Сохранить'}
+        </button>
+      </div>
+    </form>
   );
 }

@@ -1,5 +1,6 @@
 import { Search, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
+import './search.css';
 
 export type SavedSearchEntry = { id: string; name: string; unavailable?: string };
 export type SavedSearchListProps = {
@@ -12,23 +13,30 @@ export type SavedSearchListProps = {
 
 export function SavedSearchList({ searches, activeId, onOpen, onRemove, removingId }: SavedSearchListProps) {
   return (
-    <section aria-label="Сохранённые поиски">
+    <section className="saved-searches" aria-label="Сохранённые поиски">
+      <h3 className="section-label">Сохранённые поиски</h3>
       {searches.map(({ id, name, unavailable }) => (
-        <div key={id} style={{ display: 'flex' }}>
+        <div key={id}>
           <button
             type="button"
             className="folder-entry"
             data-saved-search={id}
             title={name}
+            aria-label={name}
+            aria-description={unavailable}
             aria-current={id === activeId ? 'page' : undefined}
-            aria-disabled={Boolean(unavailable)}
-            onClick={() => !unavailable && onOpen(id)}
+            aria-disabled={unavailable !== undefined}
+            onClick={() => unavailable === undefined && onOpen(id)}
           >
             <Search />
-            <span className="ellipsis">{name}</span>
+            <span>
+              <span className="ellipsis">{name}</span>
+              {unavailable && <small className="ellipsis">{unavailable}</small>}
+            </span>
           </button>
           <IconButton
             label={`Удалить поиск «${name}»`}
+            className="small"
             disabled={removingId !== undefined}
             onClick={() => onRemove(id)}
           >

@@ -13,6 +13,7 @@ export type DialogProps<Key extends DialogKey> = {
 /** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   attachmentPreview: lazy(() => import('../attachments/attachment-preview-dialog.tsx')),
+  searchOptions: lazy(() => import('../search/search-options-dialog.tsx')),
   account: lazy(() => import('../accounts/account-dialog.tsx')),
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
   folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),

@@ -1,0 +1,88 @@
+import { type FormEvent, useState } from 'react';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { type LooseSearchCriteria, savedSearchOptions } from './search-criteria.ts';
+
+/** What else a letter must have to be found. Nothing changes before it is applied. */
+export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<'searchOptions'>) {
+  const [criteria, setCriteria] = useState<LooseSearchCriteria>(() => {
+    const { options, unreadOnly } = workspace.view().search;
+    return { folder: 'INBOX', ...options, unreadOnly };
+  });
+  const { from, since, until, attachmentsOnly, recentDays, unreadOnly } = criteria;
+  const isReversed = Boolean(since && until && since > until);
+
+  const change = (changes: Partial<LooseSearchCriteria>) => setCriteria({ ...criteria, ...changes });
+
+  function apply(event: FormEvent) {
+    event.preventDefault();
+    if (isReversed) return;
+    workspace.applySearchOptions(savedSearchOptions(criteria), Boolean(unreadOnly));
+    onClose();
+  }
+
+  return (
+    <Modal title="Параметры поиска" onClose={onClose}>
+      <form onSubmit={apply}>
+        <label className="field">
+          Отправитель
+          <input
+            value={from ?? ''}
+            maxLength={320}
+            placeholder="Имя или адрес"
+            onChange={(event) => change({ from: event.target.value })}
+          />
+        </label>
+        {recentDays && (
+          <p className="note">Действует фильтр «За 7 дней». Укажите даты, чтобы задать другой период.</p>
+        )}
+        <div className="search-days">
+          <label className="field">
+            С даты
+            <input
+              type="date"
+              value={since ?? ''}
+              onChange={(event) => change({ since: event.target.value, recentDays: undefined })}
+            />
+          </label>
+          <label className="field">
+            До даты включительно
+            <input
+              type="date"
+              value={until ?? ''}
+              onChange={(event) => change({ until: event.target.value, recentDays: undefined })}
+            />
+          </label>
+        </div>
+        {isReversed && <InlineError>Дата начала позже даты окончания.</InlineError>}
+        <div>
+          <label className="check">
+            <input
+              type="checkbox"
+              checked={Boolean(attachmentsOnly)}
+              onChange={(event) => change({ attachmentsOnly: event.target.checked })}
+            />
+            Только с вложениями
+          </label>
+          <label className="check">
+            <input
+              type="checkbox"
+              checked={Boolean(unreadOnly)}
+              onChange={(event) => change({ unreadOnly: event.target.checked })}
+            />
+            Только непрочитанные
+          </label>
+        </div>
+        <div className="modal-actions">
+          <button type="button" className="button" onClick={onClose}>
+            Отмена
+          </button>
+          <button type="submit" className="button primary" disabled={isReversed}>
+            Применить
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
