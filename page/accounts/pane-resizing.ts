@@ -119,5 +119,10 @@ export function usePaneResizing(scale: number): PaneResizing {
     },
   });
 
-  return { shown, settled, draggedPane: preview?.pane, handlers };
+  // The same object while nothing moved: a new one would send React through every row of the list.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the handlers read nothing else that changes
+  return useMemo(
+    () => ({ shown, settled, draggedPane: preview?.pane, handlers }),
+    [shown, settled, preview?.pane],
+  );
 }

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import cyrillicPdf from '../../tests/sample-mail/files/hall-plan.pdf?url';
 import helveticaPdf from '../../tests/sample-mail/files/loan-agreement.pdf?url';
 import { openAttachmentPreview } from './open-preview.ts';
@@ -68,6 +68,14 @@ const JPEG_2000 =
 const FAX = '82L///4+ACAC';
 const FAX_FILTER =
   '/ColorSpace/DeviceGray/BitsPerComponent 1/Filter/CCITTFaxDecode/DecodeParms<</K -1/Columns 16/Rows 16>>';
+
+// On a busy machine the test server takes longer to build the renderer's worker than a reader would wait for a file.
+beforeAll(async () => {
+  const data = scannedPdf(FAX_FILTER, atob(FAX));
+  const opens = () => openAttachmentPreview({ data, contentType: '' }, never).catch(() => undefined);
+  const preview = await vi.waitUntil(opens, { timeout: 90_000 });
+  preview.close();
+}, 100_000);
 
 async function loadBase64(address: string): Promise<string> {
   const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());

@@ -17,13 +17,14 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
   const ids = Object.keys(MESSAGE_ACTIONS) as BulkActionId[];
   const actions = ids.map((id): BulkAction => {
     const { label, icon, applies, primary, destructive } = MESSAGE_ACTIONS[id];
-    const messages = selected.filter((message) => applies(message, place));
+    const concerned = (message: MessageSummary) => applies(message, place);
     return {
       id,
       label,
       icon,
-      disabled: state.busy || messages.length === 0,
+      disabled: state.busy || !selected.some(concerned),
       run: () => {
+        const messages = selected.filter(concerned);
         if (id === 'move') workspace.openDialog('move', { messages });
         else return workspace.runBulkAction(messages, id);
       },

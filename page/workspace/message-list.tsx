@@ -78,7 +78,7 @@ type BlockProps = RowFacts & {
 };
 
 /** What is in sight is redrawn at once. The rest follows when there is time, or when it comes into sight. */
-function MessageBlock(props: BlockProps) {
+const MessageBlock = memo(function MessageBlock(props: BlockProps) {
   const later = useDeferredValue(props);
   const [skipped, setSkipped] = useState(false);
   const place = useRef<HTMLDivElement>(null);
@@ -95,7 +95,7 @@ function MessageBlock(props: BlockProps) {
       <BlockRows {...(skipped ? later : props)} />
     </div>
   );
-}
+}, sameBlock);
 
 const BlockRows = memo(function BlockRows({ messages, marks, ...facts }: BlockProps) {
   const markOf = marks.split(',');

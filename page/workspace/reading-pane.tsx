@@ -9,17 +9,26 @@ export function ReadingPane() {
   const { state } = useWorkspace();
   const { openMessage, reading } = state;
   const scroller = useRef<HTMLDivElement>(null);
+  const hasMoved = useRef(false);
   const key = openMessage && messageKey(openMessage);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
   useLayoutEffect(() => {
-    scroller.current?.scrollTo({ top: 0 });
+    // Asking an unmoved pane to scroll would cost a layout of the whole page.
+    if (hasMoved.current) scroller.current?.scrollTo({ top: 0 });
+    hasMoved.current = false;
   }, [key]);
   return (
     <main className="reading-pane" aria-label="Просмотр письма" data-pane="reader">
       {openMessage ? (
         <>
           <ReaderToolbar message={openMessage} />
-          <div ref={scroller} className="reader-content">
+          <div
+            ref={scroller}
+            className="reader-content"
+            onScroll={() => {
+              hasMoved.current = true;
+            }}
+          >
             <Letter message={openMessage} />
           </div>
         </>
