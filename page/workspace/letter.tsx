@@ -77,6 +77,14 @@ export function Letter({ message }: { message: OpenMessage }) {
         </time>
       </header>
       <Fragment key={key}>
+        {state.reading === 'summary' && (
+          <div className="notice-line notice-alert letter-failure" role="status">
+            <span>Письмо не загрузилось, показано только его начало.</span>
+            <button type="button" className="link-button" onClick={() => workspace.openMessage(message)}>
+              Повторить
+            </button>
+          </div>
+        )}
         {loading ? (
           <Loading />
         ) : (
