@@ -8,7 +8,7 @@ export type ArchiveFolderState = {
   /** The copy may answer listings: it holds a message, or the whole folder. */
   ready: boolean;
   /** Messages that didn't arrive whole, with the time in milliseconds from which they may be tried again. */
-  failed: { uid: number; retryAt: number }[];
+  failed: { uid: number; retryAt: number; tries?: number }[];
   /** Only when the sign-in method had changed before the copy was begun. */
   methodEpoch?: number;
 };

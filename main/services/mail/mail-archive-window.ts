@@ -14,6 +14,8 @@ import { parseLetter } from './parse-letter.ts';
 import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 
 const PREFIX_BYTES = 64 * 1024;
+/** Together they are held in memory. */
+const MAX_PREFETCH_BYTES = 2 * 1024 * 1024;
 const MAX_UID_NEXT = 4_294_967_296;
 type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
@@ -54,6 +56,7 @@ class FolderPass implements ArchiveMailboxWindow {
   readonly #signal: AbortSignal | undefined;
   /** Where the text of each message of the last `list` is, for a preview that the beginning doesn't hold. */
   readonly #parts = new Map<number, PreviewPart>();
+  readonly #prefetched = new Map<number, FetchedMessage>();
 
   constructor(
     client: ImapClient,
@@ -92,6 +95,7 @@ class FolderPass implements ArchiveMailboxWindow {
   ): Promise<ArchiveSummary[]> => {
     this.#assertCurrent();
     this.#parts.clear();
+    this.#prefetched.clear();
     const end = this.#endOfRange(first, last);
     const step = options.splitFetch ? ARCHIVE_FETCH_UIDS : MAX_ARCHIVE_UIDS;
     const summaries: ArchiveSummary[] = [];
@@ -148,6 +152,22 @@ class FolderPass implements ArchiveMailboxWindow {
     }
   };
 
+  prefetch = async (listed: readonly ArchiveSummary[]): Promise<ReadonlySet<number>> => {
+    this.#assertCurrent();
+    let room = MAX_PREFETCH_BYTES;
+    const small = listed.filter(({ size }) => {
+      if (size > PREFIX_BYTES || size > room) return false;
+      room -= size;
+      return true;
+    });
+    if (small.length === 0) return new Set();
+    const uids = small.map(({ uid }) => uid);
+    const rows = await this.#client.fetch(uids, { uid: true, size: true, source: true });
+    this.#assertCurrent();
+    for (const row of rows) if (row.source) this.#prefetched.set(row.uid, row);
+    return new Set(this.#prefetched.keys());
+  };
+
   download = async <Result>(
     requested: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,
@@ -156,7 +176,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
-    const message = await this.#client.download(uid);
+    const message = this.#takePrefetched(uid) ?? (await this.#client.download(uid));
     if (!message) return this.#explainMissing(uid);
     const { content, expectedSize } = message;
     const { summary } = options;
@@ -177,6 +197,12 @@ class FolderPass implements ArchiveMailboxWindow {
       content.destroy();
     }
   };
+
+  #takePrefetched(uid: number): Awaited<ReturnType<ImapClient['download']>> {
+    const row = this.#prefetched.get(uid);
+    this.#prefetched.delete(uid);
+    return row?.source && { content: Readable.from([row.source]), expectedSize: row.size };
+  }
 
   async #explainMissing(uid: number): Promise<never> {
     const rows = await this.#client.fetch([uid], { uid: true });

@@ -135,6 +135,11 @@ export type ArchiveMailboxWindow = {
   list(first: number, last: number, options?: { splitFetch?: boolean }): Promise<ArchiveSummary[]>;
   listFlags(first: number, last: number): Promise<FlagRecord[]>;
   nearestUid(first: number, last: number, older: boolean): Promise<number>;
+  /**
+   * Fetches the small ones of these listed messages with one question and names them. Until the next `list` their
+   * `download` needs no connection, so it may run beside others.
+   */
+  prefetch?(rows: readonly ArchiveSummary[]): Promise<ReadonlySet<number>>;
   download<Result>(
     uid: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,
