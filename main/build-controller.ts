@@ -2,6 +2,8 @@ import { join } from 'node:path';
 import type { createChangeEvents } from './bridge/page-events.ts';
 import { type Controller, createController } from './controller.ts';
 import { createVault } from './profile/vault.ts';
+import { createMailArchive } from './services/archive/create-mail-archive.ts';
+import { createOfflineMail } from './services/archive/offline-mail.ts';
 import { createDraftAttachmentStore } from './services/compose/draft-attachments.ts';
 import { readMailOAuthEnvironment } from './services/sign-in/sign-in-environment.ts';
 import type { Program } from './start-up.ts';
@@ -22,6 +24,8 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       maxBytes: ACCOUNTS_VAULT_BYTES,
     }),
     draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
+    archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),
+    offlineMail: createOfflineMail({ file: inProfile('offline.vault'), secrets: shell.secrets }),
     version: manifest.version,
     syncOrigin: stagingOrigin,
     dialogs: shell.dialogs,

@@ -4,7 +4,10 @@ import { createAccountOperations } from './accounts/account-operations.ts';
 import { createAccountRemoval } from './accounts/account-removal.ts';
 import { createBrowserSignIn } from './accounts/browser-sign-in.ts';
 import { createRailFavorites } from './accounts/rail-favorites.ts';
+import { findAccount } from './accounts/stored-account.ts';
 import { createAppearanceOperations } from './appearance/appearance-operations.ts';
+import { createArchivePreferenceOperations } from './archive/archive-preference-operations.ts';
+import { createLocalArchive } from './archive/local-archive.ts';
 import { createLiveMail } from './mailbox/live-mail.ts';
 import { createMailAccessTokens } from './mailbox/mail-access-tokens.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
@@ -12,6 +15,9 @@ import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import type { Vault } from './profile/vault.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
+import type { MailArchive } from './services/archive/mail-archive.ts';
+import { createMailBackup } from './services/archive/mail-backup.ts';
+import type { OfflineMail } from './services/archive/offline-mail.ts';
 import { createComposePreferences } from './services/compose/compose-preferences.ts';
 import { createComposer } from './services/compose/composer.ts';
 import type { DraftAttachmentStore } from './services/compose/draft-attachments.ts';
@@ -28,6 +34,8 @@ import { createStateSnapshot } from './state-snapshot.ts';
 export type ControllerOptions = {
   vault: Vault;
   draftAttachments: DraftAttachmentStore;
+  archive: MailArchive;
+  offlineMail: OfflineMail;
   version: string;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
@@ -52,21 +60,41 @@ export type Controller = {
 /** Builds every service once and hands their operations to the bridge. Nothing is read or started yet. */
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
-  const { dialogs, clipboard, draftAttachments, accountsChanged, archiveChanged } = options;
-  const store = createProfileStore({ vault, syncOrigin, accountsChanged, draftAttachments });
+  const { dialogs, clipboard, draftAttachments, archive, offlineMail } = options;
+  const { accountsChanged, archiveChanged } = options;
+  const store = createProfileStore({
+    vault,
+    syncOrigin,
+    accountsChanged,
+    draftAttachments,
+    archiveSync: {
+      wake: (accountId) => localArchive.sync.wake(accountId),
+      connectionChanged: (accountId) => localArchive.sync.connectionChanged(accountId),
+    },
+  });
   const { load, mutate, serializeWrites } = store;
 
   const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
   const directMail = new MailService(createMailAccessTokens({ mailOAuth, microsoftOAuth }));
-  const mail = createLiveMail({ load, directMail });
-  const mailbox = createMailbox({ store, mail, dialogs, accountsChanged, archiveChanged });
+  const liveMail = createLiveMail({ load, directMail });
+  const localArchive = createLocalArchive({ load, archive, mail: liveMail, archiveChanged });
+  const { mail, sync: archiveSync } = localArchive;
+  const mailbox = createMailbox({
+    store,
+    mail: liveMail,
+    localArchive,
+    offlineMail,
+    dialogs,
+    accountsChanged,
+    archiveChanged,
+  });
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
     signIns: [mailOAuth, microsoftOAuth],
-    localCopies: [],
+    localCopies: [archiveSync, offlineMail],
   });
 
   return {
@@ -79,25 +107,35 @@ export function createController(options: ControllerOptions): Controller {
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
       }),
-      ...createAccountOperations({ load, mutate, mail, clipboard, mailOAuth }),
+      ...createAccountOperations({ load, mutate, mail: liveMail, clipboard, mailOAuth }),
       ...accountRemoval.operations,
-      ...createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOAuth }),
+      ...createBrowserSignIn({ load, mutate, mail: liveMail, mailOAuth, microsoftOAuth }),
       ...createAccountGroups({ mutate }),
       ...createRailFavorites({ mutate }),
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
       ...mailbox.operations,
+      ...createArchivePreferenceOperations({
+        load,
+        mutate,
+        offlineMail,
+        archiveSync,
+        clearRemovedAccounts: accountRemoval.clearRemovedAccounts,
+      }),
+      ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...composer.operations,
       ...createComposePreferences({ load, mutate }),
       ...createMailSignatures({ load, mutate }),
       ...createWebLinks({ openAddress }),
     },
     start() {
+      archiveSync.start();
       mailbox.queue.wake();
       void accountRemoval.clearRemovedAccounts().catch(() => {});
     },
     async stop() {
       await mailbox.queue.stop();
+      await localArchive.stop();
       await serializeWrites(() => {});
     },
   };

@@ -10,6 +10,8 @@ export type ArchiveJob = {
   generation: number;
   /** The next step tries every failed message at once. */
   retriesFailures: boolean;
+  /** Messages of the folder whose copies were damaged. */
+  wanted: number[];
   /** What the user is told about the last step. */
   error?: string | undefined;
   /** When the folder list was read last without being out of date at once. */
@@ -84,7 +86,7 @@ export class ArchiveJobs {
 }
 
 function newJob(place: { accountId: string; path?: string }): ArchiveJob {
-  return { ...place, dueAt: 0, generation: 0, retriesFailures: false };
+  return { ...place, dueAt: 0, generation: 0, retriesFailures: false, wanted: [] };
 }
 
 function comparePlaces(one: ArchiveJob, other: ArchiveJob): number {

@@ -1,20 +1,25 @@
-import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
+import type { OfflineMessage } from '../../shared/archive/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+import type { MailArchiveWorker } from '../services/archive/mail-archive-worker.ts';
 
-type Dependencies = Pick<ProfileStore, 'mutate'> & {
+type Dependencies = ProfileStore & {
   /** Copies of opened messages, encrypted on this computer. */
   offlineMail?: {
     /** Fails when nothing can be encrypted here. */
     ensureAvailable(): Promise<void>;
+    list(accountIds: ReadonlySet<string>): Promise<OfflineMessage[]>;
     clear(): Promise<void>;
   };
-  archiveSync?: { pauseChanged(paused: boolean): void; status(): Promise<MailArchiveStatus> };
+  archiveSync?: Pick<MailArchiveWorker, 'pauseChanged' | 'status' | 'wake'>;
+  /** Deletes what is left on this computer of removed accounts. */
+  clearRemovedAccounts: () => Promise<void>;
 };
 
 /** What of the mail is kept on this computer. Offers only what this build can keep. */
-export function createArchivePreferenceOperations({ mutate, offlineMail, archiveSync }: Dependencies) {
+export function createArchivePreferenceOperations(dependencies: Dependencies) {
+  const { load, mutate, offlineMail, archiveSync, clearRemovedAccounts } = dependencies;
   return {
     ...(offlineMail && {
       async setOfflineReading(enabled: boolean) {
@@ -25,6 +30,11 @@ export function createArchivePreferenceOperations({ mutate, offlineMail, archive
         });
         if (!enabled) await offlineMail.clear();
       },
+      async listOfflineMessages() {
+        const { accounts, offlineReading } = await load();
+        return offlineReading === true ? offlineMail.list(new Set(accounts.map(({ id }) => id))) : [];
+      },
+      clearOfflineMessages: () => offlineMail.clear(),
     }),
     ...(archiveSync && {
       async setMailArchivePaused(paused: boolean) {
@@ -34,6 +44,11 @@ export function createArchivePreferenceOperations({ mutate, offlineMail, archive
         });
         archiveSync.pauseChanged(paused);
         return archiveSync.status();
+      },
+      getMailArchiveStatus: () => archiveSync.status(),
+      async retryMailArchive() {
+        archiveSync.wake(undefined, undefined, { retryFailures: true });
+        clearRemovedAccounts().catch(() => {});
       },
     }),
   } satisfies OperationTable;

@@ -25,6 +25,11 @@ export class FailedMessages {
     this.#byUid.set(uid, { uid, retryAt: Date.now() + delay, tries });
   }
 
+  /** Has the message tried at the next opportunity. */
+  request(uid: number): void {
+    this.#byUid.set(uid, { ...this.#byUid.get(uid), uid, retryAt: 0 });
+  }
+
   delete(uid: number): void {
     this.#byUid.delete(uid);
   }
@@ -37,7 +42,7 @@ export class FailedMessages {
   }
 
   retryAll(): void {
-    for (const message of this.list()) this.#byUid.set(message.uid, { ...message, retryAt: 0 });
+    for (const uid of this.#byUid.keys()) this.request(uid);
   }
 
   due(): number[] {

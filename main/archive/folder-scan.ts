@@ -36,6 +36,8 @@ export type FolderStep = {
   path: string;
   signal: AbortSignal;
   retriesFailures: boolean;
+  /** Messages whose copies were damaged. */
+  wanted: readonly number[];
   onChange: () => void;
   /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
   onForeignCopy: () => void;
@@ -113,13 +115,14 @@ class FolderScan {
   }
 
   async run(): Promise<boolean> {
-    const { retriesFailures } = this.#step;
+    const { retriesFailures, wanted } = this.#step;
     if (retriesFailures) this.#failed.retryAll();
+    for (const uid of wanted) this.#failed.request(uid);
     const isDownloading = !this.#isDownloaded;
     await this.#refreshFlags(isDownloading);
     if (isDownloading) await this.#download();
     else if (this.#state.headUid > 0) await this.#audit();
-    if (this.#isDownloaded || retriesFailures) await this.#retryFailed();
+    if (this.#isDownloaded || retriesFailures || wanted.length > 0) await this.#retryFailed();
     await this.#finish();
     return !this.#isDownloaded || this.#state.auditTo > 0;
   }

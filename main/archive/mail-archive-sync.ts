@@ -96,13 +96,14 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   }
 
   async function run(job: ArchiveJob, account: MailAccount): Promise<number> {
-    const { generation, retriesFailures } = job;
+    const { generation, retriesFailures, wanted } = job;
     const cancellation = new AbortController();
     active = { job, cancellation };
     job.retriesFailures = false;
+    job.wanted = [];
     const nextAt = (waitMs: number) => (job.generation === generation ? Date.now() + waitMs : 0);
     try {
-      const hasMore = await runStep(job, account, cancellation.signal, retriesFailures);
+      const hasMore = await runStep(job, account, cancellation.signal, { retriesFailures, wanted });
       if (job.path === undefined && job.generation === generation) {
         invalidated.delete(account.id);
         job.refreshedAt = Date.now();
@@ -110,6 +111,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       job.error = undefined;
       job.dueAt = nextAt(hasMore ? CONTINUE_MS : REFRESH_MS);
     } catch (error) {
+      job.wanted.push(...wanted);
       const isCancelled = cancellation.signal.aborted;
       const requiredBytes = isCancelled ? undefined : missingSpace(error);
       if (requiredBytes !== undefined) {
@@ -130,7 +132,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     job: ArchiveJob,
     account: MailAccount,
     signal: AbortSignal,
-    retriesFailures: boolean,
+    requests: Pick<ArchiveJob, 'retriesFailures' | 'wanted'>,
   ): Promise<boolean> {
     const { path } = job;
     if (path === undefined) {
@@ -138,8 +140,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       return false;
     }
     const onForeignCopy = () => makeCatalogDue(account.id);
-    const step = { archive, mail, account, path, signal, retriesFailures, onChange, onForeignCopy };
-    return scanFolder(step);
+    return scanFolder({ archive, mail, account, path, signal, ...requests, onChange, onForeignCopy });
   }
 
   function noteFailure(job: ArchiveJob, error: unknown): void {
@@ -261,6 +262,10 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       return isDownloading && !invalidated.has(accountId) && isRecent;
     },
 
+    downloadAgain({ accountId, folder, uid }) {
+      jobs.folders(accountId).get(folder)?.wanted.push(uid);
+      wake(accountId, folder);
+    },
     connectionChanged(accountId) {
       connectionGeneration += 1;
       for (const job of jobs.matching(accountId)) {

@@ -94,7 +94,7 @@ function addAccountFolders(
 ): void {
   if (!answer.cached) listing.checkedAccounts?.push(accountId);
   if (answer.offline) listing.offlineAccounts.push(accountId);
-  if (answer.error) listing.errors.push({ accountId, message: answer.error });
+  if (answer.error) listing.errors.push({ accountId, message: describeError(answer.error) });
   for (const folder of answer.pages) {
     const scope = folderScope(accountId, folder.path);
     listing.availableScopes?.push(scope);

@@ -119,7 +119,7 @@ async function listOneFolder(
       listing.errors.push({ accountId: account.id, message: describeError(answer.reason) });
       if (position) listing.nextCursor[account.id] = position;
     } else if (answer.value) {
-      addAccountPage(listing, account.id, answer.value);
+      addAccountPage(listing, account.id, answer.value, describeError);
       if (options.inboxStatus) addInboxUnread(listing, account.id, answer.value.inboxUnread);
     } else if (position === null) {
       listing.nextCursor[account.id] = null;
@@ -128,14 +128,19 @@ async function listOneFolder(
   return listing;
 }
 
-function addAccountPage(listing: CursorListing, accountId: string, page: ListedPage): void {
+function addAccountPage(
+  listing: CursorListing,
+  accountId: string,
+  page: ListedPage,
+  describeError: (error: unknown) => string,
+): void {
   const live = !page.cached && !page.offline;
   if (live && !page.error && page.gmailHistoryId) {
     listing.gmailHistory = { ...listing.gmailHistory, [accountId]: page.gmailHistoryId };
     if (page.gmailHistoryDelta) listing.deltaScopes = [...(listing.deltaScopes ?? []), accountId];
   }
   if (page.offline) listing.offlineAccounts.push(accountId);
-  if (page.error) listing.errors.push({ accountId, message: page.error });
+  if (page.error) listing.errors.push({ accountId, message: describeError(page.error) });
   // Changes since a checkpoint say nothing about older messages: the position the page holds stays valid.
   if (!page.gmailHistoryDelta) listing.nextCursor[accountId] = page.next ?? null;
   addPage(listing, accountId, page);

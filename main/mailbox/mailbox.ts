@@ -1,3 +1,5 @@
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { LocalArchive } from '../archive/local-archive.ts';
 import { mailError } from '../bridge/mail-error.ts';
 import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
@@ -19,15 +21,27 @@ type Dependencies = {
   store: QueuedProfileStore;
   /** The mail servers of all accounts. */
   mail: MailProvider;
+  /** Answers in place of the servers where it can. */
+  localArchive?: LocalArchive;
+  offlineMail?: { save(message: FormattedMessage): Promise<void> };
   dialogs: FileDialogs;
   accountsChanged: () => void;
   archiveChanged: () => void;
 };
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
-export function createMailbox({ store, mail, dialogs, accountsChanged, archiveChanged }: Dependencies) {
+export function createMailbox(dependencies: Dependencies) {
+  const { store, mail: liveMail, localArchive, offlineMail } = dependencies;
+  const { dialogs, accountsChanged, archiveChanged } = dependencies;
   const { load, mutate } = store;
-  const { execute } = createQueuedChanges({ liveMail: mail });
+  const mail = localArchive?.mail ?? liveMail;
+  const { execute } = createQueuedChanges({
+    liveMail,
+    ...(localArchive && {
+      archiveSync: localArchive.sync,
+      reflectQueuedMutation: localArchive.mail.reflectQueuedMutation,
+    }),
+  });
   const queue = createMailMutationQueue({
     load,
     mutate,
@@ -38,19 +52,29 @@ export function createMailbox({ store, mail, dialogs, accountsChanged, archiveCh
       archiveChanged();
     },
     applyFolder: applyFolderToSettings,
-    server: mail,
+    server: liveMail,
   });
-  const folders = createFolderOperations({ load, mail, queue });
-  const changes = createMessageChanges({ load, queue, seedFolderCatalog: folders.seedFolderCatalog });
+  const folders = createFolderOperations({
+    load,
+    mail,
+    queue,
+    ...(localArchive && { archivedFolders: localArchive.folders }),
+  });
+  const changes = createMessageChanges({
+    load,
+    queue,
+    seedFolderCatalog: folders.seedFolderCatalog,
+    ...(localArchive && { archivedSummary: localArchive.summary }),
+  });
   const recentImages = createRecentImages();
   const shared = { ...store, mail, queue, describeError: mailError, accountsChanged, recentImages };
 
   const operations = {
     ...folders.operations,
     ...createFolderAppearanceOperations(shared),
-    ...createMessageListing(shared),
-    ...createMessageOperations({ ...shared, changes }),
-    ...createAttachmentOperations({ ...shared, liveMail: mail, dialogs }),
+    ...createMessageListing({ ...shared, hasArchive: localArchive !== undefined }),
+    ...createMessageOperations({ ...shared, changes, ...(offlineMail && { offlineMail }) }),
+    ...createAttachmentOperations({ ...shared, liveMail, dialogs }),
     ...createImageOperations({ ...shared, loadImage: createExternalImageLoader() }),
   };
   return { operations, queue };

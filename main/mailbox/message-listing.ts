@@ -7,13 +7,13 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { ListingOptions, MailProvider } from '../services/mail/mail-provider.ts';
+import type { ListingOptions } from '../services/mail/mail-provider.ts';
 import { sameMethodEpoch } from '../services/mail/method-reference.ts';
 import { listCursorPage, newestFirst } from './mail-listing.ts';
 import type { ListedPage, ListingMail } from './merged-listing.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
-  mail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders'>;
+  mail: ListingMail;
   queue: MailMutationQueue;
   describeError: (error: unknown) => string;
   /** Whether `mail` can answer from a local archive. */
@@ -24,15 +24,12 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createMessageListing({ load, mail, queue, describeError, hasArchive }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
-    async listMessages(account, options): Promise<ListedPage> {
+    async listMessages(account, options): Promise<ListedPage | undefined> {
       const { folder = 'INBOX' } = options;
       const path = queue.listingFolder(await load(), account, folder);
       if (path === null) return { messages: [], next: null, cached: true };
-      const page: ListedPage = await mail.listMessages(
-        account,
-        path === folder ? options : renamed(options, path),
-      );
-      if (!page.cached && !page.offline) queue.serverAnswered(account);
+      const page = await mail.listMessages(account, path === folder ? options : renamed(options, path));
+      if (page && !page.cached && !page.offline) queue.serverAnswered(account);
       return page;
     },
     listAcrossFolders: (account, options) => mail.listAcrossFolders(account, options),

@@ -1,7 +1,8 @@
-import { readFile, rm, stat } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { errorCode } from '../../shared/user-error.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
+import { fileSize } from './file-size.ts';
 import { replaceFile } from './replace-file.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
@@ -47,16 +48,6 @@ export function createVault({ path, secrets, maxBytes = MAX_VAULT_BYTES }: Depen
       await rm(path, { force: true });
     },
   };
-}
-
-/** Undefined only when the file does not exist. Any other failure must never pass for an empty profile. */
-async function fileSize(path: string): Promise<number | undefined> {
-  try {
-    return (await stat(path)).size;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
 }
 
 async function requireEncryption(secrets: SecretStore): Promise<void> {

@@ -38,7 +38,10 @@ export type OfflineMessage = {
 };
 
 export const archiveOperations = {
-  exportMailBackup: operation<{ messages: MessageRef[]; passphrase: string }, { count: number } | null>(),
+  exportMailBackup: operation<
+    { messages: MessageRef[]; passphrase: string },
+    { count: number; bytes: number } | null
+  >(),
   restoreMailBackup: operation<{ passphrase: string }, { count: number; directory: string } | null>(),
   setOfflineReading: operation<boolean, void>(),
   listOfflineMessages: operation<void, OfflineMessage[]>(),

@@ -1,4 +1,5 @@
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
+import type { MessageRef } from '../../../shared/mail/message.ts';
 
 /** Keeps the archive up to date with the mail servers in the background. */
 export type MailArchiveWorker = {
@@ -23,4 +24,6 @@ export type MailArchiveWorker = {
   hasFreshFolderCatalog(accountId: string): boolean;
   /** The account's connection, or the sync session behind it, is another one now. Not every worker needs to know. */
   connectionChanged?(accountId: string): void;
+  /** The copy of a message was damaged and is gone. Where this is missing, an audit finds out later. */
+  downloadAgain?(ref: Pick<MessageRef, 'accountId' | 'folder' | 'uid'>): void;
 };

@@ -61,7 +61,8 @@ export type MessagePage = {
   observed?: ObservedMessage[];
   cached?: boolean;
   offline?: boolean;
-  error?: string;
+  /** Why the server could not be asked, where the user has to know. */
+  error?: unknown;
   gmailHistoryId?: string;
   gmailHistoryDelta?: boolean;
 };
@@ -88,7 +89,8 @@ export type FolderPages = {
   inboxUnread: number | null;
   cached?: boolean;
   offline?: boolean;
-  error?: string;
+  /** Why the server could not be asked, where the user has to know. */
+  error?: unknown;
 };
 
 export type BatchInput = {

@@ -1,0 +1,81 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { matches } from '../../shared/text.ts';
+import { isManagedGmail } from '../profile/profile-consequences.ts';
+import type { FolderPage, MessagePage } from '../services/mail/mail-provider.ts';
+import { type LocalMail, type LocalScope, localMessageScope } from './archive-trust.ts';
+import type { FolderRevisions } from './folder-revisions.ts';
+
+const MAX_UID = 4_294_967_295;
+
+type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
+type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: Partial<MessagePage> };
+
+/** Brings what the server has just answered into the archive, after the answer is on its way. */
+export function createLivePages(local: LocalMail, revisions: FolderRevisions, onChange: () => void) {
+  const { archive, sync } = local;
+
+  async function update(account: MailAccount, pages: readonly LivePage[], revision: number): Promise<void> {
+    let hasChanged = false;
+    for (const page of pages) {
+      // The next scan of the folder sees to whatever fails here.
+      hasChanged = (await updateFolder(account, page, revision).catch(() => false)) || hasChanged;
+    }
+    if (hasChanged) onChange();
+  }
+
+  /** Only what the page says for certain. It may be filtered, so a message that it lacks may still be there. */
+  async function updateFolder(
+    account: MailAccount,
+    { path, page, error }: LivePage,
+    revision: number,
+  ): Promise<boolean> {
+    if (!page || error || page.error || page.cached || page.offline) return false;
+    const first = page.messages?.[0] ?? page.observed?.[0];
+    const isUsable =
+      first?.accountId === account.id &&
+      first.folder !== '' &&
+      (path === undefined || first.folder === path) &&
+      matches(first.uidValidity, /^[1-9]\d{0,19}$/);
+    const scope = isUsable ? await localMessageScope(local, account, first) : null;
+    if (!scope || !revisions.isCurrent(account.id, scope.folder, revision)) return false;
+    revisions.record(account.id, scope.folder, revision);
+
+    const groups = Map.groupBy(seenMessages(page, scope), ([, { read, starred, missing }]) =>
+      missing ? 'missing' : JSON.stringify({ read, starred }),
+    );
+    let hasChanged = false;
+    for (const [group, messages] of groups) {
+      if (!revisions.isCurrent(account.id, scope.folder, revision)) break;
+      const refs = messages.map(([uid]) => ({ ...scope, uid }));
+      const changes = group === 'missing' ? undefined : JSON.parse(group);
+      hasChanged = (await archive.applyMessageChanges(refs, changes)) || hasChanged;
+    }
+    if (hasChanged) sync.wake(account.id, scope.folder, { invalidate: true });
+    return hasChanged;
+  }
+
+  return {
+    /** Never delays the answer, and its failures reach nobody. */
+    reflect(account: MailAccount, pages: readonly LivePage[], revision: number): void {
+      if (isManagedGmail(account)) return;
+      setImmediate(() => void update(account, pages, revision).catch(() => {}));
+    },
+  };
+}
+
+/** What the page says about messages of exactly this folder version. What it lists is newer than what it observed. */
+function seenMessages(
+  { messages = [], observed = [] }: Partial<MessagePage>,
+  { accountId, folder, uidValidity }: LocalScope,
+): Map<number, Seen> {
+  const seen = new Map<number, Seen>();
+  for (const message of [...observed, ...messages]) {
+    const { uid, read, starred } = message;
+    const isOfScope =
+      message.accountId === accountId && message.folder === folder && message.uidValidity === uidValidity;
+    if (!isOfScope || !Number.isInteger(uid) || uid < 1 || uid > MAX_UID) continue;
+    if ('missing' in message && message.missing) seen.set(uid, { missing: true });
+    else if (typeof read === 'boolean' && typeof starred === 'boolean') seen.set(uid, { read, starred });
+  }
+  return seen;
+}

@@ -1,0 +1,26 @@
+import { statfs } from 'node:fs/promises';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+
+const NO_ANSWER = ['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP'];
+const NO_ACCESS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'EROFS', 'ENAMETOOLONG'];
+
+export async function requireSpace(folder: string, bytes: number): Promise<void> {
+  try {
+    const { bavail, bsize } = await statfs(folder);
+    if (bsize > 0 && bavail * bsize < bytes) throw noSpace();
+  } catch (error) {
+    if (!NO_ANSWER.includes(errorCode(error) ?? '')) throw error;
+  }
+}
+
+/** What the user is told of a failure. One of the file system is in English and names the path. */
+export function backupFailure(error: unknown): unknown {
+  const code = error instanceof Error && 'syscall' in error ? (errorCode(error) ?? '') : '';
+  if (['ENOSPC', 'EDQUOT'].includes(code)) return noSpace(error);
+  if (!NO_ACCESS.includes(code)) return error;
+  return new UserError('Нет доступа к выбранному файлу или папке. Выберите другое место.', { cause: error });
+}
+
+function noSpace(cause?: unknown): UserError {
+  return new UserError('На диске недостаточно места для резервной копии писем.', { cause });
+}
