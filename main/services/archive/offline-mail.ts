@@ -46,14 +46,7 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
   async function write(messages: readonly OfflineMessage[]): Promise<void> {
     if (messages.length === 0) return rm(file, { force: true });
     await ensureAvailable();
-    const kept = [...messages];
-    const json = () => Buffer.from(JSON.stringify({ version: 1, messages: kept }));
-    let content = json();
-    while (content.length > MAX_JSON_BYTES) {
-      kept.pop();
-      content = json();
-    }
-    await replaceFile(file, await secrets.encrypt(content));
+    await replaceFile(file, await secrets.encrypt(cacheBytes(messages)));
   }
 
   return {
@@ -74,6 +67,20 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
         if (others.length < messages.length) await write(others);
       }),
   };
+}
+
+/** The newest of the messages that fit into the file. */
+function cacheBytes(messages: readonly OfflineMessage[]): Buffer {
+  const [start, end] = ['{"version":1,"messages":[', ']}'];
+  let size = start.length + end.length;
+  const kept: string[] = [];
+  for (const message of messages) {
+    const json = JSON.stringify(message);
+    size += Buffer.byteLength(json) + (kept.length > 0 ? 1 : 0);
+    if (size > MAX_JSON_BYTES) break;
+    kept.push(json);
+  }
+  return Buffer.from(start + kept.join(',') + end);
 }
 
 function offlineMessage(message: FormattedMessage): OfflineMessage {

@@ -1,0 +1,301 @@
+import { Readable } from 'node:stream';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../tests/mail-servers/test-account.ts';
+import { archivedSummary, openTestArchive, type TestArchive } from '../../tests/test-archive.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../services/mail/mail-provider.ts';
+import { MailService } from '../services/mail/mail-service.ts';
+import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
+
+const GIB = 1024 ** 3;
+const running: AsyncDisposable[] = [];
+afterEach(async () => {
+  vi.useRealTimers();
+  for (const one of running.splice(0).reverse()) await one[Symbol.asyncDispose]();
+});
+
+type Mail = Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
+
+async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestArchive) {
+  const freeBytes = { value: 100 * GIB };
+  const measureSpace = async () => ({ bavail: freeBytes.value, bsize: 1 });
+  const test = stored ?? (await openTestArchive({ measureSpace }));
+  if (!stored) running.push(test);
+  const sync = createMailArchiveSync({
+    archive: test.archive,
+    mail,
+    loadAccounts: async () => accounts,
+    describeError: (error) => (error as Error).message,
+  });
+  running.push({ [Symbol.asyncDispose]: () => sync.stop() });
+  sync.start();
+  return { test, archive: test.archive, sync, freeBytes };
+}
+
+async function wholeCopy(sync: MailArchiveSync): Promise<void> {
+  await statusWith(sync, ({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+}
+
+async function statusWith(
+  sync: MailArchiveSync,
+  isWanted: (account: Awaited<ReturnType<MailArchiveSync['status']>>['accounts'][number]) => boolean,
+) {
+  return vi.waitUntil(
+    async () => {
+      const status = await sync.status();
+      return status.accounts.every(isWanted) && status;
+    },
+    { timeout: 30_000, interval: 30 },
+  );
+}
+
+describe('from a real server', () => {
+  const user = { email: 'anna@velmora.test', password: 'secret' };
+  let server: Dovecot;
+  let account: MailAccount;
+  const letter = (subject: string) => ({
+    source: `Subject: ${subject}\r\nMessage-ID: <${subject}@x>\r\n\r\nТекст: ${subject}\r\n`,
+  });
+  const letters = (name: string, count: number) =>
+    Array.from({ length: count }, (_, index) => letter(`${name}-${index + 1}`));
+
+  beforeAll(async () => {
+    server = await startDovecot({ users: [user], specialFolders: {} });
+    account = testAccount(user, server);
+    await server.addMessages(user.email, 'INBOX', letters('inbox', 130));
+    await server.addMessages(user.email, 'Проекты/Сайт', letters('site', 30));
+    await server.createFolder(user.email, 'Пустая');
+  });
+  afterAll(() => server.close());
+
+  test('every message is stored once, also when the download is interrupted, and the copy follows the server', async () => {
+    const mail = new MailService();
+    const { test, sync } = await startDownload(mail, [account]);
+    await statusWith(sync, ({ downloaded }) => downloaded > 20);
+    await sync.stop();
+    expect(await test.archive.count(account.id)).toBeLessThan(160);
+
+    const { archive, sync: second } = await startDownload(mail, [account], {
+      ...test,
+      archive: await test.reopen(),
+    });
+    await wholeCopy(second);
+    const page = async (path: string) => {
+      const state = await archive.getFolder(account.id, path);
+      const { messages } = await archive.listPage(account.id, path, state?.uidValidity, { limit: 100 });
+      return messages.map(({ subject, read, preview }) => ({ subject, read, preview }));
+    };
+    expect(await archive.count(account.id)).toBe(160);
+    expect(await test.messageFiles()).toHaveLength(160);
+    expect((await page('INBOX'))[0]).toEqual({
+      subject: 'inbox-130',
+      read: false,
+      preview: 'Текст: inbox-130',
+    });
+
+    const inbox = await mail.listMessages(account, { folder: 'INBOX', stable: true });
+    const [newest, next] = inbox.messages;
+    if (!newest || !next) throw new Error('The inbox is empty');
+    await mail.updateFlags(account, { ...next, read: true });
+    await mail.batchMessages(account, {
+      folder: 'INBOX',
+      uids: [newest.uid],
+      action: 'move',
+      destination: 'Пустая',
+    });
+    await server.addMessages(user.email, 'INBOX', [letter('new')]);
+    await server.renewUidValidity(user.email, 'Проекты/Сайт');
+    await vi.waitFor(
+      async () => {
+        second.wake();
+        expect((await page('INBOX')).slice(0, 2)).toEqual([
+          { subject: 'new', read: false, preview: 'Текст: new' },
+          { subject: 'inbox-129', read: true, preview: 'Текст: inbox-129' },
+        ]);
+        expect(await page('Пустая')).toMatchObject([{ subject: 'inbox-130' }]);
+        expect(await page('Проекты/Сайт')).toHaveLength(30);
+        expect(await archive.count(account.id)).toBe(161);
+      },
+      { timeout: 30_000, interval: 1000 },
+    );
+  });
+});
+
+/** A folder whose server does what real ones only do on a bad day. */
+class ScriptedFolder {
+  messages = new Map<number, string>();
+  uidValidity = '7';
+  /** What a download of this message fails with. */
+  failures = new Map<number, UserError>();
+  downloads: number[] = [];
+  sessions = 0;
+  questions = 0;
+  isListed = true;
+  #isConnected = true;
+
+  constructor(uids: number[]) {
+    for (const uid of uids) this.messages.set(uid, `Subject: ${uid}\r\n\r\nText ${uid}`);
+  }
+
+  readonly mail: Mail = {
+    listFolders: async (): Promise<MailFolder[]> =>
+      this.isListed ? [{ path: 'INBOX', name: 'INBOX', specialUse: null }] : [],
+    withArchiveMailbox: async (_account, _path, operation) => {
+      this.sessions += 1;
+      this.#isConnected = true;
+      return operation(this.#window());
+    },
+  };
+
+  #window(): ArchiveMailboxWindow {
+    const uids = () => {
+      if (!this.#isConnected) throw new UserError('Нет соединения.', { code: 'NoConnection' });
+      return [...this.messages.keys()].sort((one, other) => one - other);
+    };
+    const within = (first: number, last: number) => {
+      this.questions += 1;
+      return uids().filter((uid) => uid >= first && uid <= last);
+    };
+    return {
+      uidValidity: this.uidValidity,
+      headUid: uids().at(-1) ?? 0,
+      bounds: async () => ({ first: uids()[0] ?? 0, last: uids().at(-1) ?? 0 }),
+      list: async (first, last) =>
+        within(first, last).map((uid) => ({
+          ...(archivedSummary(uid, { uidValidity: this.uidValidity }) as ArchiveSummary),
+          flags: [],
+        })),
+      listFlags: async (first, last) =>
+        within(first, last).map((uid) => ({ uid, flags: [], read: false, starred: false })),
+      nearestUid: async (first, last, older) => {
+        const found = within(first, last);
+        return (older ? found.at(-1) : found[0]) ?? 0;
+      },
+      download: async (uid, consume) => {
+        this.downloads.push(uid);
+        const failure = this.failures.get(uid);
+        if (failure?.code === 'ARCHIVE_FETCH_INCOMPLETE') this.#isConnected = false;
+        if (failure) throw failure;
+        const source = Buffer.from(this.messages.get(uid) ?? '');
+        return consume(Readable.from([source]), source.length);
+      },
+    };
+  }
+}
+
+const anna = {
+  ...testAccount({ email: 'anna@velmora.test', password: 'x' }, { host: 'imap', port: 993 }),
+  id: 'a',
+};
+const range = (first: number, last: number) =>
+  Array.from({ length: last - first + 1 }, (_, index) => first + index);
+
+test('the newest messages come first, and a gap between UIDs costs one question', async () => {
+  const folder = new ScriptedFolder([...range(1, 10), ...range(90_000, 90_010)]);
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  expect(folder.downloads).toEqual([...range(90_000, 90_010), ...range(1, 10)].sort((a, b) => b - a));
+  expect(await archive.count('a')).toBe(21);
+  expect(folder.questions).toBeLessThan(12);
+});
+
+test('a message that never arrives whole costs neither the connection for others nor the rest of the folder', async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.failures.set(38, new UserError('Обрыв.', { code: 'ARCHIVE_FETCH_INCOMPLETE' }));
+  folder.failures.set(20, new UserError('Слишком большое.', { code: 'TOO_LARGE' }));
+  folder.failures.set(10, new UserError('Удалено.', { code: 'NOT_FOUND' }));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await statusWith(sync, ({ error }) => error !== undefined);
+  sync.wake();
+  const { accounts } = await statusWith(sync, ({ downloaded }) => downloaded === 37);
+  expect(folder.downloads.filter((uid) => uid === 38)).toHaveLength(1);
+
+  const hasFailed = 'Не удалось полностью загрузить некоторые письма. Повторите синхронизацию архива.';
+  expect((await statusWith(sync, ({ error }) => error === hasFailed)).accounts).toMatchObject([
+    { completedFolders: 0 },
+  ]);
+  expect(accounts[0]?.folders).toBe(1);
+  folder.failures.clear();
+  sync.wake(undefined, undefined, { retryFailures: true });
+  await wholeCopy(sync);
+  expect(await archive.count('a')).toBe(39);
+});
+
+test('a damaged copy is downloaded again', async () => {
+  const folder = new ScriptedFolder(range(1, 3));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  await archive.remove({ accountId: 'a', folder: 'INBOX', uid: 2, uidValidity: '7' });
+  sync.downloadAgain({ accountId: 'a', folder: 'INBOX', uid: 2 });
+  await statusWith(sync, ({ downloaded }) => downloaded === 3);
+});
+
+test('with too little room the download pauses and goes on by itself', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, freeBytes } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  freeBytes.value = GIB / 4;
+  folder.messages.set(6, 'Subject: 6\r\n\r\n');
+  sync.wake();
+  await vi.waitUntil(async () => !sync.hasFreshFolderCatalog('a') && (await sync.status()).diskLow);
+  expect(await sync.status()).toMatchObject({ running: false, minFreeBytes: GIB / 2, freeBytes: GIB / 4 });
+  expect(folder.downloads).toHaveLength(5);
+  freeBytes.value = GIB;
+  await statusWith(sync, ({ downloaded }) => downloaded === 6);
+});
+
+test('a pause keeps what is stored and downloads nothing', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  sync.pauseChanged(true);
+  folder.messages.set(6, 'Subject: 6\r\n\r\n');
+  sync.wake();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(await sync.status()).toMatchObject({ paused: true, running: false, accounts: [{ downloaded: 5 }] });
+  sync.pauseChanged(false);
+  await statusWith(sync, ({ downloaded }) => downloaded === 6);
+});
+
+test('an empty folder list deletes nothing, and a server that fails is not asked for every folder', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  const { sessions } = folder;
+  folder.isListed = false;
+  sync.wake();
+  const { accounts } = await statusWith(sync, ({ error }) => error !== undefined);
+  expect(accounts).toMatchObject([{ error: 'Почтовый сервер не прислал список папок.', downloaded: 5 }]);
+  expect(await archive.count('a')).toBe(5);
+  expect(folder.sessions).toBe(sessions);
+});
+
+test('a password account that now names another mailbox starts anew; an older way to sign in keeps its copy', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const accounts: MailAccount[] = [anna];
+  const { sync, archive } = await startDownload(folder.mail, accounts);
+  await wholeCopy(sync);
+  folder.messages = new Map([[1, 'Subject: other\r\n\r\n']]);
+  accounts[0] = { ...anna, username: 'boris' };
+  sync.connectionChanged('a');
+  await statusWith(sync, ({ downloaded, completedFolders }) => downloaded === 1 && completedFolders === 1);
+
+  const { password: _password, ...rest } = anna;
+  const connection = { id: 'c', ownerId: 'o', status: 'connected', revision: 1, methodEpoch: 2 } as const;
+  accounts[0] = {
+    ...rest,
+    username: 'boris',
+    provider: 'outlook',
+    oauth: { clientId: 'x' },
+    cloudConnection: connection,
+  };
+  folder.messages.clear();
+  sync.connectionChanged('a');
+  const status = await statusWith(sync, ({ error }) => error !== undefined);
+  expect(status.accounts[0]?.error).toContain('Прежняя офлайн-копия сохранена');
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  expect(await archive.count('a')).toBe(1);
+});
