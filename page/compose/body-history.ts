@@ -20,9 +20,10 @@ export class BodyHistory {
 
   record(before: LetterBody, after: LetterBody, now: number): void {
     this.#future = [];
-    if (isTyping(before, after) && now - this.#stepBegan < STEP_MS) return;
+    const isTyped = isTyping(before, after);
+    if (isTyped && now - this.#stepBegan < STEP_MS) return;
     this.#past.push(before);
-    this.#stepBegan = now;
+    this.#stepBegan = isTyped ? now : Number.NEGATIVE_INFINITY;
     let characters = this.#past.reduce((total, { text }) => total + text.length, 0);
     while (this.#past.length > MAX_STEPS || (characters > MAX_CHARACTERS && this.#past.length > 1)) {
       characters -= this.#past.shift()?.text.length ?? 0;

@@ -24,7 +24,7 @@ export type ComposeBridge = Pick<
 type Dependencies = {
   bridge: () => ComposeBridge;
   accounts: () => readonly PublicMailAccount[];
-  confirm: (question: string) => boolean;
+  confirm: (question: string) => Promise<boolean>;
   now: () => number;
   /** The letter that is forwarded, with the choice among its attachments. */
   sources: SourceAttachments | undefined;
@@ -73,7 +73,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (sources?.hasChoice() || session.isWorthSaving()) await saveWhole({ forced: false });
       return true;
     } catch (failure) {
-      if (confirm('Не удалось сохранить черновик. Закрыть без последних изменений?')) return false;
+      if (await confirm('Не удалось сохранить черновик. Закрыть без последних изменений?')) return false;
       throw failure;
     }
   }
@@ -83,7 +83,8 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const { sharedState, draft, baseline } = session.get();
       if (sharedState) {
         const hasEdits = draft !== baseline || sources?.hasChoice();
-        if (hasEdits && !confirm('Закрыть черновик без несохранённых изменений?')) return;
+        const question = 'Закрыть черновик без несохранённых изменений?';
+        if (hasEdits && !(await confirm(question))) return;
         releaseAllFiles();
       } else if (!(await saveBeforeClosing())) releaseAllFiles();
       if (session.get().isSaved) return finish();
@@ -108,7 +109,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('send', async () => {
       if (session.get().sharedState) return;
       const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
-      if (isDeliveryUnconfirmed && !confirm(question)) return;
+      if (isDeliveryUnconfirmed && !(await confirm(question))) return;
       const letter = await letterToSend();
       const { isSaved, revision } = session.get();
       const result = await bridge()
@@ -169,7 +170,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const question = operationId
         ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
         : 'Удалить этот черновик?';
-      if (!confirm(question)) return;
+      if (!(await confirm(question))) return;
       await session.settled();
       const { id } = session;
       const { isSaved, shared, revision } = session.get();
@@ -184,7 +185,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('reload', async () => {
       const { draft, baseline } = session.get();
       const question = 'Заменить несохранённые изменения сохранённой версией?';
-      if (draft !== baseline && !confirm(question)) return;
+      if (draft !== baseline && !(await confirm(question))) return;
       const stored = await bridge().getSharedDraft(session.id);
       if (!stored) throw new Error('Черновик больше недоступен.');
       session.replace(createComposeDraft(accounts(), stored.accountId, stored), stored);

@@ -84,7 +84,7 @@ function compose(options: { draft?: PublicDraft; shares?: boolean; forwards?: nu
   const actions = createComposeActions(session, {
     bridge: () => bridge,
     accounts: () => [account],
-    confirm: () => answers.shift() ?? false,
+    confirm: async () => answers.shift() ?? false,
     now: () => time.now,
     sources,
     onClose: () => {

@@ -44,8 +44,12 @@ export type ComposeDocument = { blocks: ComposeBlock[] };
 /** Longest text of one field, of a whole document and of the plain text made from it, in UTF-16 code units. */
 export const COMPOSE_TEXT_MAX = 500_000;
 export const COMPOSE_BLOCKS_MAX = 200;
-const URL_MAX = 4_096;
-const ITEMS_MAX = 200;
+export const COMPOSE_URL_MAX = 4_096;
+/** How many parts a block has, at least and at most. */
+export const COMPOSE_ITEMS = [1, 200] as const;
+export const COMPOSE_COLUMNS = [2, 4] as const;
+export const COMPOSE_TABLE_ROWS = [1, 50] as const;
+export const COMPOSE_TABLE_COLUMNS = [1, 12] as const;
 
 const isTextType = (type: unknown): type is ComposeTextType =>
   (COMPOSE_TEXT_TYPES as readonly unknown[]).includes(type);
@@ -77,23 +81,24 @@ function readBlock(value: unknown, readText: TextReader): ComposeBlock {
   const block = readObject(value);
   const { type } = block;
   if (isTextType(type)) return { type, text: readText(block.text) };
-  if (isLinkType(type)) return { type, text: readText(block.text), url: readText(block.url, URL_MAX) };
+  if (isLinkType(type))
+    return { type, text: readText(block.text), url: readText(block.url, COMPOSE_URL_MAX) };
   switch (type) {
     case 'divider':
       return { type };
     case 'bulleted-list':
     case 'numbered-list':
-      return { type, items: readList(block.items, 1, ITEMS_MAX).map((item) => readText(item)) };
+      return { type, items: readList(block.items, ...COMPOSE_ITEMS).map((item) => readText(item)) };
     case 'columns':
-      return { type, items: readList(block.items, 2, 4).map((item) => readText(item)) };
+      return { type, items: readList(block.items, ...COMPOSE_COLUMNS).map((item) => readText(item)) };
     case 'checklist':
-      return { type, items: readList(block.items, 1, ITEMS_MAX).map((item) => readTask(item, readText)) };
+      return { type, items: readList(block.items, ...COMPOSE_ITEMS).map((item) => readTask(item, readText)) };
     case 'table':
       return { type, rows: readRows(block.rows, readText) };
     case 'definition-list':
       return {
         type,
-        items: readList(block.items, 1, ITEMS_MAX).map((item) => {
+        items: readList(block.items, ...COMPOSE_ITEMS).map((item) => {
           const { term, definition } = readObject(item);
           return { term: readText(term), definition: readText(definition) };
         }),
@@ -112,7 +117,9 @@ function readTask(value: unknown, readText: TextReader): { text: string; checked
 }
 
 function readRows(value: unknown, readText: TextReader): string[][] {
-  const rows = readList(value, 1, 50).map((row) => readList(row, 1, 12).map((cell) => readText(cell)));
+  const rows = readList(value, ...COMPOSE_TABLE_ROWS).map((row) =>
+    readList(row, ...COMPOSE_TABLE_COLUMNS).map((cell) => readText(cell)),
+  );
   if (rows.some((row) => row.length !== rows[0]?.length)) throw malformed();
   return rows;
 }

@@ -1,0 +1,19 @@
+import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
+
+const keys = new WeakMap<ComposeBlock, number>();
+let lastKey = 0;
+
+/** Tells a block from its neighbours while they are edited, moved and removed, so that its field keeps the caret. */
+export function blockKey(block: ComposeBlock): number {
+  let key = keys.get(block);
+  if (key === undefined) {
+    lastKey += 1;
+    key = lastKey;
+    keys.set(block, key);
+  }
+  return key;
+}
+
+export function keepBlockKey(before: ComposeBlock, after: ComposeBlock): void {
+  keys.set(after, blockKey(before));
+}

@@ -1,0 +1,184 @@
+import { type FormEvent, useEffect, useState, useSyncExternalStore } from 'react';
+import { offers } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import type { DialogRequests } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
+import { ComposeEditor } from './compose-editor.tsx';
+import { ComposeFooter } from './compose-footer.tsx';
+import { ComposeHeader } from './compose-header.tsx';
+import { ComposeOptions } from './compose-options.tsx';
+import { useComposePreferences } from './compose-preferences-loader.ts';
+import { ComposeSignature } from './compose-signature.tsx';
+import { createComposer } from './composer.ts';
+import { SchedulePanel } from './schedule-panel.tsx';
+import { SharedDraftNotice } from './shared-draft-notice.tsx';
+import { SignatureSettingsEditor } from './signature-settings-editor.tsx';
+import './compose.css';
+
+const ACTION_TITLES = { reply: 'Ответить на письмо', replyAll: 'Ответить всем', forward: 'Переслать письмо' };
+
+function composerTitle({ draft, action }: DialogRequests['compose']): string {
+  if (draft) return 'Черновик письма';
+  return action ? ACTION_TITLES[action.mode] : 'Новое письмо';
+}
+
+/** What stands in the place of the letter's text. */
+type Panel = 'options' | 'signatures' | undefined;
+
+export default function ComposeDialog({ workspace, request, onClose }: DialogProps<'compose'>) {
+  const { snapshot } = useWorkspace().state;
+  const [composer] = useState(() =>
+    createComposer(request, {
+      accounts: () => workspace.get().snapshot.accounts,
+      groups: () => workspace.get().snapshot.accountGroups,
+      initialAccountId: workspace.get().scope.accountId,
+      onClose,
+      onSaved(notice) {
+        onClose();
+        if (notice) workspace.showToast(notice);
+        workspace.raiseReload();
+        void workspace.reporting(workspace.refreshStateSnapshot());
+      },
+    }),
+  );
+  const { session, signature, body, actions, sources } = composer;
+  useEffect(() => composer.start(), [composer]);
+  const state = useSyncExternalStore(session.subscribe, session.get);
+  const signatures = useSyncExternalStore(signature.subscribe, signature.get);
+  const [panel, setPanel] = useState<Panel>();
+  const [isScheduling, setScheduling] = useState(false);
+  const { draft, running, sharedState, error } = state;
+  const preferences = useComposePreferences(draft.accountId);
+
+  const account = snapshot.accounts.find(({ id }) => id === draft.accountId);
+  const isOff = running !== undefined || sharedState !== undefined;
+  const isShared = session.isShared();
+  const isSigning = panel === 'signatures';
+  const canLeave = !isOff && account !== undefined && !isSigning && !signature.isPending();
+  const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
+
+  function closeSignatures(): void {
+    setPanel(undefined);
+    void signature.loadSettings();
+  }
+
+  function submit(event: FormEvent): void {
+    event.preventDefault();
+    if (canLeave) void actions.send();
+  }
+
+  function changeAccount(accountId: string): void {
+    signature.changeAccount(accountId);
+    if (isSigning) setPanel(undefined);
+  }
+
+  return (
+    <Modal
+      title={composerTitle(request)}
+      wide
+      onClose={() => (isSigning ? closeSignatures() : void actions.close())}
+    >
+      <form className="composer" onSubmit={submit}>
+        <ComposeHeader
+          session={session}
+          accounts={snapshot.accounts}
+          senderNames={snapshot.senderDisplayNames}
+          suggestions={preferences.preferences?.recipients}
+          disabled={isOff}
+          isSenderFixed={isSigning || (isShared && (state.isSaved || state.isAutosaving))}
+          onAccount={changeAccount}
+        />
+        <div className="compose-main">
+          {isSigning && signatures.settings && account ? (
+            <SignatureSettingsEditor
+              settings={signatures.settings}
+              account={account}
+              groups={snapshot.accountGroups}
+              onSave={(settings) => {
+                signature.settingsSaved(settings);
+                setPanel(undefined);
+              }}
+              onCancel={closeSignatures}
+            />
+          ) : panel === 'options' ? (
+            <ComposeOptions {...preferences} body={body} onDone={() => setPanel(undefined)} />
+          ) : (
+            <ComposeEditor
+              text={draft.text}
+              document={draft.bodyDocument}
+              disabled={isOff}
+              onTextChange={body.changeText}
+              onDocumentChange={body.changeDocument}
+              onCaret={body.reportCaret}
+              onLimit={body.reportBlockLimit}
+              onUndo={body.undo}
+              onRedo={body.redo}
+            />
+          )}
+        </div>
+        <div className="compose-additions">
+          {offers('getSignatureSettings') && !panel && (
+            <ComposeSignature
+              signature={draft.mailSignature}
+              settings={signatures.settings}
+              error={signatures.error}
+              disabled={isOff}
+              onRetry={signature.loadSettings}
+              onChange={signature.choose}
+              onSettings={() => setPanel('signatures')}
+            />
+          )}
+          {sources && (
+            <SourceAttachmentChoice
+              sources={sources}
+              draft={draft}
+              disabled={isOff}
+              onAttach={actions.attachChosen}
+            />
+          )}
+          <AttachmentRows
+            attachments={draft.attachments}
+            disabled={isOff}
+            onRemove={actions.removeAttachment}
+          />
+          {error && <InlineError>{error}</InlineError>}
+          {sharedState && (
+            <SharedDraftNotice state={sharedState} disabled={running !== undefined} actions={actions} />
+          )}
+          {isScheduling && offersSchedule && !sharedState && (
+            <SchedulePanel
+              accountId={draft.accountId}
+              isShared={isShared}
+              isBusy={running !== undefined}
+              canSchedule={canLeave}
+              onSchedule={actions.schedule}
+            />
+          )}
+        </div>
+        <ComposeFooter
+          state={state}
+          isShared={isShared}
+          canSend={canLeave}
+          canEdit={!isOff && !isSigning}
+          hasAccount={account !== undefined}
+          isContinued={request.draft !== undefined}
+          actions={actions}
+          options={
+            offers('getComposePreferences')
+              ? {
+                  isOpen: panel === 'options',
+                  toggle: () => setPanel(panel === 'options' ? undefined : 'options'),
+                }
+              : undefined
+          }
+          schedule={
+            offersSchedule ? { isOpen: isScheduling, toggle: () => setScheduling(!isScheduling) } : undefined
+          }
+        />
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,139 @@
+import { useSyncExternalStore } from 'react';
+import { expect, test, vi } from 'vitest';
+import { cdp, page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import '../kit/theme.css';
+import '../kit/controls.css';
+import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
+import { ComposeEditor } from './compose-editor.tsx';
+import { ComposeSession } from './compose-session.ts';
+import { createLetterBody, type LetterBodyActions } from './letter-body.ts';
+
+function Letter({ session, body }: { session: ComposeSession; body: LetterBodyActions }) {
+  const { draft, error } = useSyncExternalStore(session.subscribe, session.get);
+  return (
+    <>
+      <ComposeEditor
+        text={draft.text}
+        document={draft.bodyDocument}
+        disabled={false}
+        onTextChange={body.changeText}
+        onDocumentChange={body.changeDocument}
+        onCaret={body.reportCaret}
+        onLimit={body.reportBlockLimit}
+        onUndo={body.undo}
+        onRedo={body.redo}
+      />
+      {error}
+    </>
+  );
+}
+
+/** An editor over a real letter that nobody saves. */
+async function openEditor({ text = '', blocks }: { text?: string; blocks?: ComposeBlock[] } = {}) {
+  const draft = {
+    ...{ accountId: '', to: '', cc: '', bcc: '', subject: '', text, attachments: [] },
+    ...(blocks && { bodyDocument: { blocks } }),
+  };
+  const session = new ComposeSession(draft, undefined, {
+    now: () => 0,
+    after: () => () => {},
+    bridge: () => ({ saveDraft: vi.fn() }),
+    sharesDrafts: () => false,
+  });
+  // All that is typed in a row is one step.
+  const body = createLetterBody(session, () => 0);
+  await render(<Letter session={session} body={body} />);
+  return { blocks: () => session.get().draft.bodyDocument?.blocks, text: () => session.get().draft.text };
+}
+
+const field = (name: string) => page.getByRole('textbox', { name, exact: true });
+const menu = page.getByRole('listbox', { name: 'Блоки письма' });
+const paragraph = (text: string) => ({ type: 'paragraph', text }) as const;
+
+test('a slash and a word put a block in the place of their line', async () => {
+  const letter = await openEditor();
+  await field('Текст письма').click();
+  await userEvent.keyboard('раз/');
+  await expect.element(menu).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}  /зачерк');
+  await expect.element(page.getByRole('option')).toHaveTextContent('Зачёркнутый текст');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field('Зачёркнутый текст')).toHaveFocus();
+  expect(letter.blocks()).toEqual([paragraph('раз/'), { type: 'strike', text: '' }]);
+
+  await userEvent.keyboard('два /{Enter}/табл');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(field('Заголовок столбца 1')).toHaveFocus();
+  expect(letter.blocks()?.slice(1)).toEqual([
+    { type: 'strike', text: 'два /' },
+    {
+      type: 'table',
+      rows: [
+        ['', ''],
+        ['', ''],
+      ],
+    },
+  ]);
+});
+
+test('the menu is worked with the keys alone, and closes alone', async () => {
+  const letter = await openEditor({ text: 'Привет' });
+  await page.getByRole('button', { name: 'Добавить блок' }).click();
+  await userEvent.keyboard('{ArrowUp}');
+  await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('Заголовок 6');
+  await userEvent.keyboard('{Escape}');
+  await expect.element(menu).not.toBeInTheDocument();
+  await userEvent.keyboard('{Enter}{ArrowDown}{Enter}');
+  await expect.element(field('Заголовок 1')).toHaveFocus();
+  expect(letter.blocks()).toEqual([paragraph('Привет'), { type: 'heading1', text: '' }]);
+
+  await userEvent.keyboard('/зззз');
+  await expect.element(page.getByText('Блоки не найдены')).toBeVisible();
+  await userEvent.keyboard('{Home}');
+  await expect.element(menu).not.toBeInTheDocument();
+});
+
+test('Enter, Backspace and the arrows make one running text of the blocks', async () => {
+  const letter = await openEditor({ blocks: [paragraph('одиндва'), { type: 'heading2', text: 'Итог' }] });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{Home}{ArrowRight>4/}{Enter}');
+  expect(letter.blocks()?.slice(0, 2)).toEqual([paragraph('один'), paragraph('два')]);
+  await userEvent.keyboard('{End}{Enter}{Backspace}!{ArrowDown}');
+  await expect.element(field('Заголовок 2')).toHaveFocus();
+  await userEvent.keyboard('{End}{Enter}конец');
+  expect(letter.text()).toBe('один\n\nдва!\n\nИтог\n\nконец');
+});
+
+test('undo and redo go through blocks and text alike, with the caret where it was changed', async () => {
+  const letter = await openEditor({ text: 'до после' });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{End}{Enter}/цит{Enter}');
+  await userEvent.keyboard('слова');
+  expect(letter.text()).toBe('до после\n\n> слова');
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}z{/Control}');
+  expect(letter.text()).toBe('до после\n/цит');
+  await userEvent.keyboard('{Control>}{Shift>}z{/Shift}{/Control}{Control>}y{/Control}');
+  expect(letter.text()).toBe('до после\n\n> слова');
+  await expect.element(field('Цитата')).toHaveFocus();
+});
+
+test('an input method keeps its own Enter', async () => {
+  const letter = await openEditor({ blocks: [paragraph('')] });
+  await field('Текст письма').click();
+  await cdp().send('Input.imeSetComposition', { text: '/か', selectionStart: 2, selectionEnd: 2 });
+  const composing = { key: 'Enter', isComposing: true, bubbles: true, cancelable: true };
+  document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', composing));
+  expect(letter.blocks()).toEqual([paragraph('/か')]);
+  await expect.element(menu).not.toBeInTheDocument();
+});
+
+test('a letter holds two hundred blocks and says so', async () => {
+  const letter = await openEditor({
+    blocks: Array.from({ length: 200 }, (_, index) => paragraph(`${index}`)),
+  });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{End}{Enter}');
+  await expect.element(page.getByText('В одном письме может быть не больше 200 блоков.')).toBeVisible();
+  expect(letter.blocks()).toHaveLength(200);
+});

@@ -1,0 +1,90 @@
+import { Clock, FileText, LoaderCircle, Paperclip, Save, Send, Trash2 } from 'lucide-react';
+import { IconButton } from '../kit/icon-button.tsx';
+import type { ComposeActions } from './compose-actions.ts';
+import type { ComposeSessionState } from './compose-session.ts';
+
+type Toggle = { isOpen: boolean; toggle: () => void };
+type Props = {
+  state: ComposeSessionState;
+  isShared: boolean;
+  canSend: boolean;
+  canEdit: boolean;
+  hasAccount: boolean;
+  /** It was a draft already when the composer opened. */
+  isContinued: boolean;
+  actions: ComposeActions;
+  /** Absent when this build doesn't offer it. */
+  options: Toggle | undefined;
+  schedule: Toggle | undefined;
+};
+
+export function ComposeFooter(props: Props) {
+  const { state, isShared, canSend, canEdit, hasAccount, isContinued, actions, options, schedule } = props;
+  const { running, sharedState, sendOperationId, isSaved } = state;
+  const canDelete =
+    !running && (!sharedState || (sharedState === 'deliveryUnknown' && sendOperationId !== undefined));
+  return (
+    <div className="compose-footer">
+      <button type="submit" className="button primary" disabled={!canSend}>
+        {running === 'send' ? <LoaderCircle className="spin" /> : <Send />}
+        Отправить
+      </button>
+      {schedule && (
+        <IconButton
+          label="Запланировать отправку"
+          pressed={schedule.isOpen}
+          disabled={!canEdit || !hasAccount}
+          onClick={schedule.toggle}
+        >
+          <Clock />
+        </IconButton>
+      )}
+      <IconButton label="Прикрепить файлы" disabled={!canEdit} onClick={actions.attachFiles}>
+        <Paperclip />
+      </IconButton>
+      {options && (
+        <button
+          type="button"
+          className="button plain"
+          aria-label="Шаблоны и подпись"
+          aria-expanded={options.isOpen}
+          disabled={!canEdit || !hasAccount}
+          onClick={options.toggle}
+        >
+          <FileText />
+          {options.isOpen ? 'К письму' : 'Шаблоны'}
+        </button>
+      )}
+      <p role="status" className="note ellipsis">
+        {statusText(state, isShared)}
+      </p>
+      <button
+        type="button"
+        className="button plain"
+        disabled={!canEdit || !hasAccount}
+        onClick={actions.saveDraft}
+      >
+        <Save />
+        Сохранить черновик
+      </button>
+      {(isContinued || isSaved) && (
+        <IconButton
+          label="Удалить черновик"
+          className="danger"
+          disabled={!canDelete}
+          onClick={actions.deleteDraft}
+        >
+          <Trash2 />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+function statusText(state: ComposeSessionState, isShared: boolean): string {
+  const { running, isAutosaving, isSaved, draft, baseline } = state;
+  if (isAutosaving || running === 'save') return 'Сохраняем черновик…';
+  if (running === 'attach') return 'Добавляем вложения…';
+  if (isSaved && draft === baseline) return isShared ? 'Сохранено на всех устройствах' : 'Черновик сохранён';
+  return draft.bodyDocument ? 'HTML-письмо' : 'Обычный текст';
+}

@@ -1,0 +1,109 @@
+import { useState } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { ComposeDraftState } from './compose-draft.ts';
+import type { ComposeSession } from './compose-session.ts';
+import { RecipientInput } from './recipient-input.tsx';
+import { SUBJECT_MAX } from './reply-content.ts';
+
+type Props = {
+  session: ComposeSession;
+  accounts: readonly PublicMailAccount[];
+  /** The saved sender names by account. */
+  senderNames: Record<string, string>;
+  suggestions: readonly string[] | undefined;
+  disabled: boolean;
+  isSenderFixed: boolean;
+  onAccount: (accountId: string) => void;
+};
+
+/** Who writes to whom about what. */
+export function ComposeHeader(props: Props) {
+  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, onAccount } = props;
+  const { draft } = session.get();
+  const [showsCopies, setShowsCopies] = useState(draft.cc !== '' || draft.bcc !== '');
+  const edit = (change: Partial<ComposeDraftState>) => session.edit(change);
+
+  return (
+    <div className="compose-header">
+      <label>
+        <span>От</span>
+        <select
+          aria-label="Отправить с аккаунта"
+          required
+          value={draft.accountId}
+          disabled={disabled || isSenderFixed}
+          onChange={({ target }) => onAccount(target.value)}
+        >
+          {accounts.map((account) => (
+            <option key={account.id} value={account.id}>
+              {senderName(account, senderNames)} &lt;{account.email}&gt;
+            </option>
+          ))}
+        </select>
+      </label>
+      <div className="header-row">
+        <span>Кому</span>
+        <RecipientInput
+          label="Кому"
+          placeholder="Адрес получателя, через запятую для нескольких"
+          required
+          value={draft.to}
+          suggestions={suggestions}
+          disabled={disabled}
+          onChange={(to) => edit({ to })}
+        />
+        <button
+          type="button"
+          className="link-button"
+          aria-expanded={showsCopies}
+          onClick={() => setShowsCopies(!showsCopies)}
+        >
+          {showsCopies ? 'Скрыть копии' : 'Копия / скрытая'}
+        </button>
+      </div>
+      {showsCopies && (
+        <>
+          <div className="header-row">
+            <span>Копия</span>
+            <RecipientInput
+              label="Копия"
+              placeholder="Необязательно"
+              value={draft.cc}
+              suggestions={suggestions}
+              disabled={disabled}
+              onChange={(cc) => edit({ cc })}
+            />
+          </div>
+          <div className="header-row">
+            <span>Скрытая</span>
+            <RecipientInput
+              label="Скрытая копия"
+              placeholder="Необязательно"
+              value={draft.bcc}
+              suggestions={suggestions}
+              disabled={disabled}
+              onChange={(bcc) => edit({ bcc })}
+            />
+          </div>
+        </>
+      )}
+      <label>
+        <span>Тема</span>
+        <input
+          aria-label="Тема"
+          placeholder="О чём ваше письмо?"
+          maxLength={SUBJECT_MAX}
+          autoComplete="off"
+          value={draft.subject}
+          disabled={disabled}
+          onChange={({ target }) => edit({ subject: target.value })}
+        />
+      </label>
+    </div>
+  );
+}
+
+function senderName({ id, email, displayName }: PublicMailAccount, senderNames: Record<string, string>) {
+  const name = Object.hasOwn(senderNames, id) ? senderNames[id] : displayName;
+  return name || email.slice(0, email.lastIndexOf('@'));
+}

@@ -1,0 +1,34 @@
+import { useEffect, useState } from 'react';
+import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+
+/** The templates and remembered addresses of the sending account, loaded anew for every other one. */
+export function useComposePreferences(accountId: string) {
+  const [loaded, setLoaded] = useState<ComposePreferences>();
+  const [failure, setFailure] = useState('');
+  const [attempt, setAttempt] = useState(0);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads again
+  useEffect(() => {
+    setFailure('');
+    if (accountId === '' || !offers('getComposePreferences')) return;
+    let isCurrent = true;
+    requireDesktopBridge()
+      .getComposePreferences(accountId)
+      .then(
+        (preferences) => isCurrent && setLoaded(preferences),
+        (error) => isCurrent && setFailure(errorMessage(error)),
+      );
+    return () => {
+      isCurrent = false;
+    };
+  }, [accountId, attempt]);
+
+  return {
+    preferences: loaded?.accountId === accountId ? loaded : undefined,
+    failure,
+    update: setLoaded,
+    retry: () => setAttempt(attempt + 1),
+  };
+}

@@ -1,0 +1,71 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { confirmStep } from '../kit/confirm.tsx';
+import type { DialogRequests } from '../workspace/dialog-requests.ts';
+import { browserPage } from '../workspace/page-signals.ts';
+import { createComposeActions } from './compose-actions.ts';
+import { createComposeDraft } from './compose-draft.ts';
+import { ComposeSession } from './compose-session.ts';
+import { createDraftSignature } from './draft-signature.ts';
+import { createLetterBody } from './letter-body.ts';
+import { createSourceAttachments } from './source-attachments.ts';
+
+type Dependencies = {
+  accounts: () => readonly PublicMailAccount[];
+  groups: () => readonly AccountGroup[];
+  initialAccountId: string | undefined;
+  onClose: () => void;
+  onSaved: (notice?: string) => void;
+};
+
+export type Composer = ReturnType<typeof createComposer>;
+
+/** Everything behind the dialog of one letter. */
+export function createComposer({ draft, action }: DialogRequests['compose'], dependencies: Dependencies) {
+  const { accounts, groups, initialAccountId, onClose, onSaved } = dependencies;
+  const { now, after } = browserPage;
+  const bridge = requireDesktopBridge;
+  const session = new ComposeSession(createComposeDraft(accounts(), initialAccountId, draft, action), draft, {
+    now,
+    after,
+    bridge,
+    sharesDrafts: (accountId) => accounts().some(({ id, sharedDrafts }) => id === accountId && sharedDrafts),
+  });
+  const isForward = action?.mode === 'forward';
+  const sources = isForward ? createSourceAttachments(action.message, session) : undefined;
+  const signature = createDraftSignature(session, {
+    load: offers('getSignatureSettings') ? () => bridge().getSignatureSettings() : undefined,
+    accounts,
+    groups,
+  });
+
+  return {
+    session,
+    sources,
+    signature,
+    body: createLetterBody(session, now),
+    actions: createComposeActions(session, {
+      bridge,
+      accounts,
+      confirm: confirmStep,
+      now,
+      sources,
+      onClose,
+      onSaved,
+    }),
+
+    /** While the composer is on the screen. */
+    start(): () => void {
+      const keepWindow = (event: BeforeUnloadEvent) => {
+        if (session.holdsWindow()) event.preventDefault();
+      };
+      window.addEventListener('beforeunload', keepWindow);
+      void signature.loadSettings();
+      return () => {
+        window.removeEventListener('beforeunload', keepWindow);
+        session.leave();
+      };
+    },
+  };
+}

@@ -1,0 +1,86 @@
+import { type KeyboardEvent, useId, useState } from 'react';
+import { isUnfinishedAddress, recipientSuggestions } from './recipient-suggestions.ts';
+
+type Props = {
+  label: string;
+  value: string;
+  onChange: (value: string) => void;
+  /** Addresses that the account has written to, newest first. */
+  suggestions: readonly string[] | undefined;
+  disabled: boolean;
+  required?: boolean;
+  placeholder: string;
+};
+
+/** A field for addresses that offers those known already. Typing goes on freely under the offer. */
+export function RecipientInput({ label, value, onChange, suggestions = [], ...field }: Props) {
+  const id = useId();
+  const [isOpen, setOpen] = useState(false);
+  const [picked, setPicked] = useState<number>();
+  const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
+  const active = picked ?? (isUnfinishedAddress(value) ? 0 : -1);
+
+  function show(open: boolean): void {
+    setOpen(open);
+    setPicked(undefined);
+  }
+
+  function pick(completed: string): void {
+    onChange(completed);
+    show(false);
+  }
+
+  function handleKey(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return;
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const choice = offered[active];
+    if (step && offered.length === 0) show(true);
+    else if (step) setPicked((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
+    else if (event.key === 'Enter' && choice) pick(choice.value);
+    else if (event.key === 'Escape' && offered.length > 0) show(false);
+    else return;
+    event.preventDefault();
+  }
+
+  return (
+    <div className="recipient-input">
+      <input
+        {...field}
+        role="combobox"
+        aria-label={label}
+        aria-autocomplete="list"
+        aria-expanded={offered.length > 0}
+        aria-controls={id}
+        aria-activedescendant={offered[active] && `${id}-${active}`}
+        autoComplete="off"
+        spellCheck={false}
+        value={value}
+        onChange={(event) => {
+          onChange(event.target.value);
+          show(true);
+        }}
+        onKeyDown={handleKey}
+        onClick={() => show(true)}
+        onBlur={() => show(false)}
+      />
+      {offered.length > 0 && (
+        <div id={id} className="recipient-suggestions" role="listbox" aria-label="Известные адреса">
+          {offered.map(({ address, value: completed }, index) => (
+            // biome-ignore lint/a11y/useKeyWithClickEvents: the field keeps the focus and handles the keys
+            <div
+              key={address}
+              id={`${id}-${index}`}
+              role="option"
+              tabIndex={-1}
+              aria-selected={index === active}
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => pick(completed)}
+            >
+              {address}
+            </div>
+          ))}
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,32 @@
+const MAX_SUGGESTIONS = 12;
+
+export type Suggestion = {
+  address: string;
+  /** The whole field once this address is picked. */
+  value: string;
+};
+
+/** The remembered addresses that fit what is being typed after the last separator. */
+export function recipientSuggestions(value: string, remembered: readonly string[]): Suggestion[] {
+  const cut = Math.max(value.lastIndexOf(','), value.lastIndexOf(';')) + 1;
+  const head = value.slice(0, cut);
+  const tail = value.slice(cut);
+  const wanted = tail.trim().toLowerCase();
+  const blanks = /^\s*/.exec(tail)?.[0] ?? '';
+  const entered = new Set(
+    head
+      .toLowerCase()
+      .split(/[,;]/)
+      .map((part) => part.trim()),
+  );
+  return remembered
+    .filter((address) => !entered.has(address.toLowerCase()) && address.toLowerCase().includes(wanted))
+    .slice(0, MAX_SUGGESTIONS)
+    .map((address) => ({ address, value: head + blanks + address }));
+}
+
+/** Whether what is being typed can't be an address yet, so that Enter rather completes it than sends. */
+export function isUnfinishedAddress(value: string): boolean {
+  const tail = value.split(/[,;]/).at(-1)?.trim() ?? '';
+  return tail !== '' && !/@[^@]+\.[^@.]{2,}$/.test(tail);
+}

@@ -1,0 +1,33 @@
+import { offers } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import type { ComposeActions } from './compose-actions.ts';
+import type { ComposeSharedState } from './compose-draft.ts';
+
+const TEXTS: Record<ComposeSharedState, string> = {
+  conflict: 'Черновик изменился на другом устройстве. Ваши изменения остаются в этом окне.',
+  scheduled: 'Отправка запланирована. Изменить её можно в разделе «Запланированные письма».',
+  sending: 'Черновик отправляется. Дождитесь результата.',
+  deliveryUnknown: 'Доставка не подтверждена. Проверьте папку «Отправленные».',
+};
+
+type Props = { state: ComposeSharedState; disabled: boolean; actions: ComposeActions };
+
+/** Why the letter is locked, and the ways out. */
+export function SharedDraftNotice({ state, disabled, actions }: Props) {
+  const isConflict = state === 'conflict';
+  return (
+    <div className="shared-draft-notice">
+      <InlineError>{TEXTS[state]}</InlineError>
+      {offers('getSharedDraft') && (
+        <button type="button" className="button" disabled={disabled} onClick={actions.reload}>
+          {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
+        </button>
+      )}
+      {isConflict && (
+        <button type="button" className="button" disabled={disabled} onClick={actions.saveCopy}>
+          Сохранить как копию
+        </button>
+      )}
+    </div>
+  );
+}

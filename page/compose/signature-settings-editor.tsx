@@ -1,0 +1,181 @@
+import { useState } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type {
+  AccountSignatureFields,
+  RevisedSignatureSettings,
+  SignatureTemplate,
+} from '../../shared/compose/signature.ts';
+import { groupChain } from '../accounts/account-groups.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { keepFromSending } from './compose-block-fields.tsx';
+import {
+  SIGNATURE_CHOICE_DEFAULT,
+  SIGNATURE_CHOICE_NONE,
+  signatureChoice,
+  signatureChoiceValue,
+} from './compose-signature.tsx';
+import {
+  inheritedTemplateId,
+  listSignatureGroups,
+  signatureFields,
+  signatureGroupName,
+} from './signature-template.ts';
+import { SignatureTemplateEditor } from './signature-template-editor.tsx';
+
+type Props = {
+  settings: RevisedSignatureSettings;
+  /** The sender of the letter being written. */
+  account: PublicMailAccount;
+  groups: readonly AccountGroup[];
+  onSave: (settings: RevisedSignatureSettings) => void;
+  onCancel: () => void;
+};
+
+/** All signatures, edited on a copy until they are saved together. */
+export function SignatureSettingsEditor({ settings, account, groups, onSave, onCancel }: Props) {
+  const [copy, setCopy] = useState(settings);
+  const { busy, failure, run } = useSingleAction();
+  const { templates } = copy;
+
+  return (
+    <fieldset className="signature-settings" aria-label="Настройки подписей" disabled={busy}>
+      <SignatureTemplateEditor settings={copy} account={account} run={run} onChange={setCopy} />
+      <section aria-label="Подпись аккаунта">
+        <h3>{account.email}</h3>
+        <AccountFields settings={copy} account={account} groups={groups} onChange={setCopy} />
+      </section>
+      {groups.length > 0 && (
+        <section aria-label="Подпись группы">
+          <h3>Группы и подгруппы</h3>
+          <GroupFields
+            groups={groups}
+            templates={templates}
+            chosen={copy.groups}
+            onChange={(chosen) => setCopy({ ...copy, groups: chosen })}
+          />
+          {listSignatureGroups(groups, account.id).length > 1 && (
+            <p className="note">Чтобы выбрать подпись при пересечении групп, задайте её для аккаунта.</p>
+          )}
+        </section>
+      )}
+      {failure && <InlineError>{failure}</InlineError>}
+      <div className="modal-actions">
+        <button type="button" className="button" onClick={onCancel}>
+          Отменить
+        </button>
+        <button
+          type="button"
+          className="button primary"
+          onClick={() => run(async () => onSave(await requireDesktopBridge().saveSignatureSettings(copy)))}
+        >
+          Сохранить настройки подписей
+        </button>
+      </div>
+    </fieldset>
+  );
+}
+
+type AccountFieldsProps = Pick<Props, 'settings' | 'account' | 'groups'> & {
+  onChange: (settings: RevisedSignatureSettings) => void;
+};
+
+function AccountFields({ settings, account, groups, onChange }: AccountFieldsProps) {
+  const { templates } = settings;
+  const fields = signatureFields(settings, account.id);
+  const inherited = inheritedTemplateId(settings, groups, account.id);
+  const inheritedName = templates.find(({ id }) => id === inherited)?.name;
+  const change = (entry: AccountSignatureFields) =>
+    onChange({ ...settings, accounts: { ...settings.accounts, [account.id]: entry } });
+
+  function choose(choice: string | null | undefined): void {
+    const { templateId, ...rest } = fields;
+    change(choice === undefined ? rest : { ...rest, templateId: choice });
+  }
+
+  const textField = (label: string, name: 'title' | 'website' | 'personalUrl', maxLength: number) => (
+    <label className="field">
+      {label}
+      <input
+        maxLength={maxLength}
+        placeholder={name === 'title' ? undefined : 'https://'}
+        value={fields[name]}
+        onChange={({ target }) => change({ ...fields, [name]: target.value })}
+        onKeyDown={keepFromSending}
+      />
+    </label>
+  );
+
+  return (
+    <>
+      <label className="field">
+        Подпись по умолчанию для аккаунта
+        <select
+          value={signatureChoiceValue(fields.templateId)}
+          onChange={({ target }) => choose(signatureChoice(target.value))}
+        >
+          <option value={SIGNATURE_CHOICE_DEFAULT}>
+            {inheritedName === undefined ? 'Из группы' : `Из группы · ${inheritedName}`}
+          </option>
+          <option value={SIGNATURE_CHOICE_NONE}>Без подписи</option>
+          <TemplateOptions templates={templates} />
+        </select>
+      </label>
+      {textField('Должность', 'title', 160)}
+      {textField('Сайт', 'website', 500)}
+      {textField('Личная ссылка', 'personalUrl', 500)}
+    </>
+  );
+}
+
+type GroupFieldsProps = {
+  groups: readonly AccountGroup[];
+  templates: readonly SignatureTemplate[];
+  /** The template of each group that has one of its own. */
+  chosen: Record<string, string>;
+  onChange: (chosen: Record<string, string>) => void;
+};
+
+function GroupFields({ groups, templates, chosen, onChange }: GroupFieldsProps) {
+  const [groupId, setGroupId] = useState('');
+  const byId = new Map(groups.map((group) => [group.id, group]));
+
+  function choose(templateId: string): void {
+    const { [groupId]: _, ...others } = chosen;
+    onChange(templateId ? { ...others, [groupId]: templateId } : others);
+  }
+
+  return (
+    <>
+      <label className="field">
+        Группа аккаунтов
+        <select value={groupId} onChange={({ target }) => setGroupId(target.value)}>
+          <option value="">Выберите группу</option>
+          {groups.map(({ id }) => (
+            <option key={id} value={id}>
+              {signatureGroupName(groupChain(id, byId))}
+            </option>
+          ))}
+        </select>
+      </label>
+      {groupId && (
+        <label className="field">
+          Подпись группы
+          <select value={chosen[groupId] ?? ''} onChange={({ target }) => choose(target.value)}>
+            <option value="">Наследовать</option>
+            <TemplateOptions templates={templates} />
+          </select>
+        </label>
+      )}
+    </>
+  );
+}
+
+const TemplateOptions = ({ templates }: { templates: readonly SignatureTemplate[] }) =>
+  templates.map(({ id, name }) => (
+    <option key={id} value={id}>
+      {name || 'Новая подпись'}
+    </option>
+  ));
