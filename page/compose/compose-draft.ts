@@ -56,16 +56,19 @@ function continuedDraft(draft: PublicDraft, accountId: string): ComposeDraftStat
 
 const blockTexts = new WeakMap<ComposeBlock, string>();
 
-/** The plain text of a document at every key press: only the blocks that changed are written out anew. */
+/** The plain text of a document, at every key press: only the block that changed is written out anew. */
 export function composeDocumentPlainText({ blocks }: ComposeDocument): string {
-  const texts = blocks.map((block) => {
-    const known = blockTexts.get(block);
-    if (known !== undefined) return known;
-    const text = composeBlockText(block);
-    blockTexts.set(block, text);
-    return text;
-  });
-  return texts.join('\n\n');
+  let text = '';
+  for (const [index, block] of blocks.entries()) {
+    let written = blockTexts.get(block);
+    if (written === undefined) {
+      written = composeBlockText(block);
+      blockTexts.set(block, written);
+    }
+    // Unlike `join`, this copies no text until somebody reads it.
+    text += index === 0 ? written : `\n\n${written}`;
+  }
+  return text;
 }
 
 /** What saving and sending are given of the letter. */

@@ -10,7 +10,6 @@ import {
 } from 'react';
 import {
   COMPOSE_BLOCKS_MAX,
-  COMPOSE_TEXT_MAX,
   type ComposeBlock,
   type ComposeBlockType,
   type ComposeDocument,
@@ -29,6 +28,7 @@ import { findSlashQuery } from './blocks.ts';
 import { blockOptionId, ComposeBlockMenu } from './compose-block-menu.tsx';
 import { type BlockEvents, ComposeBlockRow } from './compose-block-row.tsx';
 import { focusBlock, moveBetweenFields, rememberFields } from './editor-focus.ts';
+import { PlainTextField } from './plain-text-field.tsx';
 import './editor.css';
 
 type Props = {
@@ -233,16 +233,12 @@ export function ComposeEditor(props: Props) {
           ))}
         </ul>
       ) : (
-        <textarea
-          className="plain-text"
-          aria-label="Текст письма"
-          placeholder="Напишите что-нибудь хорошее…"
-          maxLength={COMPOSE_TEXT_MAX}
+        <PlainTextField
+          text={text}
+          disabled={disabled}
           aria-controls={typedIn === -1 ? menuId : undefined}
           aria-activedescendant={typedIn === -1 ? activeOption : undefined}
-          value={text}
-          disabled={disabled}
-          onChange={(event) => props.onTextChange(event.target.value)}
+          onText={props.onTextChange}
           onInput={(event) => followSlash(-1, event)}
           onKeyDown={handleMenuKey}
           onSelect={({ currentTarget }) => props.onCaret(currentTarget.selectionStart)}

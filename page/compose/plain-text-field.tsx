@@ -1,0 +1,36 @@
+import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
+import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
+
+type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChange'> & {
+  text: string;
+  onText: (text: string) => void;
+};
+
+/** The text of a letter without blocks. */
+export function PlainTextField({ text, onText, onInput, ...props }: Props) {
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [initial] = useState(text);
+  // React would read and compare the whole text several times at every key press. This touches the field only when
+  // somebody else has changed the text.
+  const known = useRef(text);
+  useLayoutEffect(() => {
+    if (field.current && known.current !== text) field.current.value = text;
+    known.current = text;
+  }, [text]);
+  return (
+    <textarea
+      {...props}
+      ref={field}
+      className="plain-text"
+      aria-label="Текст письма"
+      placeholder="Напишите что-нибудь хорошее…"
+      maxLength={COMPOSE_TEXT_MAX}
+      defaultValue={initial}
+      onInput={(event) => {
+        known.current = event.currentTarget.value;
+        onText(known.current);
+        onInput?.(event);
+      }}
+    />
+  );
+}

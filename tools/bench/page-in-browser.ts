@@ -1,0 +1,93 @@
+import { join } from 'node:path';
+import { chromium, type Page } from 'playwright';
+import { preview } from 'vite';
+import { findChromium } from '../../main/shell/linux/find-chromium.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
+import { buildPageIfOlder } from '../build-page.ts';
+
+type ServedMail = { rows?: number; drafts?: PublicDraft[] };
+
+/** Opens the built page in a browser of its own, over a made-up mailbox, as often as `measure` asks for it. */
+export async function measureInPage<Result>(
+  measure: (open: (mail: ServedMail) => Promise<Page>) => Promise<Result>,
+): Promise<Result> {
+  await buildPageIfOlder();
+  const server = await preview({
+    configFile: join(import.meta.dirname, '../../vite.config.ts'),
+    preview: { port: 0, host: '127.0.0.1' },
+    logLevel: 'silent',
+  });
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  try {
+    return await measure(async (mail) => {
+      const page = await browser.newPage({ viewport: { width: 1440, height: 900 } });
+      await page.addInitScript(serveMailbox, mail);
+      await page.goto(server.resolvedUrls?.local[0] ?? '');
+      return page;
+    });
+  } finally {
+    await browser.close();
+    await server.close();
+  }
+}
+
+/** Runs in the page before its own scripts: a main process with one account, a full inbox and these drafts. */
+function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
+  const account = { id: 'a', provider: 'custom', email: 'anna@example.test', displayName: 'Анна' };
+  const person = { name: 'Борис', address: 'boris@example.test' };
+  const messages = Array.from({ length: rows }, (_, index) => ({
+    id: `m${index}`,
+    accountId: 'a',
+    folder: 'INBOX',
+    uid: rows - index,
+    uidValidity: '7',
+    from: person,
+    to: [person],
+    cc: [],
+    subject: `Письмо ${index}`,
+    date: new Date(Date.now() - index * 60_000).toISOString(),
+    messageId: `<${index}@example.test>`,
+    preview: 'Добрый день! Посылаю договор и смету на согласование.',
+    read: index % 3 > 0,
+    starred: false,
+    hasAttachments: index % 5 === 0,
+    size: 1000,
+  }));
+  const reply = { errors: [], hasMore: false, restartedScopes: [], cachedScopes: [], offlineAccounts: [] };
+  const ignore = () => () => {};
+  const state = {
+    accounts: [account],
+    drafts,
+    sync: { email: '', connected: false },
+    version: '1.0.0',
+    mailMutations: { pending: 0, failed: 0 },
+    mailConnections: { providers: [] },
+    mailboxAppearance: {},
+    senderDisplayNames: {},
+    offlineReading: false,
+    scheduledMail: [],
+    savedSearches: [],
+    accountGroups: [],
+    externalImagePreferences: {},
+    folderAppearances: {},
+  };
+  Object.assign(window, {
+    velmora: {
+      setInterfaceScale: ignore,
+      onOpenNotification: ignore,
+      onOpenMailReminderNotification: ignore,
+      onMailReminderDue: ignore,
+      onAccountsChanged: ignore,
+      onMailArchiveChanged: ignore,
+      getState: async () => state,
+      saveDraft: async (draft: object) => ({ ...draft, attachments: [] }),
+      listMessages: async () => ({
+        ...reply,
+        messages,
+        nextCursor: { a: null },
+        inboxUnread: {},
+        checkedScopes: ['a'],
+      }),
+    },
+  });
+}

@@ -1,0 +1,72 @@
+import type { Page } from 'playwright';
+import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
+import { measureInPage } from './page-in-browser.ts';
+
+const BLOCKS = 200;
+const CHARACTERS = 100_000;
+const RUNS = 31;
+const SENTENCE = 'Посылаю договор и смету на согласование, посмотрите пункты четыре и семь. ';
+
+/** From a key press to its painted letter in the middle of a long letter, beside the same in a short one. */
+export const typeInBlocks = () =>
+  measureTyping(`typing in ${BLOCKS} blocks with ${CHARACTERS} characters`, {
+    bodyDocument: { blocks: longBlocks() },
+  });
+
+export const typeInPlainText = () =>
+  measureTyping(`typing in ${CHARACTERS} characters of plain text`, { text: longText(CHARACTERS) });
+
+function measureTyping(name: string, body: Partial<PublicDraft>) {
+  return measureInPage(async (open) => {
+    const measure = async (letter: Partial<PublicDraft>) => {
+      const page = await open({ drafts: [{ ...emptyDraft, ...letter }] });
+      await page.getByRole('button', { name: /^Черновики/ }).click();
+      await page.locator('.draft-row').click();
+      await page.getByRole('dialog').waitFor();
+      return typingTime(page);
+    };
+    const yardstick = await measure({ text: 'Привет' });
+    return { name, value: await measure(body), yardstick };
+  });
+}
+
+const emptyDraft: PublicDraft = {
+  ...{ id: 'd', accountId: 'a', to: '', cc: '', bcc: '', subject: '', text: '', attachments: [] },
+  updatedAt: '2026-10-05T10:00:00.000Z',
+};
+
+function longText(length: number): string {
+  const lines = SENTENCE.repeat(8).trimEnd();
+  return `${lines}\n`.repeat(Math.ceil(length / lines.length)).slice(0, length);
+}
+
+function longBlocks(): ComposeBlock[] {
+  return Array.from({ length: BLOCKS }, () => ({ type: 'paragraph', text: longText(CHARACTERS / BLOCKS) }));
+}
+
+function typingTime(page: Page): Promise<number> {
+  return page.evaluate(async (runs) => {
+    const fields = document.querySelectorAll<HTMLTextAreaElement>('.compose-editor textarea');
+    const field = fields[Math.floor(fields.length / 2)];
+    const middle = field?.value.indexOf(' ', field.value.length / 2) ?? 0;
+    field?.focus();
+    field?.setSelectionRange(middle, middle);
+    const times: number[] = [];
+    for (let run = 0; run < runs; run += 1) {
+      // Also what follows a key press by itself, such as saving, is over before the next one.
+      await new Promise((resolve) => setTimeout(resolve, 60));
+      await new Promise(requestAnimationFrame);
+      // At the start of a frame, so that the wait for the next one isn't counted.
+      const start = performance.now();
+      document.execCommand('insertText', false, 'ф');
+      const painted = new MessageChannel();
+      await new Promise((resolve) => {
+        painted.port1.onmessage = resolve;
+        painted.port2.postMessage(undefined);
+      });
+      times.push(performance.now() - start);
+    }
+    return Math.round(times.toSorted((a, b) => a - b)[Math.floor(runs / 2)] ?? 0);
+  }, RUNS);
+}
