@@ -5,6 +5,7 @@ export const bridgeErrorCodes: ReadonlySet<string> = new Set([
   'draft_delivery_unknown',
   'draft_send_rejected',
   'draft_not_found',
+  'mail_delivery_unconfirmed',
 
   'google_calendar_event_conflict',
   'google_calendar_edit_forbidden',

@@ -2,6 +2,7 @@ import { isRecord } from '../../shared/records.ts';
 
 const KEEPS_ITS_TEXT =
   /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|contacts_provider_|SYNC_)/;
+const NAMES_ITS_SERVER = /^(?:MAIL_CONNECTION_CHECK|MAIL_SMTP_SEND|mail_delivery_unconfirmed)$/;
 const SIGN_IN_REFUSED = /auth|login|credential/i;
 const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|socket/i;
 
@@ -11,8 +12,7 @@ export function mailError(error: unknown): string {
   const code = typeof failure.code === 'string' ? failure.code : '';
   const message = typeof failure.message === 'string' ? failure.message : '';
 
-  if (message && (code === 'MAIL_CONNECTION_CHECK' || code === 'MAIL_SMTP_SEND'))
-    return message.slice(0, 480);
+  if (message && NAMES_ITS_SERVER.test(code)) return message.slice(0, 480);
   if (code === 'MAIL_LIST_TIMEOUT') return 'Почтовый сервер не ответил вовремя. Повторите загрузку писем.';
   // These name a sign-in or a time-out of their own and say it better than the general texts below.
   if (message && KEEPS_ITS_TEXT.test(code)) return message.slice(0, 400);

@@ -117,9 +117,10 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
           ...composeDraftPayload(letter),
           ...(isSaved && { draftId: session.id }),
           ...(session.isShared() && { revision }),
+          ...(isDeliveryUnconfirmed && { isRepeated: true }),
         })
         .catch((failure: unknown) => {
-          isDeliveryUnconfirmed = errorCode(failure) === 'mail_delivery_unconfirmed';
+          isDeliveryUnconfirmed ||= errorCode(failure) === 'mail_delivery_unconfirmed';
           throw failure;
         });
       await finish(deliveryNotice(result));

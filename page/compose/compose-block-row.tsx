@@ -1,33 +1,23 @@
 import { Trash2 } from 'lucide-react';
-import { type FormEvent, type KeyboardEvent, memo, useLayoutEffect, useRef } from 'react';
+import { memo, useLayoutEffect, useRef } from 'react';
 import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import type { BlockEditing } from './block-editing.ts';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
 import { ComposeBlockFields, type PrimaryProps } from './compose-block-fields.tsx';
-
-/** What a field tells its editor. The same for the whole life of the editor, so that one key press draws one block. */
-export type BlockEvents = {
-  change: (index: number, block: ComposeBlock) => void;
-  input: (index: number, event: FormEvent<HTMLTextAreaElement>) => void;
-  keyDown: (index: number, event: KeyboardEvent<HTMLElement>) => void;
-  focus: (index: number) => void;
-  remove: (index: number) => void;
-};
-
-/** How a field points at the menu it owns. */
-export type MenuReferences = Pick<PrimaryProps, 'aria-controls' | 'aria-activedescendant'>;
 
 type Props = {
   block: ComposeBlock;
   index: number;
   disabled: boolean;
-  events: BlockEvents;
+  editing: BlockEditing;
+  /** The open menu that belongs to this block's field. */
   menuId: string | undefined;
   activeOption: string | undefined;
 };
 
 export const ComposeBlockRow = memo(function ComposeBlockRow(props: Props) {
-  const { block, index, disabled, events, menuId, activeOption } = props;
+  const { block, index, disabled, editing, menuId, activeOption } = props;
   const row = useRef<HTMLLIElement>(null);
   const fieldsBefore = useRef<Set<Element>>(null);
 
@@ -47,8 +37,8 @@ export const ComposeBlockRow = memo(function ComposeBlockRow(props: Props) {
     ...(isLetterStart && { 'aria-label': 'Текст письма' }),
     'aria-controls': menuId,
     'aria-activedescendant': activeOption,
-    onInput: (event) => events.input(index, event),
-    onKeyDown: (event) => events.keyDown(index, event),
+    onInput: (event) => editing.followInput(index, event),
+    onKeyDown: (event) => editing.handleBlockKey(index, event),
   };
   const label = BLOCK_TYPE_LABELS.get(block.type) ?? 'Блок';
   return (
@@ -56,7 +46,7 @@ export const ComposeBlockRow = memo(function ComposeBlockRow(props: Props) {
       ref={row}
       className="compose-block"
       data-type={block.type}
-      onFocus={() => events.focus(index)}
+      onFocus={() => editing.noteFocus(index)}
       onClickCapture={({ target }) => {
         if (target instanceof Element && target.closest('[data-adds]')) {
           fieldsBefore.current = new Set(fieldsOf(row.current));
@@ -68,14 +58,14 @@ export const ComposeBlockRow = memo(function ComposeBlockRow(props: Props) {
           block={block}
           disabled={disabled}
           primary={primary}
-          onChange={(changed) => events.change(index, changed)}
+          onChange={(changed) => editing.changeBlock(index, changed)}
         />
       </div>
       <IconButton
         label={`Удалить блок «${label}»`}
         className="small block-remove"
         disabled={disabled}
-        onClick={() => events.remove(index)}
+        onClick={() => editing.removeBlock(index)}
       >
         <Trash2 />
       </IconButton>

@@ -1,6 +1,7 @@
 import { type FormEvent, useEffect, useState, useSyncExternalStore } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import type { DialogProps } from '../workspace/dialogs.tsx';
@@ -52,6 +53,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [isScheduling, setScheduling] = useState(false);
   const { draft, running, sharedState, error } = state;
   const preferences = useComposePreferences(draft.accountId);
+  useKeptFocus(running !== undefined);
 
   const account = snapshot.accounts.find(({ id }) => id === draft.accountId);
   const isOff = running !== undefined || sharedState !== undefined;

@@ -62,7 +62,7 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
         </section>
       )}
       {failure && <InlineError>{failure}</InlineError>}
-      <div className="modal-actions">
+      <div className="option-buttons end">
         <button type="button" className="button" onClick={onCancel}>
           Отменить
         </button>

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react';
+import { useRef, useState } from 'react';
 import { errorMessage } from './error-message.ts';
+import { useKeptFocus } from './kept-focus.ts';
 
 /**
  * The work that a dialog waits for: one at a time, however often a button is pressed. The failure of the last one
@@ -7,21 +8,14 @@ import { errorMessage } from './error-message.ts';
  */
 export function useSingleAction() {
   const running = useRef(false);
-  const focused = useRef<Element>(null);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
 
-  // Controls that were disabled meanwhile have lost the focus.
-  useEffect(() => {
-    if (!busy && document.activeElement === document.body && focused.current instanceof HTMLElement) {
-      focused.current.focus();
-    }
-  }, [busy]);
+  useKeptFocus(busy);
 
   async function run(action: () => Promise<unknown>): Promise<void> {
     if (running.current) return;
     running.current = true;
-    focused.current = document.activeElement;
     setBusy(true);
     setFailure('');
     try {

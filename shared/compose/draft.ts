@@ -48,6 +48,8 @@ export type DraftInput = Omit<DraftContent, 'text' | 'cc' | 'bcc'> & {
 
 export type SendMessageInput = Omit<DraftInput, 'id' | 'forward' | 'shared' | 'copyFrom'> & {
   draftId?: string;
+  /** The user knows that the last sending may have succeeded, and wants another one. */
+  isRepeated?: boolean;
 };
 
 export type DeliveryResult = {

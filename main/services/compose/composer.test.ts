@@ -5,6 +5,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { DeliveryResult, DraftInput, OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { testAccount } from '../../../tests/mail-servers/test-account.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { UnconfirmedDelivery } from '../mail/smtp-send-error.ts';
 import { createComposer } from './composer.ts';
 import { createDraftAttachmentStore } from './draft-attachments.ts';
 
@@ -12,7 +13,7 @@ const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { hos
 const letter = { accountId: account.id, to: 'boris@velmora.test', subject: 'Смета', text: 'Во вложении' };
 const DELIVERED = { messageId: '<1@x>', accepted: ['boris@velmora.test'], rejected: [], sentCopySaved: true };
 const PNG = 'iVBORw0KGgo=';
-const ASKS_TO_LOOK = 'Клиент закрылся во время отправки. Проверьте папку «Отправленные»';
+const ASKS_TO_LOOK = 'Прошлая отправка не подтверждена. Проверьте папку «Отправленные»';
 
 let folder: string;
 let profile: ReturnType<typeof createProfileInMemory>;
@@ -143,6 +144,22 @@ test('a letter whose sending was cut off by a crash is kept, and sent again only
   expect(sent).toHaveLength(1);
   expect(await draftIds()).toEqual([id]);
   await program.sendMessage({ ...letter, draftId: id });
+  expect(await draftIds()).toEqual([]);
+});
+
+test('a letter that the server may have taken is sent again only by somebody who knows', async () => {
+  const program = startProgram();
+  const { id } = await program.saveDraft(letter);
+  const input = { ...letter, draftId: id };
+  const lost = new UnconfirmedDelivery('Сервер не подтвердил результат.', { code: 'MAIL_SMTP_SEND' });
+  deliver = () => Promise.reject(lost);
+  const unconfirmed = { code: 'mail_delivery_unconfirmed' };
+  await expect(program.sendMessage(input)).rejects.toMatchObject({ ...unconfirmed, message: lost.message });
+  await program.saveDraft({ ...letter, id });
+  deliver = async () => DELIVERED;
+  await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
+  expect(sent).toHaveLength(1);
+  await program.sendMessage({ ...input, isRepeated: true });
   expect(await draftIds()).toEqual([]);
 });
 

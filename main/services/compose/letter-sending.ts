@@ -5,6 +5,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
+import { UnconfirmedDelivery } from '../mail/smtp-send-error.ts';
 import { accountSenderDisplayName } from '../sync/sender-names.ts';
 import { readAttachmentIds } from './attachment-rules.ts';
 import { rememberRecipients } from './compose-preferences.ts';
@@ -14,8 +15,10 @@ import type { PickedAttachments } from './picked-attachments.ts';
 import { assertNotScheduled, type StoredDraft } from './stored-draft.ts';
 
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
-const INTERRUPTED =
-  'Клиент закрылся во время отправки. Проверьте папку «Отправленные» перед повторной отправкой.';
+const UNCONFIRMED =
+  'Прошлая отправка не подтверждена. Проверьте папку «Отправленные» перед повторной отправкой.';
+/** The page asks before it sends such a letter again. */
+const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
 /** A send that the schedule has started. It keeps its own record of it. */
@@ -66,10 +69,13 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     if (signature) message.mailSignature = signature;
 
     const isRecorded = draft !== undefined && !scheduled;
-    if (isRecorded) await recordSending(draft.id);
+    if (isRecorded) await recordSending(draft.id, input.isRepeated === true);
     const result = await mail
       .sendMessage(withSenderName(profile, account, scheduled), message)
       .catch(async (error: unknown) => {
+        if (error instanceof UnconfirmedDelivery) {
+          throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
+        }
         if (isRecorded) await forgetSending(draft.id);
         throw error;
       });
@@ -81,19 +87,22 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     return { ...result, warning: [result.warning, NOT_REMOVED].filter(Boolean).join(' ') };
   }
 
-  /** Written before the letter leaves: a program that is killed now finds the record and asks before it repeats. */
-  async function recordSending(draftId: string): Promise<void> {
-    const wasInterrupted = await mutate((profile) => {
+  /**
+   * Written before the letter leaves, and kept until it is known how the sending ended: whoever sends the draft after
+   * a crash or a lost connection is told first.
+   */
+  async function recordSending(draftId: string, isRepeated: boolean): Promise<void> {
+    const isUnconfirmed = await mutate((profile) => {
       const draft = profile.drafts?.find(({ id }) => id === draftId);
       if (!draft) throw new UserError(GONE);
       assertNotScheduled(profile, draftId);
-      const { sendingSince } = draft;
-      if (sendingSince) delete draft.sendingSince;
+      const mustTell = draft.sendingSince !== undefined && !isRepeated;
+      if (mustTell) delete draft.sendingSince;
       else draft.sendingSince = now().toISOString();
-      return sendingSince !== undefined;
+      return mustTell;
     });
     // The user is told once. Who sends again after that has looked.
-    if (wasInterrupted) throw new UserError(INTERRUPTED);
+    if (isUnconfirmed) throw new UserError(UNCONFIRMED, { code: UNCONFIRMED_CODE });
   }
 
   async function forgetSending(draftId: string): Promise<void> {
@@ -144,7 +153,7 @@ async function encoded(
 }
 
 function contentOf(input: SendMessageInput): OutgoingMessage {
-  const { accountId, draftId, attachmentIds, revision, mailSignature, ...content } = input;
+  const { accountId, draftId, attachmentIds, revision, mailSignature, isRepeated, ...content } = input;
   return content;
 }
 

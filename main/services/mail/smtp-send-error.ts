@@ -6,6 +6,9 @@ import type { DirectAccount } from './mail-connection.ts';
 
 type Stage = { stage: string; reason: string };
 
+/** The letter may have arrived: the server took it, or part of it, and never answered. */
+export class UnconfirmedDelivery extends UserError {}
+
 /**
  * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
  * password. `isHandedOver` is true once the letter itself was on its way to the server.
@@ -13,10 +16,12 @@ type Stage = { stage: string; reason: string };
 export function smtpSendError(account: DirectAccount, error: unknown, isHandedOver = false): UserError {
   const { smtp } = account;
   const failure = readFailure(error);
-  const { stage, reason } = failedStage(account, failure, isHandedOver);
+  const failed = failedStage(account, failure, isHandedOver);
+  const { stage, reason } = failed;
   const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
-  return new UserError(message, { code: 'MAIL_SMTP_SEND', cause: error });
+  const Failure = failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : UserError;
+  return new Failure(message, { code: 'MAIL_SMTP_SEND', cause: error });
 }
 
 type Failure = ReturnType<typeof readFailure>;
