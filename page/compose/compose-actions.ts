@@ -2,6 +2,7 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { DeliveryResult, DraftAttachmentRef } from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
@@ -24,7 +25,7 @@ export type ComposeBridge = Pick<
 type Dependencies = {
   bridge: () => ComposeBridge;
   accounts: () => readonly PublicMailAccount[];
-  confirm: (question: string) => Promise<boolean>;
+  confirm: typeof confirmStep;
   now: () => number;
   /** The letter that is forwarded, with the choice among its attachments. */
   sources: SourceAttachments | undefined;
@@ -73,7 +74,8 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (sources?.hasChoice() || session.isWorthSaving()) await saveWhole({ forced: false });
       return true;
     } catch (failure) {
-      if (await confirm('Не удалось сохранить черновик. Закрыть без последних изменений?')) return false;
+      const question = 'Не удалось сохранить черновик. Закрыть без последних изменений?';
+      if (await confirm(question, { confirm: 'Закрыть', destructive: true })) return false;
       throw failure;
     }
   }
@@ -84,7 +86,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (sharedState) {
         const hasEdits = draft !== baseline || sources?.hasChoice();
         const question = 'Закрыть черновик без несохранённых изменений?';
-        if (hasEdits && !(await confirm(question))) return;
+        if (hasEdits && !(await confirm(question, { confirm: 'Закрыть', destructive: true }))) return;
         releaseAllFiles();
       } else if (!(await saveBeforeClosing())) releaseAllFiles();
       if (session.get().isSaved) return finish();
@@ -109,7 +111,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('send', async () => {
       if (session.get().sharedState) return;
       const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
-      if (isDeliveryUnconfirmed && !(await confirm(question))) return;
+      if (isDeliveryUnconfirmed && !(await confirm(question, { confirm: 'Отправить' }))) return;
       const letter = await letterToSend();
       const { isSaved, revision } = session.get();
       const result = await bridge()
@@ -171,7 +173,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       const question = operationId
         ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
         : 'Удалить этот черновик?';
-      if (!(await confirm(question))) return;
+      if (!(await confirm(question, { confirm: 'Удалить', destructive: true }))) return;
       await session.settled();
       const { id } = session;
       const { isSaved, shared, revision } = session.get();

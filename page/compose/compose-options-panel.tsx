@@ -44,7 +44,7 @@ export function ComposeOptionsPanel(props: Props) {
   }
 
   async function removeTemplate({ id, name }: ComposeTemplate): Promise<void> {
-    if (!(await confirmStep(`Удалить шаблон «${name}»?`))) return;
+    if (!(await confirmStep(`Удалить шаблон «${name}»?`, { confirm: 'Удалить', destructive: true }))) return;
     const rest = templates.filter((template) => template.id !== id);
     void save({ templates: rest }, 'Шаблон удалён', () => edited?.id === id && setEdited(undefined));
   }

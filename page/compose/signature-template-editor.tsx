@@ -51,7 +51,8 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
   }
 
   async function remove({ id, name }: SignatureTemplate): Promise<void> {
-    if (!(await confirmStep(`Удалить шаблон подписи «${name}»?`))) return;
+    if (!(await confirmStep(`Удалить шаблон подписи «${name}»?`, { confirm: 'Удалить', destructive: true })))
+      return;
     onChange((current) => withoutTemplate(current, id));
     setSelectedId(templates.find((template) => template.id !== id)?.id);
   }
