@@ -6,6 +6,7 @@ import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import { messageRef } from './message-keys.ts';
 import { junkTest } from './message-place.ts';
+import { isCollecting } from './selection.ts';
 
 const MAIL_BACKUP_MAX = 1000;
 
@@ -41,13 +42,12 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
 function backupAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {
   const { busy, selection } = workspace.get();
   const tooMany = selected.length > MAIL_BACKUP_MAX;
-  const walking = selection?.sender !== undefined && selection.sender.messages === undefined;
   return {
     id: 'backup',
     label: 'Экспортировать выбранные письма…',
     detail: tooMany ? `Выберите до ${MAIL_BACKUP_MAX} писем на один файл` : undefined,
     icon: Download,
-    disabled: busy || walking || tooMany || selected.length === 0,
+    disabled: busy || isCollecting(selection) || tooMany || selected.length === 0,
     run: () => workspace.openDialog('mailBackup', { messages: selected.map(messageRef) }),
   };
 }

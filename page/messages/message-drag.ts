@@ -7,6 +7,7 @@ import type { Notices } from '../workspace/notices.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import { messageKey } from './message-keys.ts';
 import type { Destinations, MessageOperations } from './message-operations.ts';
+import { isCollecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 import {
   DEFAULT_FOLDERS,
@@ -29,8 +30,7 @@ export function createMessageDrag(
 
   function startMessageDrag(message: MessageSummary, event: DragEvent): void {
     const { busy, selection } = get();
-    const walking = selection?.sender && !selection.sender.messages;
-    if (busy || walking || view().modalOpen || !view().listInteractive) {
+    if (busy || isCollecting(selection) || view().modalOpen || !view().listInteractive) {
       event.preventDefault();
       return;
     }

@@ -17,6 +17,12 @@ export function messageKey(message: MessageRef): string {
   return key;
 }
 
+/** The same before and after a letter is moved. Copies of one e-mail share it. */
+export function letterKey(message: MessageSummary): string {
+  const { accountId, emailId, messageId } = message;
+  return JSON.stringify([accountId, emailId || messageId || messageKey(message)]);
+}
+
 /** The reference that bridge calls take, without anything else of a summary. */
 export function messageRef({ accountId, folder, uid, uidValidity, methodEpoch }: MessageRef): MessageRef {
   return {

@@ -13,6 +13,7 @@ import { type FlagChanges, flagChangesOf } from './flag-changes.ts';
 import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
 import type { MessageFeed, UnreadChange } from './message-feed.ts';
 import { messageKey, messageRef } from './message-keys.ts';
+import { isCollecting } from './selection.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 import { sameFolderPath } from './standard-folders.ts';
 
@@ -181,8 +182,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
     id: BulkActionId,
     destinations: Destinations | (() => Promise<Destinations>) = {},
   ): Promise<void> {
-    const walking = get().selection?.sender && !get().selection?.sender?.messages;
-    if (messages.length === 0 || get().busy || walking) return;
+    if (messages.length === 0 || get().busy || isCollecting(get().selection)) return;
     set({ busy: true, errorText: '' });
     try {
       const paths = typeof destinations === 'function' ? await destinations() : destinations;

@@ -1,7 +1,7 @@
 import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
 import { offers } from '../kit/bridge.ts';
-import { messageKey, messageRef } from '../messages/message-keys.ts';
+import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
 import type { ExternalImageSource } from '../reading/external-images.ts';
 import { documentHasRemoteImages } from '../reading/letter-document.ts';
 import { ReaderImageControls } from '../reading/reader-image-controls.tsx';
@@ -37,7 +37,7 @@ export function ImageLine({ message }: { message: OpenMessage }) {
   const enabled = loadedImages(message, state) !== undefined;
   return (
     <ReaderImageControls
-      key={messageKey(message)}
+      key={letterKey(message)}
       hasImages={documentHasRemoteImages(message.document ?? [])}
       enabled={enabled}
       sender={exactSender(message.from.address)}

@@ -6,7 +6,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { accountInitials } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { searchHitRanges } from '../kit/search-hits.ts';
-import { messageKey, messageRef } from '../messages/message-keys.ts';
+import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
 import { foldersOf, isListed } from '../messages/message-place.ts';
 import { folderLabelOf } from '../messages/standard-folders.ts';
 import { MessageBody } from '../reading/message-body.tsx';
@@ -32,7 +32,7 @@ export function Letter({ message }: { message: OpenMessage }) {
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
-  const key = messageKey(message);
+  const key = letterKey(message);
   const ownFolder = view.allFolders || !isListed(message, view);
   return (
     <article className="letter">
@@ -115,7 +115,7 @@ export function Letter({ message }: { message: OpenMessage }) {
       {!state.demo && (
         <ReaderThreadPanel
           message={message}
-          summary={view.messages.find((listed) => messageKey(listed) === key)}
+          summary={view.messages.find((listed) => messageKey(listed) === messageKey(message))}
           reading={loading}
           onOpen={(other) => workspace.openMessage(other)}
         />

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { messageKey } from '../messages/message-keys.ts';
+import { letterKey } from '../messages/message-keys.ts';
 import { Letter, Loading } from './letter.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';
 import { WelcomePane } from './welcome-pane.tsx';
@@ -10,7 +10,7 @@ export function ReadingPane() {
   const { openMessage, reading } = state;
   const scroller = useRef<HTMLDivElement>(null);
   const hasMoved = useRef(false);
-  const key = openMessage && messageKey(openMessage);
+  const key = openMessage && letterKey(openMessage);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
   useLayoutEffect(() => {
     // Asking an unmoved pane to scroll would cost a layout of the whole page.

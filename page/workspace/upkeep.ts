@@ -77,8 +77,10 @@ function followListedMessage(before: WorkspaceState, state: WorkspaceState, view
   const settled = feed.replaced.get(key);
   if (settled) {
     const { id, folder, uid, uidValidity, read, starred } = settled;
+    const { imageOverride } = state;
     return {
       openMessage: { ...openMessage, id, folder, uid, ...(uidValidity && { uidValidity }), read, starred },
+      ...(imageOverride && { imageOverride: { ...imageOverride, key: messageKey(settled) } }),
     };
   }
   if (feed.removedKeys.has(key)) return readerClosed(state);

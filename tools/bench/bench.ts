@@ -1,10 +1,11 @@
 import { firstPage } from './first-page.ts';
+import { selectInLongList } from './long-list.ts';
 import { startToFirstPage } from './start.ts';
 
 /** One line of the table, in milliseconds. */
 export type Measurement = { name: string; value: number; yardstick?: number };
 
-const measurements: (() => Promise<Measurement>)[] = [startToFirstPage, firstPage];
+const measurements: (() => Promise<Measurement>)[] = [startToFirstPage, firstPage, selectInLongList];
 
 // `npm run bench start` measures only what has "start" in the name of its function.
 const wanted = process.argv[2]?.toLowerCase() ?? '';
