@@ -127,6 +127,17 @@ export function missingFromPage(
   return new Set(missing.map(messageKey));
 }
 
+/** The new list with the old objects wherever nothing changed, so that a refresh draws only what is new. */
+export function keepUnchanged(before: MessageSummary[], after: MessageSummary[]): MessageSummary[] {
+  const known = new Map(before.map((message) => [messageKey(message), message]));
+  const messages = after.map((message) => {
+    const old = known.get(messageKey(message));
+    return old && (old === message || JSON.stringify(old) === JSON.stringify(message)) ? old : message;
+  });
+  const same = messages.length === before.length && messages.every((message, i) => message === before[i]);
+  return same ? before : messages;
+}
+
 /** Applies what the server said of messages it was asked to verify. */
 export function applyObservedFlags(
   messages: MessageSummary[],

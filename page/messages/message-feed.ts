@@ -7,6 +7,7 @@ import {
   applyObservedFlags,
   type FeedReply,
   hasNextPage,
+  keepUnchanged,
   mergeFeedPage,
   missingFromPage,
   settledMoves,
@@ -234,7 +235,10 @@ export class MessageFeed {
     this.#publish({
       ...feed,
       ...merged,
-      messages: fillMissingPreviews(messages, [...feed.messages, ...reply.messages]),
+      messages: keepUnchanged(
+        feed.messages,
+        fillMissingPreviews(messages, [...feed.messages, ...reply.messages]),
+      ),
       removedKeys: missing.union(gone).difference(replaced),
       replaced,
       inboxUnread,

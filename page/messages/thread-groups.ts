@@ -10,6 +10,9 @@ function threadFolderClass({ accountId, folder, folderRole }: MessageSummary): s
   return JSON.stringify([accountId, own ? folder : null]);
 }
 
+// A row is drawn anew only when its message is another object.
+const counted = new WeakMap<MessageSummary, MessageSummary>();
+
 /** Adds the size of each conversation, as far as its messages are loaded. A larger count of the server stays. */
 export function groupMessageThreads(messages: MessageSummary[]): MessageSummary[] {
   if (messages.length < 2) return messages;
@@ -18,7 +21,11 @@ export function groupMessageThreads(messages: MessageSummary[]): MessageSummary[
   return messages.map((message, index) => {
     const count = threads.size(keys[index] ?? '');
     if (count <= 1 || count <= (message.threadCount ?? 1)) return message;
-    return { ...message, threadCount: count, threadCountPartial: true };
+    const known = counted.get(message);
+    if (known?.threadCount === count) return known;
+    const result = { ...message, threadCount: count, threadCountPartial: true };
+    counted.set(message, result);
+    return result;
   });
 }
 

@@ -9,7 +9,7 @@ import { ReadingPane } from './reading-pane.tsx';
 import { startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
-import { createWorkspace, useWorkspace, WorkspaceContext } from './workspace.ts';
+import { createWorkspace, useWorkspaceValue, WorkspaceContext } from './workspace.ts';
 import './workspace.css';
 
 /** The page's one root screen. Everything else is a dialog over it. */
@@ -24,22 +24,17 @@ export function MailWorkspace() {
 }
 
 function Screen() {
-  const { workspace, state, view } = useWorkspace();
-  const { appearance, systemDark } = state;
+  const appearance = useWorkspaceValue(({ get }) => get().appearance);
+  const systemDark = useWorkspaceValue(({ get }) => get().systemDark);
+  const modalOpen = useWorkspaceValue(({ view }) => view().modalOpen);
+  const closeFolders = useWorkspaceValue((workspace) => workspace.closeFolders);
   useLayoutEffect(() => {
     applyAppearance(appearance, systemDark);
     saveAppearance(appearance);
   }, [appearance, systemDark]);
-  const closeFolders = () => {
-    if (workspace.get().foldersPaneOpen) workspace.set({ foldersPaneOpen: false });
-  };
   return (
     <>
-      <WorkspaceShell
-        rail={<Rail />}
-        scale={appearance.scale}
-        focusEnabled={appearance.focus && !view.modalOpen}
-      >
+      <WorkspaceShell rail={<Rail />} scale={appearance.scale} focusEnabled={appearance.focus && !modalOpen}>
         <FolderSidebar />
         <div className="main-area">
           <TopBar />

@@ -102,7 +102,7 @@ const BlockRows = memo(function BlockRows({ messages, marks, ...facts }: BlockPr
   return messages.map((message, index) => (
     <ListedMessage key={messageKey(message)} message={message} mark={markOf[index] ?? ''} {...facts} />
   ));
-}, sameBlock);
+});
 
 function sameBlock(before: BlockProps, after: BlockProps): boolean {
   const { messages, ...rest } = before;

@@ -113,6 +113,11 @@ export function createNavigation(
     else openSettings('sync');
   }
 
+  /** On a narrow window the folders lie over the rest. */
+  function closeFolders(): void {
+    if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
+  }
+
   function setDemo(demo: boolean): void {
     set({ demo });
     openAccount();
@@ -141,6 +146,7 @@ export function createNavigation(
     openAddAccount,
     openSettings,
     openAddressBook,
+    closeFolders,
     setDemo,
   };
 }
