@@ -54,11 +54,12 @@ async function runWindow(program: Program): Promise<void> {
   const changes = createChangeEvents(mainWindow.send);
   await shell.setIdentity(identity(program));
   await shell.showStandardMenu();
-  const opening = openWindow(program);
-  opening.catch(() => {}); // Its failure is reported where the window is waited for.
+  const { promise: isOpening, resolve: onOpening } = Promise.withResolvers<void>();
+  const opening = openWindow(program, onOpening);
   let controller: Controller | undefined;
   try {
-    // Loading the services takes as long as the browser takes to open the window, so both happen at once.
+    // The services take half a second to load, in which the window opens.
+    await Promise.race([isOpening, opening]);
     const { buildController } = await import('./build-controller.ts');
     controller = await buildController({ ...program, changes });
     const window = await opening;
@@ -75,7 +76,8 @@ async function runWindow(program: Program): Promise<void> {
   }
 }
 
-async function openWindow({ shell, env, profile, mainWindow }: Program): Promise<DesktopWindow> {
+async function openWindow(program: Program, onOpening: () => void): Promise<DesktopWindow> {
+  const { shell, env, profile, mainWindow } = program;
   const development = developmentAddress(shell, env);
   if (development === undefined) await requirePage();
   return mainWindow.open({
@@ -90,6 +92,7 @@ async function openWindow({ shell, env, profile, mainWindow }: Program): Promise
     storageDirectory: join(profile.directory, 'window'),
     pageFiles: createPageFiles(PAGE_DIRECTORY),
     developmentOrigin: development && new URL(development).origin,
+    onOpening,
   });
 }
 

@@ -80,6 +80,8 @@ export type WindowOptions = {
   pageFiles: (request: PageRequest) => Promise<PageFile>;
   /** A development server that the page may be loaded from, beside its files. */
   developmentOrigin?: string | undefined;
+  /** From now on the system does the opening, which takes a while: time for other work. */
+  onOpening?: () => void;
   /** The window is gone for good. */
   onClosed: () => void;
 };

@@ -14,6 +14,7 @@ export type BrowserOptions = {
   zoom?: number;
   /** Reachable without the proxy that leads nowhere. */
   reachableHost?: string | undefined;
+  onStarted?: (() => void) | undefined;
   /** Told the address at which other programs can look into the window. Without it there is none. */
   onDevToolsAddress?: ((address: string) => void) | undefined;
 };
@@ -59,6 +60,7 @@ export async function launchBrowser(options: BrowserOptions): Promise<DevToolsPi
   const path = findChromium(options.env);
   const folder = await prepareFolder(options.directory, options.zoom ?? 1);
   const browser = startBrowser(path, browserArguments(folder, options), options.env);
+  options.onStarted?.();
   const lastWords = listenToErrors(browser, options.onDevToolsAddress);
   const ended = browser.ended
     .then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))

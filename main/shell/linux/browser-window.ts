@@ -34,6 +34,7 @@ export async function openBrowserWindow(
     zoom: storage.zoom(),
     reachableHost: developmentOrigin && new URL(developmentOrigin).host,
     env,
+    onStarted: options.onOpening,
     onDevToolsAddress,
   });
   const { browser, ended } = pipe;
