@@ -19,7 +19,7 @@ import {
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import type { ArchivedTexts } from './archived-texts.ts';
-import { localMatch } from './local-search.ts';
+import { localMatch, searchFolder } from './local-search.ts';
 import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
 
 const FOLDER_PAGE = 20;
@@ -47,12 +47,12 @@ export function createArchivedPages(local: LocalMail, texts: ArchivedTexts, onCh
     const { uidValidity, backfillTo } = state;
     const reset = position !== undefined && position.uidValidity !== uidValidity;
     const start = reset ? undefined : position;
-    const stored = await archive.listPage(account.id, path, uidValidity, {
-      beforeUid: start?.beforeUid,
-      beforeDate: start?.beforeDate,
-      limit: options.limit,
-      matches: localMatch(options, texts.reader(options)),
-    });
+    const matches = localMatch(options, texts.reader(options));
+    const stored = await searchFolder(
+      (place) => archive.listPage(account.id, path, uidValidity, place),
+      { beforeUid: start?.beforeUid, beforeDate: start?.beforeDate, limit: options.limit },
+      matches,
+    );
     const messages = stored.messages.map((summary) => asListed(summary, catalog, state));
     const last = messages.at(-1);
     const hasMore = stored.hasMore || backfillTo > 0;

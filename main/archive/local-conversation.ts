@@ -4,14 +4,11 @@ import { type ArchiveFolderState, isCompleteFolder } from '../services/archive/a
 import { threadFolders } from '../services/mail/mail-threads.ts';
 import { sameMethodEpoch } from '../services/mail/method-reference.ts';
 import { summaryThreadLinks } from '../services/mail/thread-headers.ts';
-import { asListed, isOfMailbox, type LocalMail, localCatalog } from './archive-trust.ts';
+import { asListed, type LocalMail, localCatalog, localState } from './archive-trust.ts';
 import { localMessage } from './local-copies.ts';
 
 const MAX_MESSAGES = 80;
 const MAX_PASSES = 4;
-const MATCHES_PER_FOLDER = 80;
-
-type SearchedFolder = { path: string; state: ArchiveFolderState };
 
 /** The conversation of a stored message as far as it is stored, oldest first; null without the message itself. */
 export async function localConversation(
@@ -23,36 +20,42 @@ export async function localConversation(
   if (!anchor) return null;
   const catalog = (await localCatalog(local, account)) ?? [];
   const paths = threadFolders(catalog, anchor.folder);
-  const states = await Promise.all(paths.map((path) => local.archive.getFolder(account.id, path)));
-  const isOwn = (state: ArchiveFolderState) => isOfMailbox(account, state);
-  let partial =
-    !local.sync.hasFreshFolderCatalog(account.id) ||
-    !states.every((state) => state && isOwn(state) && isCompleteFolder(state));
-  const folders = paths.flatMap((path, index): SearchedFolder[] => {
-    const state = states[index];
-    return state?.ready && isOwn(state) && sameMethodEpoch(state, ref.methodEpoch) ? [{ path, state }] : [];
+  const states = new Map<string, ArchiveFolderState>();
+  await Promise.all(
+    paths.map(async (path) => {
+      const state = await localState(local, account, path);
+      if (state) states.set(path, state);
+    }),
+  );
+  const isWhole = paths.every((path) => {
+    const state = states.get(path);
+    return state && isCompleteFolder(state);
   });
+  const scopes = [...states].flatMap(([path, state]) =>
+    state.ready && sameMethodEpoch(state, ref.methodEpoch) ? [{ path, uidValidity: state.uidValidity }] : [],
+  );
 
   const found = new Map([[messageKey(anchor), asListed(anchor, catalog, anchor)]]);
-  const ids = new Set(summaryThreadLinks(anchor).links);
-  let knownBefore = 0;
-  for (let pass = 0; pass < MAX_PASSES && ids.size > knownBefore && found.size < MAX_MESSAGES; pass += 1) {
-    knownBefore = ids.size;
-    for (const { path, state } of folders) {
-      const { messages, hasMore } = await local.archive.listPage(account.id, path, state.uidValidity, {
-        limit: MATCHES_PER_FOLDER,
-        matches: (summary) => summaryThreadLinks(summary).links.some((id) => ids.has(id)),
-      });
-      partial ||= hasMore;
-      for (const message of messages) {
-        if (found.size >= MAX_MESSAGES) break;
-        const key = messageKey(message);
-        if (!found.has(key)) found.set(key, asListed(message, catalog, state));
-        for (const id of summaryThreadLinks(message).links) ids.add(id);
+  const known = new Set(summaryThreadLinks(anchor).links);
+  let partial = !isWhole || !local.sync.hasFreshFolderCatalog(account.id);
+  let wanted = [...known];
+  for (let pass = 0; pass < MAX_PASSES && wanted.length > 0 && found.size < MAX_MESSAGES; pass += 1) {
+    const linked = await local.archive.findLinked(account.id, wanted, scopes);
+    partial ||= linked.partial;
+    wanted = [];
+    for (const message of linked.messages) {
+      const key = messageKey(message);
+      if (!found.has(key) && found.size < MAX_MESSAGES) {
+        const state = states.get(message.folder);
+        found.set(key, asListed(message, catalog, state ?? {}));
+      }
+      for (const id of summaryThreadLinks(message).links) {
+        if (!known.has(id)) wanted.push(id);
+        known.add(id);
       }
     }
   }
-  partial ||= found.size >= MAX_MESSAGES || ids.size > knownBefore;
+  partial ||= found.size === MAX_MESSAGES || wanted.length > 0;
   const instant = ({ date }: MessageSummary) => Date.parse(date) || 0;
   return { messages: [...found.values()].sort((one, other) => instant(one) - instant(other)), partial };
 }

@@ -1,6 +1,10 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { ArchivePage, ArchivePageOptions } from '../services/archive/mail-archive.ts';
 import type { ListingOptions } from '../services/mail/mail-provider.ts';
 import { headerMatches, matchSnippet, searchMatcher } from '../services/mail/search-snippet.ts';
+
+const DEFAULT_LIMIT = 60;
+const EXAMINED_AT_ONCE = 100;
 
 type Filter = (summary: MessageSummary) => boolean;
 
@@ -24,6 +28,32 @@ export function localMatch(
     if (snippet) summary.searchSnippet = snippet;
     return snippet !== '';
   };
+}
+
+/**
+ * A page of the messages that match, newest first. Many are examined at once, because each text that has to be read
+ * waits for the disk.
+ */
+export async function searchFolder(
+  listPage: (place: ArchivePageOptions) => Promise<ArchivePage>,
+  start: ArchivePageOptions,
+  matches: ((summary: MessageSummary) => Promise<boolean>) | undefined,
+): Promise<ArchivePage> {
+  if (!matches) return listPage(start);
+  const { limit = DEFAULT_LIMIT } = start;
+  const found: MessageSummary[] = [];
+  let place = start;
+  for (;;) {
+    const { messages, hasMore, dateOrdered } = await listPage({ ...place, limit: EXAMINED_AT_ONCE });
+    const areMatching = await Promise.all(messages.map(matches));
+    found.push(...messages.filter((_, index) => areMatching[index]));
+    const last = messages.at(-1);
+    if (found.length > limit || !hasMore || !last) {
+      const isCut = found.length > limit;
+      return { messages: found.slice(0, limit), hasMore: isCut, ...(dateOrdered && { dateOrdered }) };
+    }
+    place = { beforeUid: last.uid, ...(dateOrdered && { beforeDate: last.date }) };
+  }
 }
 
 function summaryFilters({ unreadOnly, starredOnly, filters, exactSender }: ListingOptions): Filter[] {

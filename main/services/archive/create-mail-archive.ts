@@ -151,6 +151,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
         }),
       );
     },
+    findLinked: (...args) => ask('findLinked', ...args),
     count: (accountId) => ask('count', accountId),
     close() {
       closing ??= close();

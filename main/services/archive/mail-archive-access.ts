@@ -10,6 +10,7 @@ type SharedOperations =
   | 'put'
   | 'listPage'
   | 'findThreadCounts'
+  | 'findLinked'
   | 'applyMessageChanges';
 
 /** The archives of all mailboxes as one: each folder is read and changed where its usable copy is. */
@@ -99,6 +100,11 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
       const [first] = anchors;
       const folder = first && (await findFolder(accountId, first.folder, first.uidValidity));
       return folder?.archive.findThreadCounts(accountId, anchors, scopes, ready) ?? new Map();
+    },
+    async findLinked(accountId, ids, scopes) {
+      const [first] = scopes;
+      const folder = first && (await findFolder(accountId, first.path, first.uidValidity));
+      return folder?.archive.findLinked(accountId, ids, scopes) ?? { messages: [], partial: true };
     },
     async applyMessageChanges(refs, changes) {
       const byFolder = Map.groupBy(refs, ({ accountId, folder, uidValidity }) => {

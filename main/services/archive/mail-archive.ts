@@ -39,6 +39,8 @@ export type ThreadScope = {
 };
 /** `partial`: there may be more members than were found. */
 export type ThreadCount = { count: number; partial: boolean };
+/** `partial`: there may be more of them. */
+export type LinkedMessages = { messages: MessageSummary[]; partial: boolean };
 
 export type ArchiveStorageUsage = {
   totalBytes: number;
@@ -137,6 +139,12 @@ export type MailArchive = {
     scopes: readonly ThreadScope[],
     ready?: () => void,
   ): Promise<Map<Anchor, ThreadCount>>;
+  /** The messages of these folder versions that name one of the ids as their own, their parent's or a reference. */
+  findLinked(
+    accountId: string,
+    ids: readonly string[],
+    scopes: readonly ThreadScope[],
+  ): Promise<LinkedMessages>;
   /** The number of the account's stored messages. */
   count(accountId: string): Promise<number>;
   /** Cancels what runs and settles when the archive is closed. Everything but `freeSpaceBytes` fails from then on. */

@@ -1,6 +1,7 @@
 import { folderOperations } from './folder-records.ts';
 import { IndexDatabase } from './index-database.ts';
 import { keyOperations } from './key-rows.ts';
+import { linkedMessageOperations } from './linked-messages.ts';
 import { messageChangeOperations } from './message-changes.ts';
 import { messageReadingOperations } from './message-reading.ts';
 import { removalOperations } from './removals.ts';
@@ -25,6 +26,7 @@ export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions)
     ...storageUsageOperations(index),
     ...threadLinkOperations(index),
     ...threadCountOperations(index),
+    ...linkedMessageOperations(index),
     close: () => index.close(),
   };
 }
