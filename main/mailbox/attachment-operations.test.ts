@@ -76,13 +76,17 @@ test('an attachment takes the place of an older file whole or not at all', async
   expect(asked).toEqual([{ title: 'Сохранить вложение', defaultName: 'счёт.pdf' }]);
   expect(await readFile(path, 'utf8')).toBe('ok');
 
+  const stored = openMessage({ path, local: Readable.from([Buffer.from('из '), Buffer.from('архива')]) });
+  expect(await stored.page.saveAttachment({ ...message, index: 0 })).toBe(true);
+  expect(await readFile(path, 'utf8')).toBe('из архива');
+
   async function* broken() {
     yield Buffer.from('поло');
     throw new Error('Копия повреждена.');
   }
   const archived = openMessage({ path, local: Readable.from(broken()) });
   await expect(archived.page.saveAttachment({ ...message, index: 0 })).rejects.toThrow('Копия повреждена.');
-  expect(await readFile(path, 'utf8')).toBe('ok');
+  expect(await readFile(path, 'utf8')).toBe('из архива');
   expect(await readdir(folder)).toEqual(['счёт.pdf']);
 });
 

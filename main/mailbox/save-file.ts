@@ -1,9 +1,7 @@
 import { randomUUID } from 'node:crypto';
-import { createWriteStream } from 'node:fs';
 import { open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { pipeline } from 'node:stream/promises';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { moveOver } from '../profile/replace-file.ts';
 
@@ -22,8 +20,7 @@ export async function saveFile(
   try {
     const file = await open(temporary, 'wx', 0o600);
     try {
-      if (content instanceof Uint8Array) await file.writeFile(content);
-      else await pipeline(content, createWriteStream(temporary, { fd: file, autoClose: false }));
+      await file.writeFile(content);
       await file.sync();
     } finally {
       await file.close();

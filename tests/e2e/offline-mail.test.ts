@@ -1,0 +1,50 @@
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { MailService } from '../../main/services/mail/mail-service.ts';
+import { testAccount } from '../mail-servers/test-account.ts';
+import { sampleAccounts } from '../sample-mail/mailboxes.ts';
+import { chooseFiles } from './file-chooser.ts';
+import { openProgram } from './harness.ts';
+
+test('mail stays at hand without its server, and agrees with it when the server is back', async () => {
+  const [anna] = sampleAccounts;
+  if (!anna) throw new Error('No sample account');
+  await using app = await openProgram();
+  const { page, imap } = app;
+  const list = page.getByLabel('Список писем');
+  const letter = page.locator('iframe').contentFrame();
+  const button = (name: string | RegExp) => page.getByRole('button', { name });
+  await vi.waitUntil(
+    async () => {
+      const { accounts } = await app.call('getMailArchiveStatus');
+      return accounts.every(({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+    },
+    { timeout: 60_000, interval: 500 },
+  );
+
+  await imap.stop();
+  // These words stand in the middle of one letter.
+  await page.getByLabel('Поиск писем').fill('наследники обещали');
+  await list.getByText('1 письмо').waitFor();
+  await list.getByText('Re: Подписи к работам, вторая редакция').click();
+  await letter.getByText('Наследники обещали').waitFor();
+  const file = join(app.profile, 'saved.txt');
+  using _dialogs = await chooseFiles(app.env, [file]);
+  await button(/Подписи, вторая редакция/).click();
+  await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toContain('Причал'), 10_000);
+  await button('Закрыть поиск').click();
+
+  await imap.start();
+  const otherDevice = new MailService();
+  const account = testAccount(anna, imap);
+  const { messages } = await otherDevice.listMessages(account, { folder: 'INBOX', stable: true });
+  const [moved] = messages.filter(({ subject }) => subject === 'Встреча по смете');
+  if (!moved) throw new Error('The letter to move is missing');
+  await otherDevice.moveMessage(account, { ...moved, action: 'archive' });
+  await button('Обновить почту').click();
+  await list.getByText('Встреча по смете').waitFor({ state: 'detached' });
+  await button('Архив').first().click();
+  await list.getByText('Встреча по смете').waitFor();
+  expect(app.programErrors()).toBe('');
+});
