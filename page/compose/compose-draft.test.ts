@@ -52,6 +52,9 @@ test('a reply to all names everybody once and none of the own addresses', () => 
   });
   const sentByMe = { from: people('anna@example.test')[0] ?? received.from, cc: [] };
   expect(answer('replyAll', sentByMe)).toMatchObject({ to: 'vera@example.org', cc: '' });
+  expect(answer('reply', sentByMe).to).toBe('vera@example.org');
+  const fromOtherMailbox = { from: people('studio@example.test')[0] ?? received.from };
+  expect(answer('reply', fromOtherMailbox).to).toBe('studio@example.test');
 });
 
 test('a forward tells whose letter it is and starts a conversation of its own', () => {

@@ -173,6 +173,7 @@ test('a letter never saved leaves no draft behind, and a refused one is kept', a
   expect(session.get().error).toBe('Сервер не принял получателей.');
   await time.pass(700);
   expect(saves).toHaveLength(1);
+  expect(session.get().error).toBe('Сервер не принял получателей.');
   vi.mocked(bridge.sendMessage).mockResolvedValueOnce({ ...DELIVERED, rejected: ['vera@example.org'] });
   await actions.send();
   expect(outcome).toBe(

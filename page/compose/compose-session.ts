@@ -62,6 +62,7 @@ export class ComposeSession {
   #lastSave: Promise<unknown> = Promise.resolve();
   #cancelAutosave = () => {};
   #firstUnsavedEdit: number | undefined;
+  #saveFailure = '';
   #isFinished = false;
 
   constructor(draft: ComposeDraftState, continued: PublicDraft | undefined, dependencies: Dependencies) {
@@ -209,10 +210,12 @@ export class ComposeSession {
     this.#set({ isAutosaving: true });
     try {
       await saving;
-      if (this.get().draft === draft) this.showError('');
+      // Why the letter was not sent stays on show.
+      if (this.get().error === this.#saveFailure) this.showError('');
     } catch (failure) {
       if (this.get().draft === draft && !this.get().sharedState) {
-        this.showError(`Не удалось сохранить черновик. ${errorMessage(failure)}`);
+        this.#saveFailure = `Не удалось сохранить черновик. ${errorMessage(failure)}`;
+        this.showError(this.#saveFailure);
       }
     }
     if (this.#lastSave === saving) this.#set({ isAutosaving: false });

@@ -28,16 +28,21 @@ export function replyContent(
 }
 
 function replyRecipients(
-  { replyTo, from, to, cc }: FormattedMessage,
+  { accountId, replyTo, from, to, cc }: FormattedMessage,
   toAll: boolean,
   accounts: readonly PublicMailAccount[],
 ): Pick<DraftContent, 'to' | 'cc'> {
   const seen = new Set(accounts.map(({ email }) => email.toLowerCase()));
   const base = replyTo.length > 0 ? replyTo : [from];
-  return {
+  const others = {
     to: uniqueAddressList(toAll ? [...base, ...to] : base, seen),
     cc: toAll ? uniqueAddressList(cc, seen) : '',
   };
+  if (others.to || others.cc) return others;
+  // Between two mailboxes of the user, or after a letter of their own, the answer goes where the letter went.
+  const answering = accounts.find(({ id }) => id === accountId)?.email.toLowerCase() ?? '';
+  const excluding = () => new Set([answering]);
+  return { to: uniqueAddressList(base, excluding()) || uniqueAddressList(to, excluding()), cc: '' };
 }
 
 /** The addresses that were not seen before, which are seen from now on. */

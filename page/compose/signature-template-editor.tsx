@@ -194,21 +194,22 @@ function TemplateForm({ template, run, onChange }: TemplateFormProps) {
         >
           Добавить ссылку
         </button>
+        <label className="button file-button">
+          Фото или логотип
+          <input
+            type="file"
+            className="visually-hidden"
+            accept="image/png,image/jpeg"
+            disabled={isFull || images >= MAX_SIGNATURE_IMAGES}
+            onChange={({ target }) => {
+              const file = target.files?.[0];
+              // The same file can be chosen again.
+              target.value = '';
+              if (file) run(() => addPicture(file));
+            }}
+          />
+        </label>
       </div>
-      <label className="field">
-        Фото или логотип
-        <input
-          type="file"
-          accept="image/png,image/jpeg"
-          disabled={isFull || images >= MAX_SIGNATURE_IMAGES}
-          onChange={({ target }) => {
-            const file = target.files?.[0];
-            // The same file can be chosen again.
-            target.value = '';
-            if (file) run(() => addPicture(file));
-          }}
-        />
-      </label>
     </>
   );
 }

@@ -1,38 +1,33 @@
 import dbus, { type Message as BusMessage } from 'dbus-next';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { openFileDialog } from '../../../tests/file-dialog.ts';
 import { type DesktopSession, startDesktopSession } from '../../../tools/sandbox/desktop-session.ts';
 import { createDesktopBus, type DesktopBus } from './desktop-bus.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { createNotices } from './notices.ts';
 
-const { Message, Variant } = dbus;
+const { Message } = dbus;
 
 const application = { name: 'Velmora Mail', icon: '/icon.png' };
 let session: DesktopSession;
 let client: DesktopBus;
 let desktop: dbus.MessageBus;
 const calls: { member: string; body: unknown[] }[] = [];
-let answer: { code: number; uris: string[] } | undefined;
+/** The files that the user chooses. */
+let answer: string[] | undefined;
 
 const sendSignal = (path: string, iface: string, member: string, signature: string, ...body: unknown[]) =>
   desktop.send(Message.newSignal(path, iface, member, signature, body));
 
 /** Plays the desktop: a file dialog that is answered at once, and a place where notices appear. */
 function serve(message: BusMessage): boolean {
-  const { member = '', body, sender = '' } = message;
+  const { member = '', body } = message;
   const reply = (signature: string, ...values: unknown[]) =>
     desktop.send(Message.newMethodReturn(message, signature, values));
   calls.push({ member, body });
   if (member === 'OpenFile' || member === 'SaveFile') {
-    const owner = sender.slice(1).replaceAll('.', '_');
-    const path = `/org/freedesktop/portal/desktop/request/${owner}/${body[2].handle_token.value}`;
-    reply('o', path);
-    if (!answer) {
-      void desktop.releaseName('org.freedesktop.portal.Desktop');
-      return true;
-    }
-    const results = { uris: new Variant('as', answer.uris) };
-    sendSignal(path, 'org.freedesktop.portal.Request', 'Response', 'ua{sv}', answer.code, results);
+    openFileDialog(desktop, message, answer);
+    if (!answer) void desktop.releaseName('org.freedesktop.portal.Desktop');
   } else if (member === 'GetCapabilities') reply('as', ['body', 'body-markup', 'actions']);
   else if (member === 'Notify') reply('u', 7);
   else return false;
@@ -67,11 +62,8 @@ test('without the services of a desktop a dialog says what is missing, and a not
 
 test('chosen files come back as paths, a cancelled dialog as nothing', async () => {
   const dialogs = createFileDialogs(client);
-  answer = { code: 0, uris: ['file:///tmp/%D0%9E%D1%82%D1%87%D1%91%D1%82%201.pdf', 'file:///tmp/b.txt'] };
-  expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual([
-    '/tmp/Отчёт 1.pdf',
-    '/tmp/b.txt',
-  ]);
+  answer = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
+  expect(await dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(answer);
 
   const options = {
     title: 'Сохранить',
@@ -91,7 +83,7 @@ test('chosen files come back as paths, a cancelled dialog as nothing', async () 
     ],
   ]);
 
-  answer = { code: 1, uris: [] };
+  answer = [];
   expect(await dialogs.save(options)).toBeUndefined();
   expect(await dialogs.open({ title: 'Выбрать файлы' })).toEqual([]);
 
