@@ -2,6 +2,7 @@ import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
 import { PaneResizeHandle } from '../accounts/pane-resize-handle.tsx';
 import { FolderCounts } from '../folders/folder-counts.tsx';
+import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { selectedAccountFolders } from '../messages/message-place.ts';
 import {
@@ -138,13 +139,15 @@ function SyncStatus() {
   const detail = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
   return (
     <footer className="sidebar-foot">
-      <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
-        {synced ? <CloudCheck /> : <CloudOff />}
-        <span>
-          {synced ? 'Синхронизация' : 'Почта на всех устройствах'}
-          <small>{synced ? detail : 'Настроить синхронизацию'}</small>
-        </span>
-      </button>
+      {offers('syncAuth') && (
+        <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
+          {synced ? <CloudCheck /> : <CloudOff />}
+          <span>
+            {synced ? 'Синхронизация' : 'Почта на всех устройствах'}
+            <small>{synced ? detail : 'Настроить синхронизацию'}</small>
+          </span>
+        </button>
+      )}
       <small>Пароли защищены системой</small>
     </footer>
   );

@@ -80,19 +80,21 @@ export function Rail() {
             onClick={() => open(workspace)}
           />
         ))}
-        <button
-          type="button"
-          className="rail-entry rail-profile"
-          title={`${profile} · Настройки синхронизации`}
-          aria-label={`${profile} — Настройки синхронизации`}
-          onClick={() => workspace.openSettings('sync')}
-        >
-          <span className="chip">{accountInitials(profile)}</span>
-          <span className="ellipsis">
-            {profile}
-            <small className="ellipsis">Настройки синхронизации</small>
-          </span>
-        </button>
+        {offers('syncAuth') && (
+          <button
+            type="button"
+            className="rail-entry rail-profile"
+            title={`${profile} · Настройки синхронизации`}
+            aria-label={`${profile} — Настройки синхронизации`}
+            onClick={() => workspace.openSettings('sync')}
+          >
+            <span className="chip">{accountInitials(profile)}</span>
+            <span className="ellipsis">
+              {profile}
+              <small className="ellipsis">Настройки синхронизации</small>
+            </span>
+          </button>
+        )}
       </div>
     </>
   );

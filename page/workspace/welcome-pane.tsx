@@ -1,17 +1,19 @@
 import { LockKeyhole, Mails, MonitorSmartphone } from 'lucide-react';
 import { BrandLockup } from '../kit/brand.tsx';
+import { offers } from '../kit/bridge.ts';
 import { useWorkspace } from './workspace.ts';
 
 const FEATURES = [
   { icon: Mails, text: 'Все аккаунты вместе' },
   { icon: LockKeyhole, text: 'Пароли под защитой' },
-  { icon: MonitorSmartphone, text: 'Синхронизация устройств' },
 ];
+const SYNC_FEATURE = { icon: MonitorSmartphone, text: 'Синхронизация устройств' };
 
 /** What stands in the reader's place while no message is open. */
 export function WelcomePane() {
   const { workspace, view } = useWorkspace();
   const connected = view.accounts.length > 0;
+  const features = offers('syncAuth') ? [...FEATURES, SYNC_FEATURE] : FEATURES;
   return (
     <div className="welcome-pane">
       <BrandLockup />
@@ -37,7 +39,7 @@ export function WelcomePane() {
         </>
       )}
       <ul>
-        {FEATURES.map(({ icon: Icon, text }) => (
+        {features.map(({ icon: Icon, text }) => (
           <li key={text}>
             <Icon />
             {text}
