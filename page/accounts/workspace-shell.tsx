@@ -30,6 +30,7 @@ export function WorkspaceShell({ rail, children, scale, focusEnabled }: Workspac
     <PaneResizingContext value={resizing}>
       <div
         className="workspace-shell"
+        data-resizing={resizing.draggedPane !== undefined || undefined}
         data-active-pane={focusEnabled ? activePane : undefined}
         style={{
           '--account-rail-width': `${shown.rail.width}px`,
