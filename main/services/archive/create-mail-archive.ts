@@ -5,7 +5,6 @@ import type { SecretStore } from '../../shell/desktop-shell.ts';
 import type { AskIndex } from './index/index-client.ts';
 import type { ArchiveStorageUsage, MailArchive } from './mail-archive.ts';
 import { archiveClosed } from './store/archive-error.ts';
-import { wipeKeys } from './store/archive-keys.ts';
 import { createArchiveUpkeep } from './store/archive-upkeep.ts';
 import { createDiskSpace, type MeasureSpace } from './store/disk-space.ts';
 import { createGarbageCollection } from './store/garbage-collection.ts';
@@ -79,7 +78,6 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     try {
       await collectGarbage(archive);
     } finally {
-      wipeKeys(archive.keys);
       await archive.close();
     }
   }

@@ -73,6 +73,7 @@ export type MailArchive = {
   has(ref: ArchivedRef): Promise<boolean>;
   /**
    * Stores a message whole or not at all; false when it was there already. The source is destroyed in every case.
+   * It waits for the disk: many small messages are stored in almost the same time as one when they are put at once.
    * Without enough room it fails with ARCHIVE_DISK_LOW and, where it is known, `requiredFreeBytes`.
    */
   put(

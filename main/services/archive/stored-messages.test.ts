@@ -4,8 +4,8 @@ import type { MailArchive } from './mail-archive.ts';
 
 const folder = ['a', 'INBOX', '7'] as const;
 
-async function listedUids(archive: MailArchive, [account, path, uidValidity] = folder as readonly string[]) {
-  const { messages } = await archive.listPage(account ?? '', path ?? '', uidValidity);
+async function listedUids(archive: MailArchive): Promise<number[]> {
+  const { messages } = await archive.listPage(...folder);
   return messages.map(({ uid }) => uid);
 }
 
@@ -90,6 +90,23 @@ test('a full scan deletes what it has not seen, once', async () => {
   expect(await archive.pruneUnseen(...folder, 'new')).toBe(1);
   expect(await archive.pruneUnseen(...folder, 'new')).toBe(0);
   expect(await listedUids(archive)).toEqual([3, 1]);
+});
+
+test('a deletion of many messages goes through all of them and lets lists in between', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const uids = Array.from({ length: 1100 }, (_, index) => index + 1);
+  await Promise.all(uids.map((uid) => putLetter(archive, archivedSummary(uid), 'x')));
+  await archive.markScanSeen(...folder, 'scan', [{ uid: 1 }, { uid: 1100 }]);
+  let isDone = false;
+  const pruning = archive.pruneUnseen(...folder, 'scan').finally(() => {
+    isDone = true;
+  });
+  expect(await archive.count('a')).toBeGreaterThan(2);
+  expect(isDone).toBe(false);
+  expect(await pruning).toBe(1098);
+  expect(await listedUids(archive)).toEqual([1100, 1]);
+  expect(await test.messageFiles()).toHaveLength(2);
 });
 
 test('removing a folder or an account removes everything of it and nothing else', async () => {

@@ -31,6 +31,7 @@ export function startIndex(options: ArchiveIndexOptions, onLost: () => void): In
     else call?.resolve(value);
   });
   const end = (error: Error) => {
+    if (isEnded) return;
     isEnded = true;
     for (const call of waiting.values()) call.reject(error);
     waiting.clear();

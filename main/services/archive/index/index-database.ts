@@ -1,5 +1,5 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
-import { type ArchiveKeys, wipeKeys } from '../store/archive-keys.ts';
+import type { ArchiveKeys } from '../store/archive-keys.ts';
 import { openRecord, sealRecord } from '../store/sealed-record.ts';
 import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
 
@@ -48,7 +48,7 @@ export class IndexDatabase {
   }
 
   close(): void {
-    if (this.#keys) wipeKeys(this.#keys);
+    this.#keys = undefined;
     this.#database.close();
   }
 
@@ -58,16 +58,6 @@ export class IndexDatabase {
 
   open(identity: string, sealed: Uint8Array): unknown {
     return openRecord(this.keys.metadata, identity, sealed);
-  }
-
-  /** The same without waiting for the disk. A power failure undoes such changes, the last ones first. */
-  quickTransaction<Result>(work: () => Result): Result {
-    this.#database.exec('PRAGMA synchronous = NORMAL');
-    try {
-      return this.transaction(work);
-    } finally {
-      this.#database.exec('PRAGMA synchronous = FULL');
-    }
   }
 
   /** Does all of the work or nothing of it. */
@@ -84,13 +74,24 @@ export class IndexDatabase {
     }
   }
 
+  /** The same without waiting for the disk. A power failure undoes such changes, the last ones first. */
+  quickTransaction<Result>(work: () => Result): Result {
+    this.#database.exec('PRAGMA synchronous = NORMAL');
+    try {
+      return this.transaction(work);
+    } finally {
+      this.#database.exec('PRAGMA synchronous = FULL');
+    }
+  }
+
   /** Makes sure that stored bytes are counted; archives of earlier versions don't do that. */
   requireUsage(): void {
     if (this.#hasUsage) return;
     this.transaction(() => {
       this.#addColumn('messages', 'stored_bytes');
-      if (this.#addColumn('garbage', 'stored_bytes'))
-        this.#database.exec('DROP TRIGGER IF EXISTS message_removed');
+      // The trigger of earlier versions doesn't count.
+      const isOld = this.#addColumn('garbage', 'stored_bytes');
+      if (isOld) this.#database.exec('DROP TRIGGER IF EXISTS message_removed');
       this.#database.exec(USAGE_SCHEMA);
     });
     this.#hasUsage = true;

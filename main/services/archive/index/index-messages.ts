@@ -12,12 +12,13 @@ type IndexFailure = {
   errcode?: number | undefined;
 };
 
+/** SQLITE_CORRUPT and SQLITE_NOTADB. */
 const DAMAGED_DATABASE = [11, 26];
 
 export function packFailure(error: unknown): IndexFailure {
   const errcode = sqliteCode(error);
-  if (errcode !== undefined && DAMAGED_DATABASE.includes(errcode))
-    return packFailure(archiveCorrupt(DAMAGED_RECORD));
+  const isDamage = errcode !== undefined && DAMAGED_DATABASE.includes(errcode);
+  if (isDamage) return packFailure(archiveCorrupt(DAMAGED_RECORD));
   const message = error instanceof Error ? error.message : String(error);
   return { message, isForUser: error instanceof UserError, code: errorCode(error), errcode };
 }

@@ -1,3 +1,4 @@
+import { isDiskFull } from '../store/archive-error.ts';
 import type { ArchiveKeys } from '../store/archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 
@@ -17,10 +18,15 @@ export function keyOperations(index: IndexDatabase) {
     /** Opens the archive for every other operation. What a crash left half written becomes garbage. */
     unlock(keys: ArchiveKeys): void {
       index.unlock(keys);
-      index.transaction(() => {
-        sql.run`INSERT OR IGNORE INTO garbage (blob) SELECT blob FROM staging`;
-        sql.run`DELETE FROM staging`;
-      });
+      try {
+        index.transaction(() => {
+          sql.run`INSERT OR IGNORE INTO garbage (blob) SELECT blob FROM staging`;
+          sql.run`DELETE FROM staging`;
+        });
+      } catch (error) {
+        // Mail can still be read on a full disk. The next start tries again.
+        if (!isDiskFull(error)) throw error;
+      }
     },
   };
 }

@@ -97,9 +97,9 @@ export function messageChangeOperations(index: IndexDatabase) {
           for (const row of rows) {
             const uid = row.position - origin;
             const changes = seenByUid.get(uid);
+            const ref = { accountId, folder, uid, uidValidity };
             if (!changes) count.deleted += deleteMessage(row.id);
-            else if (updateSummary(index, row, { accountId, folder, uid, uidValidity }, changes))
-              count.changed += 1;
+            else if (updateSummary(index, row, ref, changes)) count.changed += 1;
             below = row.position;
           }
           if (rows.length < QUERY_BATCH) return count;

@@ -7,7 +7,8 @@ import { type MessageRecord, type MessageRow, openMessage } from './message-reco
 /** Between two messages of a listing. Only the archive that is ordered by date needs the time of the newer one. */
 export type ListPlace = { uid: number; time?: number | undefined };
 export type ListStep = {
-  messages: MessageSummary[];
+  /** A list of summaries as JSON: objects take ten times as long from one thread to another as their text. */
+  messages: string;
   /** Where the next step begins; null at the end of the folder. */
   next: ListPlace | null;
 };
@@ -83,9 +84,10 @@ export function messageReadingOperations(index: IndexDatabase) {
         }
       }
       const last = rows[messages.length - 1];
-      if (!last || (messages.length === rows.length && rows.length < count)) return { messages, next: null };
+      const step = { messages: JSON.stringify(messages), next: null };
+      if (!last || (messages.length === rows.length && rows.length < count)) return step;
       const time = last.sort_time === undefined ? undefined : last.sort_time - dateOffset(index.keys, epoch);
-      return { messages, next: { uid: last.position - origin, time } };
+      return { ...step, next: { uid: last.position - origin, time } };
     },
   };
 }

@@ -2,9 +2,12 @@ import type { ArchiveFolderEntry } from '../archive-folder-entry.ts';
 import { accountKey, epochKeys, folderKey } from '../store/archive-keys.ts';
 import { storeFolders } from './folder-records.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { QUERY_BATCH } from './schema.ts';
+import { DELETED_AT_ONCE, QUERY_BATCH } from './schema.ts';
 
-/** Whole folders and accounts at once. Each gives the number of messages that it deleted. */
+/**
+ * One step of deleting a whole folder or account. It gives the number of messages that it deleted; fewer than
+ * `DELETED_AT_ONCE` end it. What is known beside the messages goes last, so that an interrupted deletion is done again.
+ */
 export function removalOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
@@ -12,15 +15,15 @@ export function removalOperations(index: IndexDatabase) {
       const account = accountKey(index.keys, accountId);
       const folder = folderKey(index.keys, accountId, path);
       return index.transaction(() => {
-        const row = sql.get`SELECT data FROM account_folders WHERE account = ${account}`;
-        if (row) {
-          const folders = index.open(account, row.data as Uint8Array) as ArchiveFolderEntry[];
-          const others = folders.filter((entry) => entry.path !== path);
-          if (others.length < folders.length) storeFolders(index, account, others);
-        }
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE folder = ${folder} LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
+        forgetFolder(index, account, path);
         sql.run`DELETE FROM archive_scan_seen WHERE folder = ${folder}`;
         sql.run`DELETE FROM folder_state WHERE folder = ${folder}`;
-        return Number(sql.run`DELETE FROM messages WHERE folder = ${folder}`.changes);
+        return Number(changes);
       });
     },
 
@@ -28,19 +31,29 @@ export function removalOperations(index: IndexDatabase) {
     pruneEpochs(accountId: string, path: string, uidValidity: string | undefined): number {
       const { folder, epoch } = epochKeys(index.keys, accountId, path, uidValidity);
       return index.transaction(() => {
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE folder = ${folder} AND epoch <> ${epoch} LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
         sql.run`DELETE FROM archive_scan_seen WHERE folder = ${folder} AND epoch <> ${epoch}`;
-        return Number(sql.run`DELETE FROM messages WHERE folder = ${folder} AND epoch <> ${epoch}`.changes);
+        return Number(changes);
       });
     },
 
     removeAccount(accountId: string): number {
       const account = accountKey(index.keys, accountId);
       return index.transaction(() => {
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE account = ${account} LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
         sql.run`DELETE FROM account_folders WHERE account = ${account}`;
         sql.run`DELETE FROM sync_checkpoints WHERE account = ${account}`;
         sql.run`DELETE FROM archive_scan_seen WHERE account = ${account}`;
         sql.run`DELETE FROM folder_state WHERE account = ${account}`;
-        return Number(sql.run`DELETE FROM messages WHERE account = ${account}`.changes);
+        return Number(changes);
       });
     },
 
@@ -56,4 +69,13 @@ export function removalOperations(index: IndexDatabase) {
       });
     },
   };
+}
+
+/** Takes the folder off the account's list. */
+function forgetFolder(index: IndexDatabase, account: string, path: string): void {
+  const row = index.sql.get`SELECT data FROM account_folders WHERE account = ${account}`;
+  if (!row) return;
+  const folders = index.open(account, row.data as Uint8Array) as ArchiveFolderEntry[];
+  const others = folders.filter((entry) => entry.path !== path);
+  if (others.length < folders.length) storeFolders(index, account, others);
 }

@@ -1,6 +1,7 @@
 import { UserError } from '../../../../shared/user-error.ts';
 import { epochKeys, requireUid } from '../store/archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
+import { DELETED_AT_ONCE } from './schema.ts';
 
 const MAX_SCAN_BATCH = 1000;
 
@@ -30,7 +31,10 @@ export function scanOperations(index: IndexDatabase) {
       });
     },
 
-    /** Deletes what the scan has not seen. Of messages that are being written it gives those without a mark. */
+    /**
+     * Deletes what the scan has not seen, `DELETED_AT_ONCE` messages in one step. Of messages that are being stored it
+     * gives those that the scan has not seen either.
+     */
     pruneUnseen(
       accountId: string,
       path: string,
@@ -47,11 +51,15 @@ export function scanOperations(index: IndexDatabase) {
             WHERE epoch = ${epoch} AND position = ${position} AND scan = ${scan}`;
         });
         const { changes } = sql.run`
-          DELETE FROM messages WHERE epoch = ${epoch} AND NOT EXISTS (
-            SELECT 1 FROM archive_scan_seen AS seen
-            WHERE seen.epoch = messages.epoch AND seen.position = messages.position AND seen.scan = ${scan}
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE epoch = ${epoch} AND NOT EXISTS (
+              SELECT 1 FROM archive_scan_seen AS seen
+              WHERE seen.epoch = messages.epoch AND seen.position = messages.position AND seen.scan = ${scan}
+            ) LIMIT ${DELETED_AT_ONCE}
           )`;
-        sql.run`DELETE FROM archive_scan_seen WHERE epoch = ${epoch} AND scan <> ${scan}`;
+        if (Number(changes) < DELETED_AT_ONCE) {
+          sql.run`DELETE FROM archive_scan_seen WHERE epoch = ${epoch} AND scan <> ${scan}`;
+        }
         return { deleted: Number(changes), unseen };
       });
     },

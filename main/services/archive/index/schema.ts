@@ -1,5 +1,7 @@
 /** Rows that one step of a long pass takes. */
 export const QUERY_BATCH = 128;
+/** Messages that one step of a deletion takes. Whoever asks for a list meanwhile waits for one step, not for all. */
+export const DELETED_AT_ONCE = 512;
 
 /**
  * Every message file is named by exactly one of `staging` (being written), `messages` and `garbage` (to be deleted), so

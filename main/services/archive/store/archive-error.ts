@@ -39,7 +39,7 @@ export function diskLowOr(error: unknown): unknown {
   return isDiskFull(error) ? new ArchiveDiskLowError({ cause: error }) : error;
 }
 
-function isDiskFull(error: unknown): boolean {
+export function isDiskFull(error: unknown): boolean {
   const code = errorCode(error);
   return code === 'ENOSPC' || code === 'SQLITE_FULL' || sqliteCode(error) === SQLITE_FULL;
 }

@@ -1,4 +1,5 @@
 import { UserError } from '../../../../shared/user-error.ts';
+import { DELETED_AT_ONCE } from '../index/schema.ts';
 import type { MailArchive } from '../mail-archive.ts';
 import { accountKey, epochKeys, folderKey, messageKeys, requireUid } from './archive-keys.ts';
 import type { MessageWrites, OpenArchive } from './message-writes.ts';
@@ -25,8 +26,10 @@ type Changes = Pick<
  * one go with the order to delete, so that it can't appear afterwards.
  */
 export function createMessageChanges({ ready, writes, collectGarbage }: Dependencies): Changes {
-  /** Deletes the files of deleted messages before it tells their number. */
-  async function withoutFiles(archive: OpenArchive, deletion: Promise<number>): Promise<number> {
+  /** Deletes step by step, then the files too. Nothing is stored meanwhile, or a step could take it for old. */
+  async function deleteAll(archive: OpenArchive, deleteSome: () => Promise<number>): Promise<number> {
+    const deletion = repeat(deleteSome, ready);
+    writes.holdDuring(deletion);
     const deleted = await deletion;
     if (deleted > 0) await collectGarbage(archive);
     return deleted;
@@ -37,7 +40,9 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
     if (changes) return (await archive.ask('changeMessages', refs, changes)) > 0;
     const ids = new Set(refs.map((ref) => messageKeys(archive.keys, ref).id));
     writes.cancel(({ id }) => ids.has(id));
-    return (await withoutFiles(archive, archive.ask('deleteMessages', [...ids]))) > 0;
+    const deleted = await archive.ask('deleteMessages', [...ids]);
+    if (deleted > 0) await collectGarbage(archive);
+    return deleted > 0;
   };
 
   return {
@@ -65,37 +70,45 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
     async pruneUnseen(accountId, path, uidValidity, scan) {
       const archive = await ready();
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
-      const writing = writes.places().filter((place) => place.epoch === epoch);
-      const positions = writing.map(({ position }) => position);
-      const pruning = archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions);
-      // Only the index knows which of them the scan has seen, so all messages wait for its answer.
-      const deletion = pruning.then(({ deleted, unseen }) => {
-        writes.cancel((place) => place.epoch === epoch && unseen.includes(place.position));
-        return deleted;
+      return deleteAll(archive, async () => {
+        // Only the index knows which of the messages that are being stored the scan has seen.
+        const positions = writes.positionsIn(epoch);
+        const step = await archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions);
+        writes.cancel((place) => place.epoch === epoch && step.unseen.includes(place.position));
+        return step.deleted;
       });
-      writes.holdDuring(deletion);
-      return withoutFiles(archive, deletion);
     },
 
     async pruneEpochs(accountId, path, uidValidity) {
       const archive = await ready();
       const { folder, epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
       writes.cancel((place) => place.folder === folder && place.epoch !== epoch);
-      return withoutFiles(archive, archive.ask('pruneEpochs', accountId, path, uidValidity));
+      return deleteAll(archive, () => archive.ask('pruneEpochs', accountId, path, uidValidity));
     },
 
     async removeFolder(accountId, path) {
       const archive = await ready();
       const folder = folderKey(archive.keys, accountId, path);
       writes.cancel((place) => place.folder === folder);
-      return withoutFiles(archive, archive.ask('removeFolder', accountId, path));
+      return deleteAll(archive, () => archive.ask('removeFolder', accountId, path));
     },
 
     async removeAccount(accountId) {
       const archive = await ready();
       const account = accountKey(archive.keys, accountId);
       writes.cancel((place) => place.account === account);
-      return withoutFiles(archive, archive.ask('removeAccount', accountId));
+      return deleteAll(archive, () => archive.ask('removeAccount', accountId));
     },
   };
+}
+
+async function repeat(
+  deleteSome: () => Promise<number>,
+  requireOpen: () => Promise<unknown>,
+): Promise<number> {
+  for (let total = 0; ; await requireOpen()) {
+    const deleted = await deleteSome();
+    total += deleted;
+    if (deleted < DELETED_AT_ONCE) return total;
+  }
 }

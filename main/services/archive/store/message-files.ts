@@ -1,4 +1,4 @@
-import { type FileHandle, mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rename, stat, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { archiveCorrupt } from './archive-error.ts';
@@ -50,8 +50,7 @@ export function createMessageFiles(directory: string) {
       guard: FrameGuard,
     ): Promise<number> {
       const path = pathOf(blob, '.tmp');
-      await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-      const file = await open(path, 'wx', 0o600);
+      const file = await createFile(path);
       const key = fileKey(keys, blob);
       const buffer = Buffer.alloc(Math.min(FRAME_BYTES, maxSize));
       try {
@@ -109,12 +108,33 @@ export function createMessageFiles(directory: string) {
       }
     },
 
-    /** Under whichever of its names it is there. */
+    /** A file has only one of its names at a time, or is not there at all. */
     async remove(blob: string): Promise<void> {
-      await rm(pathOf(blob, '.tmp'), { force: true });
-      await rm(pathOf(blob, '.enc'), { force: true });
+      if (await removeFile(pathOf(blob, '.enc'))) return;
+      await removeFile(pathOf(blob, '.tmp'));
     },
   };
+}
+
+/** False when there was none. */
+async function removeFile(path: string): Promise<boolean> {
+  try {
+    await unlink(path);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+async function createFile(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, 'wx', 0o600);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    return open(path, 'wx', 0o600);
+  }
 }
 
 async function readExactly(file: FileHandle, length: number): Promise<Buffer> {

@@ -20,7 +20,7 @@ export async function gatherPage(
   let place = startOf(beforeUid, beforeDate);
   do {
     const step = await listBefore(place, matches ? QUERY_BATCH : limit + 1);
-    for (const summary of step.messages) {
+    for (const summary of JSON.parse(step.messages) as MessageSummary[]) {
       if (matches && !(await matches(summary))) continue;
       messages.push(summary);
       if (messages.length > limit) return { messages: messages.slice(0, limit), hasMore: true };

@@ -16,9 +16,9 @@ export type OpenArchive = {
   /** Names for new files that the index knows already. */
   stagedBlobs: string[];
 };
-const STAGED_AT_ONCE = 32;
-
 type PutOptions = NonNullable<Parameters<MailArchive['put']>[3]>;
+
+const STAGED_AT_ONCE = 32;
 
 /** A message that is being stored. */
 type Write = SpaceShare & {
@@ -44,8 +44,8 @@ export type MessageWrites = ReturnType<typeof createMessageWrites>;
 /** Stores messages, each at most once at a time. What is interrupted leaves nothing behind. */
 export function createMessageWrites({ ready, files, space, collectGarbage }: Dependencies) {
   const writes = new Map<string, Write>();
-  /** Deletions that decide by a scan which messages stay; no message may slip in before they have told. */
-  const prunings = new Set<Promise<unknown>>();
+  /** Deletions that go on; no message may slip in between their steps. */
+  const deletions = new Set<Promise<unknown>>();
 
   async function put(
     ref: ArchivedRef,
@@ -115,7 +115,7 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
       const size = await writeFile(archive, write, blob);
       assertActive(write);
       await files.finish(blob);
-      while (prunings.size > 0) await Promise.allSettled(prunings);
+      while (deletions.size > 0) await Promise.allSettled(deletions);
       // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
       assertActive(write);
       write.isCommitting = true;
@@ -171,14 +171,17 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
       }
     },
 
-    /** Keeps messages from being stored until `pruning` has settled. */
-    holdDuring(pruning: Promise<unknown>): void {
-      prunings.add(pruning);
-      const release = () => prunings.delete(pruning);
-      pruning.then(release, release);
+    /** Keeps messages from being stored until `deletion` has settled. */
+    holdDuring(deletion: Promise<unknown>): void {
+      deletions.add(deletion);
+      const release = () => deletions.delete(deletion);
+      deletion.then(release, release);
     },
 
-    places: (): MessagePlace[] => [...writes.values()].map(({ place }) => place),
+    positionsIn(epoch: string): number[] {
+      const places = [...writes.values()].map(({ place }) => place);
+      return places.filter((place) => place.epoch === epoch).map(({ position }) => position);
+    },
 
     unfinishedBytes(): number {
       const unfinished = [...writes.values()].filter(({ isCommitting }) => !isCommitting);

@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { createCipheriv, createDecipheriv, type KeyObject, randomBytes } from 'node:crypto';
 import { archiveCorrupt, DAMAGED_RECORD } from './archive-error.ts';
 
 const ALGORITHM = 'aes-256-gcm';
@@ -7,7 +7,7 @@ const TAG_BYTES = 16;
 const HEAD_BYTES = NONCE_BYTES + TAG_BYTES;
 
 /** Encrypts a JSON value. It only opens again under the same identity, so a copy in another row is noticed. */
-export function sealRecord(key: Uint8Array, identity: string, value: unknown): Uint8Array {
+export function sealRecord(key: KeyObject, identity: string, value: unknown): Uint8Array {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(identity));
@@ -15,15 +15,15 @@ export function sealRecord(key: Uint8Array, identity: string, value: unknown): U
   return Buffer.concat([nonce, cipher.getAuthTag(), content]);
 }
 
-export function openRecord(key: Uint8Array, identity: string, sealed: Uint8Array): unknown {
+export function openRecord(key: KeyObject, identity: string, sealed: Uint8Array): unknown {
   try {
     const nonce = sealed.subarray(0, NONCE_BYTES);
     const decipher = createDecipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
     decipher.setAAD(Buffer.from(identity));
     decipher.setAuthTag(sealed.subarray(NONCE_BYTES, HEAD_BYTES));
-    return JSON.parse(
-      decipher.update(sealed.subarray(HEAD_BYTES), undefined, 'utf8') + decipher.final('utf8'),
-    );
+    const content = decipher.update(sealed.subarray(HEAD_BYTES));
+    decipher.final();
+    return JSON.parse(content.toString());
   } catch (error) {
     throw archiveCorrupt(DAMAGED_RECORD, error);
   }
