@@ -126,6 +126,29 @@ test('a search marks what can be seen, also across paragraphs, and jumps to it',
   await expect.element(page.getByRole('button', { name: 'К совпадению' })).not.toBeInTheDocument();
 });
 
+test('the keys of the page work while the focus is in a letter', async () => {
+  await render(<Letter document={[paragraph('Текст')]} />);
+  await shown('Текст');
+  const taken: string[] = [];
+  const watch = (event: KeyboardEvent) => {
+    taken.push(`${event.key} ${event.target === frame()}`);
+    if (event.key === 'f') event.preventDefault();
+  };
+  document.addEventListener('keydown', watch);
+  const press = (key: string, more: KeyboardEventInit = {}) =>
+    letter().body.dispatchEvent(
+      new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }),
+    );
+  expect([press('ArrowRight'), press('f', { ctrlKey: true }), press('a'), press('=')]).toEqual([
+    true,
+    false,
+    true,
+    true,
+  ]);
+  expect(taken).toEqual(['ArrowRight true', 'f false', '= false']);
+  document.removeEventListener('keydown', watch);
+});
+
 test('each picture from the network is asked for once, and only real pictures are shown', async () => {
   const loadExternalMailImage = vi.fn(async ({ url }: { url: string }) => {
     if (url.endsWith('c')) throw new Error('нет');
