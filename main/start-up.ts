@@ -63,8 +63,8 @@ async function runWindow(program: Program): Promise<void> {
     const { buildController } = await import('./build-controller.ts');
     controller = await buildController({ ...program, changes });
     const window = await opening;
-    // The user may have quit meanwhile.
-    if (mainWindow.isEnding()) return;
+    // The user may have quit or closed the window meanwhile.
+    if (mainWindow.isEnding() || !mainWindow.current()) return;
     await loadPage(program, window, controller);
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     controller.start();
@@ -72,7 +72,10 @@ async function runWindow(program: Program): Promise<void> {
   } finally {
     changes.stop();
     await opening.then((window) => window.destroy()).catch(() => {});
-    await Promise.race([controller?.stop().catch(() => {}), delay(STORE_PATIENCE)]);
+    await Promise.race([
+      controller?.stop().catch(() => {}),
+      delay(STORE_PATIENCE, undefined, { ref: false }),
+    ]);
   }
 }
 

@@ -120,7 +120,7 @@ export type PageFrame = {
 export type DesktopWindow = {
   /** The page's top frame as it is now; undefined after the window closed. */
   page(): PageFrame | undefined;
-  /** Loads the page, once, from a path of its files or the development server. Settles when it is loaded. */
+  /** Loads the page, once, from a path of its files or the development server. Settles when it is loaded or the window closed. */
   load(target: { path: string } | { developmentAddress: string }, bridge: PageBridge): Promise<void>;
   /** Restores, shows and focuses the window. */
   reveal(): Promise<void>;

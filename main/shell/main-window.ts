@@ -31,8 +31,11 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   async function reveal() {
     if (isEnding() || !window) return false;
-    await window.reveal();
-    return true;
+    // A window that closes at this moment can't be shown any more.
+    return window.reveal().then(
+      () => true,
+      () => false,
+    );
   }
 
   async function quit() {

@@ -10,6 +10,8 @@ import { deliveryExpression, transportScript } from './page-transport.ts';
 import { createPageZoom } from './page-zoom.ts';
 
 const LOAD_TIMEOUT = 30_000;
+/** The news that a window has closed may come after the failures that this causes. */
+const CLOSE_NOTICE_TIME = 1_000;
 /** A page that does not answer in this time can't refuse to be left. */
 const CLOSE_TIMEOUT = 5_000;
 
@@ -97,31 +99,40 @@ export async function openBrowserWindow(
     await closed;
   }
 
+  const loadPage: DesktopWindow['load'] = async (target, { script, onCall }) => {
+    expected = new URL('path' in target ? pageAddress('app', target.path) : target.developmentAddress).href;
+    await Promise.all([
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
+      answerPageRequests({
+        ...options,
+        session,
+        frame,
+        onCall,
+        isExpected: (address) => address === expected,
+        setZoom: createPageZoom(pipe, storage),
+      }),
+    ]);
+    const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
+    const { errorText } = await session.send('Page.navigate', { url: expected });
+    if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);
+    if ((await Promise.race([loaded, closed, late(LOAD_TIMEOUT)])) === 'late') {
+      throw new UserError('Страница программы не загрузилась вовремя.');
+    }
+    // The way back would lead to the empty page that opened the window.
+    await session.send('Page.resetNavigationHistory').catch(() => {});
+  };
+
   return {
     ended,
     page: () => (frames.has(targetId) ? frame(targetId) : undefined),
 
-    async load(target, { script, onCall }) {
-      expected = new URL('path' in target ? pageAddress('app', target.path) : target.developmentAddress).href;
-      await Promise.all([
-        session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
-        answerPageRequests({
-          ...options,
-          session,
-          frame,
-          onCall,
-          isExpected: (address) => address === expected,
-          setZoom: createPageZoom(pipe, storage),
-        }),
-      ]);
-      const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
-      const { errorText } = await session.send('Page.navigate', { url: expected });
-      if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);
-      if ((await Promise.race([loaded, closed, late(LOAD_TIMEOUT)])) === 'late') {
-        throw new UserError('Страница программы не загрузилась вовремя.');
+    async load(target, bridge) {
+      try {
+        await loadPage(target, bridge);
+      } catch (error) {
+        // The user may have closed the window, which fails whatever is under way in it.
+        if ((await Promise.race([closed, late(CLOSE_NOTICE_TIME)])) === 'late') throw error;
       }
-      // The way back would lead to the empty page that opened the window.
-      await session.send('Page.resetNavigationHistory').catch(() => {});
     },
 
     async reveal() {

@@ -5,7 +5,6 @@
  */
 export function guardPage(mayReload: boolean) {
   const browserKeys = new Set('DFGHJKLMNOPRSTU'.split('').map((letter) => `Key${letter}`));
-  const editingKeys = new Set(['KeyK', 'KeyU']);
   const browserFunctionKeys = new Set(['F1', 'F3', 'F5', 'F6', 'F7', 'F12', 'BrowserBack', 'BrowserForward']);
 
   function isEditable(target: EventTarget | null) {
@@ -17,7 +16,7 @@ export function guardPage(mayReload: boolean) {
     if (browserFunctionKeys.has(code)) return true;
     if (event.altKey && !event.ctrlKey) return ['ArrowLeft', 'ArrowRight', 'Home'].includes(code);
     if (!event.ctrlKey) return false;
-    if (editingKeys.has(code) && !event.shiftKey && isEditable(event.target)) return false;
+    if (code === 'KeyU' && !event.shiftKey && isEditable(event.target)) return false; // Underlines.
     if (event.shiftKey && ['KeyI', 'KeyC', 'KeyB', 'KeyW', 'Delete'].includes(code)) return true;
     return (
       browserKeys.has(code) || /^(Digit|Numpad)\d$|^(Minus|Equal|NumpadAdd|NumpadSubtract|Tab)$/.test(code)
@@ -48,9 +47,12 @@ export function guardPage(mayReload: boolean) {
     if (!isEditable(event.target) && !window.getSelection()?.toString()) event.preventDefault();
   });
   for (const name of ['dragover', 'drop'] as const) {
-    // A file dropped beside a field would be opened in place of the page.
+    // A file or a link dropped beside a field would be opened in place of the page.
     afterPage(name, (event) => {
-      if (!event.defaultPrevented && !isEditable(event.target)) event.preventDefault();
+      const isOpenable = event.dataTransfer?.types.some(
+        (type) => type === 'Files' || type === 'text/uri-list',
+      );
+      if (isOpenable && !isEditable(event.target)) event.preventDefault();
     });
   }
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });

@@ -1,6 +1,7 @@
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/records.ts';
+import { replaceFile } from '../../profile/replace-file.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 
 /** What the window remembers from one start to the next: the page's local storage and its zoom. */
@@ -31,11 +32,8 @@ export async function openPageStorage(directory: string): Promise<PageStorage> {
     clearTimeout(timer);
     timer = undefined;
     const text = JSON.stringify({ zoom, items: Object.fromEntries(items) });
-    writing = writing
-      .then(() => mkdir(directory, { recursive: true, mode: 0o700 }))
-      .then(() => writeFile(`${file}.new`, text, { mode: 0o600 }))
-      .then(() => rename(`${file}.new`, file))
-      .catch(() => {}); // Pane widths are not worth a failure; the next change tries again.
+    // Pane widths are not worth a failure; the next change tries again.
+    writing = writing.then(() => replaceFile(file, Buffer.from(text))).catch(() => {});
   }
 
   function changed() {
