@@ -1,7 +1,7 @@
 import type { Conversation } from './letter.ts';
 import { courier, paintShop, railway, stranger, vestnik } from './people.ts';
 
-const picture = (name: string) => `https://images.example.test/${name}.jpg`;
+const picture = (name: string) => `https://images.example.com/${name}.jpg`;
 
 const exhibitions = [
   [
@@ -48,7 +48,7 @@ ${exhibitions
   .join('\n')}
 <tr><td align="center" style="padding:8px 32px 32px"><a href="https://muzey.example/bilety" style="display:inline-block;padding:14px 28px;background:#c2452d;color:#ffffff;text-decoration:none;font-family:Arial,sans-serif">Купить билет</a></td></tr>
 <tr><td style="padding:20px 32px;background:#2b2622;color:#cfc6b8;font:12px Arial,sans-serif">Вы получаете это письмо, потому что были у нас в гостях. <a href="https://muzey.example/otpiska" style="color:#ffffff">Отписаться</a></td></tr>
-</table></td></tr></table><img src="https://count.example.test/open?u=4711" width="1" height="1" alt=""></body>`,
+</table></td></tr></table><img src="https://count.example.com/open?u=4711" width="1" height="1" alt=""></body>`,
       },
     ],
   },
