@@ -125,7 +125,10 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     },
     put: writes.put,
     ...createMessageChanges({ ready, writes, collectGarbage }),
-    markScanSeen: (...args) => ask('markScanSeen', ...args),
+    async markScanSeen(accountId, path, uidValidity, scan, refs) {
+      const uids = refs.map(({ uid }) => uid);
+      return ask('markScanSeen', accountId, path, uidValidity, scan, uids);
+    },
 
     async listPage(accountId, path, uidValidity, options = {}) {
       const page = await gatherPage(options, (place, count) => {
@@ -140,7 +143,12 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     openRaw: async (ref) => (await streams.open(await ready(), ref))?.stream ?? null,
     async findThreadCounts(accountId, anchors, scopes, onReady) {
       const archive = await ready();
-      const { counts, isPending } = await archive.ask('countThreads', accountId, anchors, scopes);
+      const { counts, isPending } = await archive.ask(
+        'countThreads',
+        accountId,
+        JSON.stringify(anchors),
+        scopes,
+      );
       if (isPending) upkeep.link(archive, onReady);
       return new Map(
         anchors.flatMap((anchor, position) => {

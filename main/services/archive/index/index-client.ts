@@ -5,7 +5,7 @@ import { type IndexCall, type IndexReply, unpackFailure } from './index-messages
 
 /**
  * Asks the index thread. It carries out its calls in the order in which they were made, so a change that was asked for
- * first also happens first.
+ * first also happens first. Many objects go as JSON, which takes a tenth of the time.
  */
 export type AskIndex = <Name extends keyof ArchiveIndex>(
   name: Name,

@@ -76,16 +76,17 @@ export function messageChangeOperations(index: IndexDatabase) {
       return index.transaction(() => ids.reduce((deleted, id) => deleted + deleteMessage(id), 0));
     },
 
+    /** `seen` is a list of `SeenMessage` as JSON. */
     reconcile(
       accountId: string,
       folder: string,
       uidValidity: string | undefined,
       firstUid: number,
       lastUid: number,
-      seen: readonly SeenMessage[],
+      seen: string,
     ): ChangeCount {
       const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
-      const seenByUid = new Map(seen.map((message) => [message.uid, message]));
+      const seenByUid = new Map((JSON.parse(seen) as SeenMessage[]).map((message) => [message.uid, message]));
       return index.transaction(() => {
         const count: ChangeCount = { changed: 0, deleted: 0 };
         let below = origin + lastUid + 1;

@@ -7,7 +7,7 @@ import { type MessageRecord, type MessageRow, openMessage } from './message-reco
 /** Between two messages of a listing. Only the archive that is ordered by date needs the time of the newer one. */
 export type ListPlace = { uid: number; time?: number | undefined };
 export type ListStep = {
-  /** A list of summaries as JSON: objects take ten times as long from one thread to another as their text. */
+  /** A list of summaries as JSON. */
   messages: string;
   /** Where the next step begins; null at the end of the folder. */
   next: ListPlace | null;

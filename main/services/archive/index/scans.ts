@@ -14,14 +14,14 @@ export function scanOperations(index: IndexDatabase) {
       path: string,
       uidValidity: string | undefined,
       scan: string,
-      refs: readonly { uid: number }[],
+      uids: readonly number[],
     ): void {
-      if (!isScanId(scan) || !Array.isArray(refs) || refs.length > MAX_SCAN_BATCH) {
+      if (!isScanId(scan) || uids.length > MAX_SCAN_BATCH) {
         throw new UserError('Некорректный пакет сверки архива.');
       }
       const { account, folder, epoch, origin } = epochKeys(index.keys, accountId, path, uidValidity);
       index.transaction(() => {
-        for (const { uid } of refs) {
+        for (const uid of uids) {
           const position = origin + requireUid(uid);
           sql.run`
             INSERT INTO archive_scan_seen (epoch, position, account, folder, scan)

@@ -27,16 +27,14 @@ type Links = ReturnType<typeof summaryThreadLinks>;
 
 export function threadCountOperations(index: IndexDatabase) {
   return {
-    countThreads(
-      accountId: string,
-      anchors: readonly ThreadAnchor[],
-      scopes: readonly ThreadScope[],
-    ): ThreadCounts {
+    /** `anchors` is a list of `ThreadAnchor` as JSON. */
+    countThreads(accountId: string, anchors: string, scopes: readonly ThreadScope[]): ThreadCounts {
       if (!index.tryThreads()) return { counts: [], isPending: false };
       const isPending =
         index.sql.get`SELECT 1 FROM messages WHERE thread_indexed IS NULL LIMIT 1` !== undefined;
       const search = new ThreadSearch(index, accountId, scopes, isPending);
-      return { counts: anchors.map((anchor) => search.count(anchor)), isPending };
+      const counts = (JSON.parse(anchors) as ThreadAnchor[]).map((anchor) => search.count(anchor));
+      return { counts, isPending };
     },
   };
 }

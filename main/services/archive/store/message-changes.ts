@@ -1,6 +1,6 @@
 import { UserError } from '../../../../shared/user-error.ts';
 import { DELETED_AT_ONCE } from '../index/schema.ts';
-import type { MailArchive } from '../mail-archive.ts';
+import type { ArchivedRef, MailArchive } from '../mail-archive.ts';
 import { accountKey, epochKeys, folderKey, messageKeys, requireUid } from './archive-keys.ts';
 import type { MessageWrites, OpenArchive } from './message-writes.ts';
 
@@ -37,7 +37,7 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
 
   const applyMessageChanges: Changes['applyMessageChanges'] = async (refs, changes) => {
     const archive = await ready();
-    if (changes) return (await archive.ask('changeMessages', refs, changes)) > 0;
+    if (changes) return (await archive.ask('changeMessages', refs.map(onlyPlace), changes)) > 0;
     const ids = new Set(refs.map((ref) => messageKeys(archive.keys, ref).id));
     writes.cancel(({ id }) => ids.has(id));
     const deleted = await archive.ask('deleteMessages', [...ids]);
@@ -61,8 +61,8 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
       const archive = await ready();
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
       writes.cancel((place) => place.epoch === epoch && isInRange(place.uid) && !uids.has(place.uid));
-      const reconciling = archive.ask('reconcile', accountId, path, uidValidity, firstUid, lastUid, seen);
-      const { changed, deleted } = await reconciling;
+      const range = [accountId, path, uidValidity, firstUid, lastUid] as const;
+      const { changed, deleted } = await archive.ask('reconcile', ...range, JSON.stringify(seen));
       if (deleted > 0) await collectGarbage(archive);
       return changed + deleted;
     },
@@ -111,4 +111,8 @@ async function repeat(
     total += deleted;
     if (deleted < DELETED_AT_ONCE) return total;
   }
+}
+
+function onlyPlace({ accountId, folder, uid, uidValidity }: ArchivedRef): ArchivedRef {
+  return { accountId, folder, uid, uidValidity };
 }
