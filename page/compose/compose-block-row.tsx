@@ -3,8 +3,9 @@ import { memo, useLayoutEffect, useRef } from 'react';
 import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import type { BlockEditing } from './block-editing.ts';
+import type { PrimaryProps } from './block-field.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
-import { ComposeBlockFields, type PrimaryProps } from './compose-block-fields.tsx';
+import { ComposeBlockFields } from './compose-block-fields.tsx';
 
 type Props = {
   block: ComposeBlock;

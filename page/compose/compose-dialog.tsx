@@ -51,6 +51,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
   const [panel, setPanel] = useState<Panel>();
   const [isScheduling, setScheduling] = useState(false);
+  const hasCopies = () => session.get().draft.cc !== '' || session.get().draft.bcc !== '';
+  const [showsCopies, setShowsCopies] = useState(hasCopies);
   const { draft, running, sharedState, error } = state;
   const preferences = useComposePreferences(draft.accountId);
   useKeptFocus(running !== undefined);
@@ -91,7 +93,9 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           suggestions={preferences.preferences?.recipients}
           disabled={isOff}
           isSenderFixed={isSigning || (isShared && (state.isSaved || state.isAutosaving))}
+          showsCopies={showsCopies}
           onAccount={changeAccount}
+          onToggleCopies={() => setShowsCopies(!showsCopies)}
         />
         <div className="compose-main">
           {isSigning && signatures.settings && account ? (
@@ -148,7 +152,15 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           />
           {error && <InlineError>{error}</InlineError>}
           {sharedState && (
-            <SharedDraftNotice state={sharedState} disabled={running !== undefined} actions={actions} />
+            <SharedDraftNotice
+              state={sharedState}
+              disabled={running !== undefined}
+              onCopy={actions.saveCopy}
+              onReload={async () => {
+                await actions.reload();
+                if (hasCopies()) setShowsCopies(true);
+              }}
+            />
           )}
           {isScheduling && offersSchedule && !sharedState && (
             <SchedulePanel

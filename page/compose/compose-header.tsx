@@ -1,4 +1,3 @@
-import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
@@ -13,14 +12,15 @@ type Props = {
   suggestions: readonly string[] | undefined;
   disabled: boolean;
   isSenderFixed: boolean;
+  showsCopies: boolean;
   onAccount: (accountId: string) => void;
+  onToggleCopies: () => void;
 };
 
 /** Who writes to whom about what. */
 export function ComposeHeader(props: Props) {
-  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, onAccount } = props;
+  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, showsCopies } = props;
   const { draft } = session.get();
-  const [showsCopies, setShowsCopies] = useState(draft.cc !== '' || draft.bcc !== '');
   const edit = (change: Partial<ComposeDraftState>) => session.edit(change);
 
   return (
@@ -32,7 +32,7 @@ export function ComposeHeader(props: Props) {
           required
           value={draft.accountId}
           disabled={disabled || isSenderFixed}
-          onChange={({ target }) => onAccount(target.value)}
+          onChange={({ target }) => props.onAccount(target.value)}
         >
           {accounts.map((account) => (
             <option key={account.id} value={account.id}>
@@ -56,7 +56,7 @@ export function ComposeHeader(props: Props) {
           type="button"
           className="link-button"
           aria-expanded={showsCopies}
-          onClick={() => setShowsCopies(!showsCopies)}
+          onClick={props.onToggleCopies}
         >
           {showsCopies ? 'Скрыть копии' : 'Копия / скрытая'}
         </button>

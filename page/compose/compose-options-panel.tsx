@@ -6,7 +6,7 @@ import { confirmStep } from '../kit/confirm.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { keepFromSending } from './compose-block-fields.tsx';
+import { keepFromSending } from './form-keys.ts';
 
 const MAX_TEMPLATES = 20;
 

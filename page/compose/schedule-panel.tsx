@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { keepFromSending } from './compose-block-fields.tsx';
+import { keepFromSending } from './form-keys.ts';
 
 type Props = {
   accountId: string;

@@ -1,6 +1,5 @@
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
-import type { ComposeActions } from './compose-actions.ts';
 import type { ComposeSharedState } from './compose-draft.ts';
 
 const TEXTS: Record<ComposeSharedState, string> = {
@@ -10,21 +9,26 @@ const TEXTS: Record<ComposeSharedState, string> = {
   deliveryUnknown: 'Доставка не подтверждена. Проверьте папку «Отправленные».',
 };
 
-type Props = { state: ComposeSharedState; disabled: boolean; actions: ComposeActions };
+type Props = {
+  state: ComposeSharedState;
+  disabled: boolean;
+  onReload: () => void;
+  onCopy: () => void;
+};
 
 /** Why the letter is locked, and the ways out. */
-export function SharedDraftNotice({ state, disabled, actions }: Props) {
+export function SharedDraftNotice({ state, disabled, onReload, onCopy }: Props) {
   const isConflict = state === 'conflict';
   return (
     <div className="shared-draft-notice">
       <InlineError>{TEXTS[state]}</InlineError>
       {offers('getSharedDraft') && (
-        <button type="button" className="button" disabled={disabled} onClick={actions.reload}>
+        <button type="button" className="button" disabled={disabled} onClick={onReload}>
           {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
         </button>
       )}
       {isConflict && (
-        <button type="button" className="button" disabled={disabled} onClick={actions.saveCopy}>
+        <button type="button" className="button" disabled={disabled} onClick={onCopy}>
           Сохранить как копию
         </button>
       )}

@@ -10,13 +10,13 @@ import { groupChain } from '../accounts/account-groups.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { keepFromSending } from './compose-block-fields.tsx';
 import {
   SIGNATURE_CHOICE_DEFAULT,
   SIGNATURE_CHOICE_NONE,
   signatureChoice,
   signatureChoiceValue,
 } from './compose-signature.tsx';
+import { keepFromSending } from './form-keys.ts';
 import {
   inheritedTemplateId,
   listSignatureGroups,

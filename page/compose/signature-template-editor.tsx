@@ -12,8 +12,8 @@ import {
 } from '../../shared/compose/signature.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
-import { keepFromSending } from './compose-block-fields.tsx';
 import { SignaturePreview } from './compose-signature.tsx';
+import { keepFromSending } from './form-keys.ts';
 import { encodeBase64, shrinkSignatureImage } from './signature-image.ts';
 import { renderSignatureTemplate, signatureFields } from './signature-template.ts';
 
