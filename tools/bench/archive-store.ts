@@ -2,23 +2,30 @@ import { mkdtemp, open, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { longestPause } from '../../tests/longest-pause.ts';
-import { archivedSummary, openTestArchive, putLetter, type TestArchive } from '../../tests/test-archive.ts';
+import { archivedSummary, openTestArchive, putLetter } from '../../tests/test-archive.ts';
+import type { Measurement } from './bench.ts';
 
 const MESSAGES = 20_000;
 /** Looking for pauses takes processor time itself, so it is done apart from the other measurements. */
 const WATCHED = 2_000;
+const TIMED = 2_000;
+/** The download stores so many letters at once. */
+const AT_ONCE = 16;
 const LETTER = Buffer.from(`Subject: Letter\r\n\r\n${'Добрый день! '.repeat(160)}\r\n`);
 const FOLDER = ['a', 'INBOX', '7'] as const;
-
-type Measurement = { name: string; value: number; yardstick?: number };
 
 /** The local archive of a folder with 20,000 messages. In milliseconds. */
 export async function archiveStore(): Promise<Measurement[]> {
   await using test = await openTestArchive();
   const { archive } = test;
-  const bare = await writeBareFiles(WATCHED);
-  const storing = await duration(() => storeLetters(test, 1, MESSAGES - WATCHED));
-  const storingPause = await longestPause(() => storeLetters(test, MESSAGES - WATCHED + 1, MESSAGES));
+  const store = (uid: number) => {
+    const references = [`<${uid - (uid % 5)}@velmora.test>`, `<${uid - (uid % 7)}@velmora.test>`];
+    return putLetter(archive, archivedSummary(uid, { references }), LETTER);
+  };
+  const bare = await writeBareFiles();
+  const storing = await duration(() => forEachUid(1, TIMED, store));
+  await forEachUid(TIMED + 1, MESSAGES - WATCHED, store);
+  const storingPause = await longestPause(() => forEachUid(MESSAGES - WATCHED + 1, MESSAGES, store));
 
   const firstPage = () => archive.listPage(...FOLDER);
   const search = () =>
@@ -35,11 +42,7 @@ export async function archiveStore(): Promise<Measurement[]> {
   const deletingPause = await longestPause(() => archive.pruneUnseen(...FOLDER, 'scan'));
 
   return [
-    {
-      name: 'one letter stored in the archive, beside a bare file that is flushed to the disk',
-      value: storing / (MESSAGES - WATCHED),
-      yardstick: bare / WATCHED,
-    },
+    { name: `${TIMED} letters archived, beside bare files`, value: storing, yardstick: bare },
     { name: `first page of ${MESSAGES} archived messages`, value: page },
     { name: `search in ${MESSAGES} archived messages without a match`, value: searching },
     { name: 'longest pause while letters are archived', value: storingPause },
@@ -48,27 +51,27 @@ export async function archiveStore(): Promise<Measurement[]> {
   ];
 }
 
-async function storeLetters({ archive }: TestArchive, first: number, last: number): Promise<void> {
-  for (let uid = first; uid <= last; uid += 1) {
-    const references = [`<${uid - (uid % 5)}@velmora.test>`, `<${uid - (uid % 7)}@velmora.test>`];
-    await putLetter(archive, archivedSummary(uid, { references }), LETTER);
-  }
-}
-
-async function writeBareFiles(count: number): Promise<number> {
+/** The same letters in plain files that are flushed to the disk too. */
+async function writeBareFiles(): Promise<number> {
   const directory = await mkdtemp(join(tmpdir(), 'velmora-files-'));
+  const write = async (uid: number) => {
+    await using file = await open(join(directory, String(uid)), 'wx');
+    await file.writeFile(LETTER);
+    await file.sync();
+  };
   try {
-    return await duration(async () => {
-      for (let index = 0; index < count; index += 1) {
-        const file = await open(join(directory, String(index)), 'wx');
-        await file.writeFile(LETTER);
-        await file.sync();
-        await file.close();
-      }
-    });
+    return await duration(() => forEachUid(1, TIMED, write));
   } finally {
     await rm(directory, { recursive: true });
   }
+}
+
+async function forEachUid(first: number, last: number, work: (uid: number) => Promise<unknown>) {
+  let next = first;
+  const worker = async () => {
+    while (next <= last) await work(next++);
+  };
+  await Promise.all(Array.from({ length: AT_ONCE }, worker));
 }
 
 async function duration(work: () => Promise<unknown>): Promise<number> {

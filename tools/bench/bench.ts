@@ -1,3 +1,4 @@
+import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { selectInLongList } from './long-list.ts';
 import { startToFirstPage } from './start.ts';
@@ -5,19 +6,25 @@ import { startToFirstPage } from './start.ts';
 /** One line of the table, in milliseconds. */
 export type Measurement = { name: string; value: number; yardstick?: number };
 
-const measurements: (() => Promise<Measurement>)[] = [startToFirstPage, firstPage, selectInLongList];
+const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
+  startToFirstPage,
+  firstPage,
+  selectInLongList,
+  archiveStore,
+];
 
 // `npm run bench start` measures only what has "start" in the name of its function.
 const wanted = process.argv[2]?.toLowerCase() ?? '';
 const rows = [];
 for (const measure of measurements.filter(({ name }) => name.toLowerCase().includes(wanted))) {
-  const { name, value, yardstick } = await measure();
-  rows.push({
-    what: name,
-    'Velmora, ms': Math.round(value),
-    'yardstick, ms': yardstick === undefined ? '' : Math.round(yardstick),
-    times: yardstick === undefined ? '' : Number((value / yardstick).toFixed(2)),
-  });
+  for (const { name, value, yardstick } of [await measure()].flat()) {
+    rows.push({
+      what: name,
+      'Velmora, ms': Math.round(value),
+      'yardstick, ms': yardstick === undefined ? '' : Math.round(yardstick),
+      times: yardstick === undefined ? '' : Number((value / yardstick).toFixed(2)),
+    });
+  }
 }
 console.table(rows);
 process.exit();
