@@ -70,9 +70,9 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
     async pruneUnseen(accountId, path, uidValidity, scan) {
       const archive = await ready();
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
+      // Only the index knows which of the messages that are being stored the scan has seen.
+      const positions = writes.positionsIn(epoch);
       return deleteAll(archive, async () => {
-        // Only the index knows which of the messages that are being stored the scan has seen.
-        const positions = writes.positionsIn(epoch);
         const step = await archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions);
         writes.cancel((place) => place.epoch === epoch && step.unseen.includes(place.position));
         return step.deleted;
