@@ -2,6 +2,7 @@ import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { selectInLongList } from './long-list.ts';
 import { startToFirstPage } from './start.ts';
+import { typeInBlocks, typeInPlainText } from './typing.ts';
 
 /** One line of the table, in milliseconds. */
 export type Measurement = { name: string; value: number; yardstick?: number };
@@ -10,6 +11,8 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   startToFirstPage,
   firstPage,
   selectInLongList,
+  typeInBlocks,
+  typeInPlainText,
   archiveStore,
 ];
 

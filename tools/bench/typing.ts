@@ -1,6 +1,7 @@
 import type { Page } from 'playwright';
 import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
+import { median } from './median.ts';
 import { measureInPage } from './page-in-browser.ts';
 
 const BLOCKS = 200;
@@ -24,7 +25,7 @@ function measureTyping(name: string, body: Partial<PublicDraft>) {
       await page.getByRole('button', { name: /^Черновики/ }).click();
       await page.locator('.draft-row').click();
       await page.getByRole('dialog').waitFor();
-      return typingTime(page);
+      return median(await typingTimes(page));
     };
     const yardstick = await measure({ text: 'Привет' });
     return { name, value: await measure(body), yardstick };
@@ -45,7 +46,7 @@ function longBlocks(): ComposeBlock[] {
   return Array.from({ length: BLOCKS }, () => ({ type: 'paragraph', text: longText(CHARACTERS / BLOCKS) }));
 }
 
-function typingTime(page: Page): Promise<number> {
+function typingTimes(page: Page): Promise<number[]> {
   return page.evaluate(async (runs) => {
     const fields = document.querySelectorAll<HTMLTextAreaElement>('.compose-editor textarea');
     const field = fields[Math.floor(fields.length / 2)];
@@ -67,6 +68,6 @@ function typingTime(page: Page): Promise<number> {
       });
       times.push(performance.now() - start);
     }
-    return Math.round(times.toSorted((a, b) => a - b)[Math.floor(runs / 2)] ?? 0);
+    return times;
   }, RUNS);
 }
