@@ -1,7 +1,6 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { BatchInput, BatchResult } from '../services/mail/mail-provider.ts';
-import { messageId } from '../services/mail/message-summary.ts';
+import { listedMessageId } from '../services/mail/message-summary.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { openCopy } from './local-copies.ts';
 
@@ -53,6 +52,6 @@ async function copyMessage(
   const copy = summary && (await openCopy(local, stored));
   if (!copy) return;
   const ref = { ...target, uid };
-  const moved = { ...summary, ...ref, id: messageId(account.id, folder, uid) };
+  const moved = { ...summary, ...ref, id: listedMessageId(account.id, folder, uid) };
   await archive.put(ref, moved, copy.source, { expectedSize: copy.size, signal });
 }

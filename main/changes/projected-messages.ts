@@ -1,6 +1,7 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
+import { listedMessageId } from '../services/mail/message-summary.ts';
 import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
 import { folderRoleOf } from './folder-roles.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';
@@ -113,7 +114,7 @@ export function playJobs(
     current.message = {
       ...message,
       ...destination,
-      id: idOf(accountId, destination),
+      id: listedMessageId(accountId, destination.folder, destination.uid),
       ...(role && { folderRole: role }),
     };
     keepPlace(destination, current);
@@ -165,7 +166,15 @@ export function playJobs(
   function trackQueued({ source, summary }: QueuedMessage): ProjectedMessage | undefined {
     if (!summary) return undefined;
     const { messageId = '', ...known } = fullSummary(summary);
-    return track({ ...known, messageId, accountId, ...source, id: idOf(accountId, source), cc: [], size: 0 });
+    return track({
+      ...known,
+      messageId,
+      accountId,
+      ...source,
+      id: listedMessageId(accountId, source.folder, source.uid),
+      cc: [],
+      size: 0,
+    });
   }
 
   function observeMissing({ folder, uid, uidValidity = '' }: MessagePlace): void {
@@ -192,8 +201,4 @@ function referenceKey({ folder, uid, uidValidity }: MessagePlace): string {
 
 function copyKey({ messageId }: MessageSummary, folder: string): string {
   return `${messageId} ${folder}`;
-}
-
-function idOf(accountId: string, { folder, uid }: MessagePlace): string {
-  return `${accountId}:${encodeURIComponent(folder)}:${uid}`;
 }

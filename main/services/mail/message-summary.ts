@@ -22,7 +22,7 @@ export function serializeMessage(
   const { uid, envelope = {}, flags, bodyStructure, internalDate, size = 0 } = row;
   const [from = { name: '', address: '' }] = addresses(envelope.from);
   return {
-    id: messageId(account.id, folder, uid),
+    id: listedMessageId(account.id, folder, uid),
     uid,
     accountId: account.id,
     folder,
@@ -42,7 +42,7 @@ export function serializeMessage(
 }
 
 /** The id of a listed message. Three fields joined by colons, so that no colon of a path may stay. */
-export function messageId(accountId: string, folder: string, uid: number): string {
+export function listedMessageId(accountId: string, folder: string, uid: number): string {
   // A lone surrogate of a damaged folder name can't be encoded and would fail the whole listing.
   return `${accountId}:${encodeURIComponent(folder.toWellFormed())}:${uid}`;
 }
