@@ -1,8 +1,7 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ListedPage } from '../mailbox/merged-listing.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,

@@ -1,5 +1,5 @@
 import type { Readable } from 'node:stream';
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import {
   type EncodedAttachment,
@@ -9,7 +9,6 @@ import {
   type ThreadListing,
 } from '../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
 import type { AccountMessageRef, MailProvider } from '../services/mail/mail-provider.ts';
 import {
   requireCurrentMethodRef,

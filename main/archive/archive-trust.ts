@@ -1,6 +1,5 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace, MessageRef, MessageSummary } from '../../shared/mail/message.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
 import type { ArchiveFolderEntry } from '../services/archive/archive-folder-entry.ts';
 import type { ArchiveFolderState } from '../services/archive/archive-folder-state.ts';
 import type { MailArchiveAccess } from '../services/archive/mail-archive-access.ts';

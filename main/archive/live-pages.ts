@@ -1,6 +1,5 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { matches } from '../../shared/text.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
 import type { FolderPage, MessagePage } from '../services/mail/mail-provider.ts';
 import { type LocalMail, type LocalScope, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';

@@ -1,8 +1,7 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { mailError } from '../bridge/mail-error.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { MailArchive } from '../services/archive/mail-archive.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';

@@ -1,6 +1,5 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { isManagedGmail } from '../profile/profile-consequences.ts';
 import type { ArchiveFolderEntry } from '../services/archive/archive-folder-entry.ts';
 import { type ArchiveFolderState, isCompleteFolder } from '../services/archive/archive-folder-state.ts';
 import type { FolderPage, ListingOptions } from '../services/mail/mail-provider.ts';

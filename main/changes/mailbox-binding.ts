@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailboxBinding } from './mail-mutation.ts';
 
 const FIELDS = [
@@ -38,5 +38,5 @@ export function mailboxKey(account: MailAccount): string {
 
 /** Its messages keep their UID in every folder, so a moved message can be named before the server answers. */
 export function hasStableUids(account: MailAccount): boolean {
-  return account.provider === 'gmail' && account.cloudConnection !== undefined;
+  return isManagedGmail(account);
 }

@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isServedByGateway, type MailAccount } from '../../shared/accounts/account.ts';
 import type { CursorListing, ListPosition } from '../../shared/mail/listing.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
@@ -29,6 +29,7 @@ export async function listAllFolders(
         ...options,
         emailId: true,
         positionFor: (path) => folders.get(path),
+        // A function can't travel to the sync service, so it gets all positions.
         ...(isServedByGateway(account) && { folderPositions: Object.fromEntries(folders) }),
         ...(verifyMessages && { verifyMessages }),
       });
@@ -54,11 +55,6 @@ export async function listAllFolders(
 
 export function folderScope(accountId: string, path: string): string {
   return JSON.stringify([accountId, path]);
-}
-
-/** The sync service lists these mailboxes itself: a function cannot travel to it, so it gets all positions. */
-function isServedByGateway(account: MailAccount): boolean {
-  return account.cloudConnection !== undefined && ['yandex', 'custom'].includes(account.provider);
 }
 
 /** The cursor's positions by account and folder. */

@@ -4,7 +4,7 @@ import {
   readAttachmentZip,
   validateAttachmentZipIndices,
 } from '../../server/src/attachment-zip.ts';
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isServedByGateway, type MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
 import { type MessageRef, messagePlace } from '../../shared/mail/message.ts';
@@ -88,9 +88,8 @@ export function createAttachmentOperations(dependencies: Dependencies) {
       return await readAttachmentZip(indices, readAll, { batchSize: maxEntries });
     } catch (error) {
       // Older gateways of the sync service refuse long lists before they open the mailbox.
-      const { cloudConnection, provider } = reader.sender;
-      const isGateway = cloudConnection !== undefined && (provider === 'yandex' || provider === 'custom');
-      if (!isGateway || indices.length <= providerBatchSize || errorCode(error) !== 'VALIDATION') throw error;
+      const mayBeTooLong = isServedByGateway(reader.sender) && indices.length > providerBatchSize;
+      if (!mayBeTooLong || errorCode(error) !== 'VALIDATION') throw error;
       return readAttachmentZip(indices, (wanted) => reader.read(wanted));
     }
   }

@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
@@ -100,7 +100,7 @@ async function listOneFolder(
       const position = positions[index];
       if (position === null) return undefined;
       const verifyMessages = verify.get(account.id);
-      const asksHistory = history && !position && account.provider === 'gmail' && account.cloudConnection;
+      const asksHistory = history && !position && isManagedGmail(account);
       return mail.listMessages(account, {
         ...options,
         ...(position && { position }),

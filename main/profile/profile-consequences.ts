@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../services/mail/mail-account.ts';
 import { profileDrafts } from '../services/sync/sync-profiles.ts';
 import type { ProfileDocument } from './profile-document.ts';
@@ -61,7 +61,10 @@ function archiveNotices(
     const connection = account.cloudConnection;
     const reconnected = !isDeepStrictEqual(old?.cloudConnection, connection);
     if (reconnected || (sessionDiffers && connection)) {
-      archiveSync.connectionChanged(account.id, isManagedGmail(account) || isManagedGmail(old));
+      archiveSync.connectionChanged(
+        account.id,
+        [account, old].some((known) => known && isManagedGmail(known)),
+      );
     } else if (!old || !isDeepStrictEqual(withoutAccountGrant(old), withoutAccountGrant(account))) {
       // A refreshed token is no reason to start a download again.
       archiveSync.wake(account.id);
@@ -71,9 +74,4 @@ function archiveNotices(
     .filter((account) => !kept.has(account.id))
     .map((account) => () => archiveSync.connectionChanged(account.id, isManagedGmail(account)));
   return [...notices, ...removals];
-}
-
-/** A Gmail mailbox that the sync service signs in to is read over the Gmail interface instead of IMAP. */
-export function isManagedGmail(account: MailAccount | undefined): boolean {
-  return account?.provider === 'gmail' && account.cloudConnection !== undefined;
 }

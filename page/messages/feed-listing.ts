@@ -1,4 +1,4 @@
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import { methodEpochsByAccount } from './message-keys.ts';
 
@@ -57,7 +57,7 @@ export function newListing(
     !filters.since &&
     !filters.until &&
     !filters.attachmentsOnly;
-  const historyInbox = accounts.some(isConnectedGmail) && query.folder === 'INBOX' && !allFolders && plain;
+  const historyInbox = accounts.some(isManagedGmail) && query.folder === 'INBOX' && !allFolders && plain;
   const period = historyInbox
     ? GMAIL_INBOX_POLL_MS
     : allFolders || query.query
@@ -95,16 +95,12 @@ export function newListing(
 export function listingKey(query: MailListQuery, accounts: readonly PublicMailAccount[]): string {
   const mailboxes = accounts.map((account) => {
     const { id, email, provider, cloudConnection } = account;
-    if (!cloudConnection || (!isConnectedGmail(account) && cloudConnection.methodEpoch === undefined))
+    if (!cloudConnection || (!isManagedGmail(account) && cloudConnection.methodEpoch === undefined))
       return id;
     const { status, revision, methodEpoch } = cloudConnection;
     return [id, email.toLowerCase(), provider, cloudConnection.id, status, revision, methodEpoch];
   });
   return JSON.stringify([mailboxes, query]);
-}
-
-function isConnectedGmail({ provider, cloudConnection }: PublicMailAccount): boolean {
-  return provider === 'gmail' && cloudConnection !== undefined;
 }
 
 export function backedOff(delay: number): number {

@@ -60,6 +60,18 @@ export type ManagedImapAccount = AccountIdentity & {
 /** A mailbox as it is stored. Only the main process ever sees it. */
 export type MailAccount = PasswordAccount | OAuthAccount | ManagedImapAccount;
 
+type ServedMailbox = { provider: MailProviderKey; cloudConnection?: object | undefined };
+
+/** A Gmail mailbox that the sync service signs in to is read over the Gmail interface instead of IMAP. */
+export function isManagedGmail({ provider, cloudConnection }: ServedMailbox): boolean {
+  return provider === 'gmail' && cloudConnection !== undefined;
+}
+
+/** The sync service performs every operation of these mailboxes itself. */
+export function isServedByGateway({ provider, cloudConnection }: ServedMailbox): boolean {
+  return cloudConnection !== undefined && (provider === 'yandex' || provider === 'custom');
+}
+
 export type PublicCloudConnection = {
   id: string;
   status: CloudConnectionStatus;

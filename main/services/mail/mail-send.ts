@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { PRESETS } from '../../../shared/accounts/presets.ts';
 import type { DeliveryResult, OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
@@ -21,7 +21,7 @@ export async function sendMessage(
   message: OutgoingMessage,
 ): Promise<DeliveryResult> {
   const account = directAccount(input);
-  const isOverGmailApi = account.provider === 'gmail' && account.cloudConnection !== undefined;
+  const isOverGmailApi = isManagedGmail(account);
   const letter = await buildLetter(context, account, message, isOverGmailApi);
   if (isOverGmailApi) {
     if (!context.sendGmail) return fail('Подключение Gmail API недоступно.', 'GMAIL_API_UNAVAILABLE');
