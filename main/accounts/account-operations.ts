@@ -4,6 +4,7 @@ import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
+import { inputText } from '../bridge/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import {
   mailOAuthType,
@@ -13,7 +14,6 @@ import {
 } from '../services/mail/mail-account.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import { personalYandexLogin } from '../services/mail/yandex-login.ts';
-import { inputText } from './input-text.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
 
 type Dependencies = ProfileStore & {

@@ -1,7 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { hasWork, type ReadyJob, readyJob } from './execution.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
 import { confirmFolderChange, revertFolderChange } from './folder-settlement.ts';
@@ -16,6 +15,7 @@ import type {
 } from './mail-mutation.ts';
 import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
+import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
 import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 

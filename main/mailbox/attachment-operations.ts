@@ -13,6 +13,7 @@ import { matches } from '../../shared/text.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import { saveFile } from '../files/save-file.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import { safeFilename } from '../services/mail/attachment-content.ts';
 import type { AccountMessageRef, MailProvider } from '../services/mail/mail-provider.ts';
@@ -21,7 +22,6 @@ import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { attachmentPreview, mediaType } from './attachment-preview.ts';
 import { attachmentSender } from './attachment-sender.ts';
 import { isMessageRef } from './listing-query.ts';
-import { saveFile } from './save-file.ts';
 
 const MAX_CALENDAR_BYTES = 512 * 1024;
 

@@ -3,7 +3,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { inputText } from '../accounts/input-text.ts';
+import { inputText } from '../bridge/input-text.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import {

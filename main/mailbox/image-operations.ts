@@ -6,8 +6,8 @@ import {
 } from '../../shared/mail/external-images.ts';
 import type { ExternalImageInput } from '../../shared/mail/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { inputText } from '../accounts/input-text.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import { inputText } from '../bridge/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { type ExternalImageLoader, safeExternalImageUrl } from '../services/mail/external-images.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../services/sync/image-policies.ts';

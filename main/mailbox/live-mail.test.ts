@@ -3,8 +3,8 @@ import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import { attachmentSender } from './attachment-sender.ts';
+import { createChangeExecution } from './change-execution.ts';
 import { createLiveMail, type GmailMail } from './live-mail.ts';
-import { createQueuedChanges } from './queued-change.ts';
 
 const connection: CloudConnection = {
   id: 'c',
@@ -73,7 +73,7 @@ test('a queued change of a connected mailbox is left to the sync service', async
       return { ok: true as const };
     },
   };
-  const { execute } = createQueuedChanges({ liveMail, cloudMail });
+  const { execute } = createChangeExecution({ liveMail, cloudMail });
   const input = { folder: 'INBOX', uid: 1, read: true };
   const job = { id: 'job', operation: 'updateFlags', input } as Parameters<typeof execute>[1];
   const { signal } = new AbortController();

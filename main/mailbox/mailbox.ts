@@ -8,13 +8,13 @@ import { createExternalImageLoader } from '../services/mail/external-images.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
+import { createChangeExecution } from './change-execution.ts';
 import { createFolderAppearanceOperations } from './folder-appearance-operations.ts';
 import { createFolderOperations } from './folder-operations.ts';
 import { createImageOperations } from './image-operations.ts';
+import { createListingOperations } from './listing-operations.ts';
 import { createMessageChanges } from './message-changes.ts';
-import { createMessageListing } from './message-listing.ts';
 import { createMessageOperations } from './message-operations.ts';
-import { createQueuedChanges } from './queued-change.ts';
 import { createRecentImages } from './recent-images.ts';
 
 type Dependencies = {
@@ -35,7 +35,7 @@ export function createMailbox(dependencies: Dependencies) {
   const { dialogs, accountsChanged, archiveChanged } = dependencies;
   const { load, mutate } = store;
   const mail = localArchive?.mail ?? liveMail;
-  const { execute } = createQueuedChanges({
+  const { execute } = createChangeExecution({
     liveMail,
     ...(localArchive && {
       archiveSync: localArchive.sync,
@@ -72,7 +72,7 @@ export function createMailbox(dependencies: Dependencies) {
   const operations = {
     ...folders.operations,
     ...createFolderAppearanceOperations(shared),
-    ...createMessageListing({ ...shared, hasArchive: localArchive !== undefined }),
+    ...createListingOperations({ ...shared, hasArchive: localArchive !== undefined }),
     ...createMessageOperations({ ...shared, changes, ...(offlineMail && { offlineMail }) }),
     ...createAttachmentOperations({ ...shared, liveMail, dialogs }),
     ...createImageOperations({ ...shared, loadImage: createExternalImageLoader() }),

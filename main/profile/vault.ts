@@ -1,9 +1,9 @@
 import { readFile, rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { errorCode } from '../../shared/user-error.ts';
+import { fileSize } from '../files/file-size.ts';
+import { replaceFile } from '../files/replace-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
-import { fileSize } from './file-size.ts';
-import { replaceFile } from './replace-file.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
 /** A document in a file that only this user's session can read. Callers queue their own writes. */

@@ -6,7 +6,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
-import { temporaryFolder } from '../mail-servers/owned-process.ts';
+import { temporaryFolder } from '../owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
 const PAGE = `<!doctype html><title>Почта</title>

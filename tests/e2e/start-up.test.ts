@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { buildPageIfOlder } from '../../tools/build-page.ts';
-import { startOwned, temporaryFolder } from '../mail-servers/owned-process.ts';
+import { startOwned, temporaryFolder } from '../owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
 const folder = temporaryFolder('profiles');

@@ -3,11 +3,11 @@ import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
+import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
 import { freePort } from './free-port.ts';
 import { addToMaildir, createMaildir, renewUidValidity, type StoredMessage } from './maildir.ts';
-import { type OwnedProcess, startOwned, temporaryFolder } from './owned-process.ts';
 import { startSignInCheck } from './sign-in-check.ts';
 
 export type MailUser = {

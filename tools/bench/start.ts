@@ -1,6 +1,6 @@
 import { join } from 'node:path';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
-import { temporaryFolder } from '../../tests/mail-servers/owned-process.ts';
+import { temporaryFolder } from '../../tests/owned-process.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { buildPageIfOlder } from '../build-page.ts';
 import { startProgram } from '../sandbox/window-access.ts';

@@ -2,7 +2,7 @@ import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright';
 import type { BridgeOperations, OperationName } from '../../shared/bridge/operations.ts';
-import { startOwned } from '../../tests/mail-servers/owned-process.ts';
+import { startOwned } from '../../tests/owned-process.ts';
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv) {

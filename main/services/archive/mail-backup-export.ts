@@ -5,7 +5,7 @@ import type { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageRef } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { moveOver } from '../../profile/replace-file.ts';
+import { moveOver } from '../../files/replace-file.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { requireSpace } from './mail-backup-disk.ts';

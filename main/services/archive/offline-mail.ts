@@ -3,8 +3,8 @@ import type { OfflineMessage } from '../../../shared/archive/operations.ts';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { fileSize } from '../../profile/file-size.ts';
-import { replaceFile } from '../../profile/replace-file.ts';
+import { fileSize } from '../../files/file-size.ts';
+import { replaceFile } from '../../files/replace-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 
 const MAX_MESSAGES = 40;

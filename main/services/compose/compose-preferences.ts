@@ -2,8 +2,8 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { inputText } from '../../accounts/input-text.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
+import { inputText } from '../../bridge/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 
 const MAX_TEMPLATES = 20;

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { inputText } from '../../accounts/input-text.ts';
+import { inputText } from '../../bridge/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';

@@ -3,7 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { replaceFile } from '../../profile/replace-file.ts';
+import { replaceFile } from '../../files/replace-file.ts';
 import { isAttachmentId, referencedIds } from './attachment-rules.ts';
 import { readWholeFile } from './read-whole-file.ts';
 

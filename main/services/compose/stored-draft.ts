@@ -5,7 +5,7 @@ import type { DraftAttachmentRef, DraftContent, PublicDraft } from '../../../sha
 import { normalizeMessageSignature } from '../../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { inputText } from '../../accounts/input-text.ts';
+import { inputText } from '../../bridge/input-text.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './attachment-rules.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';

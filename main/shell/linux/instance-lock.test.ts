@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../tests/mail-servers/owned-process.ts';
+import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { lockInstance } from './instance-lock.ts';
 
 const folder = temporaryFolder('lock');

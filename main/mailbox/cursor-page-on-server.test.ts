@@ -3,7 +3,7 @@ import type { CursorListing, ListCursor, MailListQuery } from '../../shared/mail
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { validateAccount } from '../services/mail/mail-account.ts';
 import { MailService } from '../services/mail/mail-service.ts';
-import { listCursorPage } from './mail-listing.ts';
+import { listCursorPage } from './cursor-page.ts';
 
 const users = ['anna', 'boris', 'vera'].map((name) => ({ email: `${name}@velmora.test`, password: 'p' }));
 let imap: Dovecot;

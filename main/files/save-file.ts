@@ -3,7 +3,7 @@ import { open, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { moveOver } from '../profile/replace-file.ts';
+import { moveOver } from './replace-file.ts';
 
 type Replace = () => Promise<void>;
 

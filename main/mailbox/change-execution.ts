@@ -43,7 +43,7 @@ type Dependencies = {
 };
 
 /** Brings the user's changes to whatever serves the mailbox. */
-export function createQueuedChanges(dependencies: Dependencies) {
+export function createChangeExecution(dependencies: Dependencies) {
   const { liveMail, cloudMail, gmailMail, archiveSync, reflectQueuedMutation } = dependencies;
 
   async function carryOut(account: MailAccount, job: MailMutationJob, signal: AbortSignal) {

@@ -5,7 +5,7 @@ import type { CursorListing, ListCursor, ListPosition, MailListQuery } from '../
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { AcrossFoldersOptions, ListingOptions, MessagePage } from '../services/mail/mail-provider.ts';
 import { folderScope } from './all-folders-listing.ts';
-import { listCursorPage } from './mail-listing.ts';
+import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
 
 const server = { host: 'mail.example', port: 993, secure: true };

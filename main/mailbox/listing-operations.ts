@@ -9,7 +9,7 @@ import { projectMessages } from '../changes/mail-projection.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { ListingOptions } from '../services/mail/mail-provider.ts';
 import { sameMethodEpoch } from '../services/mail/method-reference.ts';
-import { listCursorPage, newestFirst } from './mail-listing.ts';
+import { listCursorPage, newestFirst } from './cursor-page.ts';
 import type { ListedPage, ListingMail } from './merged-listing.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -21,7 +21,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 };
 
 /** Lists messages of one or several accounts as they are after every queued change. */
-export function createMessageListing({ load, mail, queue, describeError, hasArchive }: Dependencies) {
+export function createListingOperations({ load, mail, queue, describeError, hasArchive }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
     async listMessages(account, options): Promise<ListedPage | undefined> {
