@@ -1,7 +1,7 @@
 import type { MailAction, MailActionResult, SearchFilters } from '../../shared/mail/listing.ts';
+import { sameFolderPath } from '../folders/standard-folders.ts';
 import { flagChangesOf } from '../messages/flag-changes.ts';
 import { messageKey, messageRef } from '../messages/message-keys.ts';
-import { sameFolderPath } from '../messages/standard-folders.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 /** The demo's own search: plain text in what a user sees of a message. */

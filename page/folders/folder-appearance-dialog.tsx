@@ -1,10 +1,10 @@
 import { type FormEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
+import { EmojiColorField } from '../emoji/emoji-color-field.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { EmojiColorField } from '../settings/emoji-color-field.tsx';
 import type { DialogProps } from '../workspace/dialogs.tsx';
 import { folderAppearanceWithInheritance } from './folder-nodes.ts';
 

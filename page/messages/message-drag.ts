@@ -1,6 +1,13 @@
 import type { DragEvent } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MessageDropBindings } from '../folders/folder-tree.tsx';
+import {
+  DEFAULT_FOLDERS,
+  type RealStandardFolderId,
+  resolveDefaultFolders,
+  STANDARD_FOLDER_SPECIAL_USE,
+  sameFolderPath,
+} from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import type { Notices } from '../workspace/notices.ts';
@@ -9,13 +16,6 @@ import { messageKey } from './message-keys.ts';
 import type { Destinations, MessageOperations } from './message-operations.ts';
 import { isCollecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
-import {
-  DEFAULT_FOLDERS,
-  type RealStandardFolderId,
-  resolveDefaultFolders,
-  STANDARD_FOLDER_SPECIAL_USE,
-  sameFolderPath,
-} from './standard-folders.ts';
 
 const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';
 

@@ -2,6 +2,7 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { applyDemoBatch } from '../demo/demo-mailbox.ts';
+import { sameFolderPath } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { readerClosed, withoutPreview } from '../workspace/navigation.ts';
@@ -9,13 +10,12 @@ import type { Notices } from '../workspace/notices.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
+import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
 import { type FlagChanges, flagChangesOf } from './flag-changes.ts';
 import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
-import type { MessageFeed, UnreadChange } from './message-feed.ts';
 import { messageKey, messageRef } from './message-keys.ts';
 import { isCollecting } from './selection.ts';
 import { shrinkSelection } from './selection-shrink.ts';
-import { sameFolderPath } from './standard-folders.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
 /** Account id to folder path, or a way to find out. */

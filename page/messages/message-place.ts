@@ -1,10 +1,10 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { isInStandardFolder, resolveDefaultFolders } from '../folders/standard-folders.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { messageKey } from './message-keys.ts';
-import { isInStandardFolder, resolveDefaultFolders } from './standard-folders.ts';
 
 const NO_FOLDERS: MailFolder[] = [];
 

@@ -2,12 +2,12 @@ import { type FormEvent, useEffect, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { DEFAULT_FOLDERS, sameFolderPath } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import type { Destinations } from './message-operations.ts';
-import { DEFAULT_FOLDERS, sameFolderPath } from './standard-folders.ts';
 
 type Props = {
   messages: readonly MessageSummary[];

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
+import { listedMessage } from './feed/simulated-mailbox.ts';
 import { threadCountLabel } from './message-indicators.tsx';
 import { shownPreview, shownSender } from './row-texts.ts';
-import { listedMessage } from './simulated-mailbox.ts';
 
 const anna = { name: 'Анна', address: 'anna@example.com' };
 

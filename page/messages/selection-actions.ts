@@ -1,8 +1,8 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { type ReadingSteps, rowPositions } from '../reading/reading-sequence.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import { shownGroups } from './grouping.ts';
 import { messageKey } from './message-keys.ts';
-import { type ReadingSteps, rowPositions } from './reading-sequence.ts';
 import {
   isCollecting,
   isSelecting,

@@ -1,8 +1,8 @@
+import { isInStandardFolder } from '../folders/standard-folders.ts';
+import { readingPosition } from '../reading/reading-sequence.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { readingPosition } from './reading-sequence.ts';
 import { isCollecting, isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
-import { isInStandardFolder } from './standard-folders.ts';
 
 const FIELDS = 'input:not([type=checkbox]), textarea, select, [contenteditable], [role=textbox], [role=menu]';
 /** Where the arrow keys already have a meaning. */

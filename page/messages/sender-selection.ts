@@ -1,13 +1,13 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { isNarrowLayout } from '../accounts/pane-layout.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { filterSummaryLabel } from '../search/search-criteria.ts';
-import { viewFolderLabel } from '../workspace/list-texts.ts';
+import { focusListHeading } from '../workspace/landmarks.ts';
 import { readerClosed } from '../workspace/navigation.ts';
-import { focusListHeading } from '../workspace/screen-focus.ts';
+import { isNarrowLayout } from '../workspace/pane-layout.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import { viewFolderLabel } from './list-texts.ts';
 import { collapseEmailCopies, messageKey } from './message-keys.ts';
 import { type MessageSelection, selectionKey } from './selection.ts';
 import { collectSenderMessages } from './sender-walk.ts';

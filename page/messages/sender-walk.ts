@@ -1,8 +1,8 @@
 import type { ListCursor, ListingError, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FEED_PAGE_SIZE } from './mail-feed.ts';
+import { FEED_PAGE_SIZE } from './feed/mail-feed.ts';
+import { requestMessageList } from './feed/message-list-request.ts';
 import { feedScopeKey, messageKey, sortMessageSummaries } from './message-keys.ts';
-import { requestMessageList } from './message-list-request.ts';
 
 /** Tells one position of a listing from another, whatever the order of its scopes. */
 export function cursorSignature(cursor: ListCursor | undefined, offset: number): string {

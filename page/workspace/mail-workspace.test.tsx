@@ -4,7 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../kit/theme.css';
 import '../kit/controls.css';
-import { listedMessage } from '../messages/simulated-mailbox.ts';
+import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
 import { scriptedBridge } from './scripted-bridge.ts';
 

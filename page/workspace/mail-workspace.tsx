@@ -1,15 +1,15 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
-import { WorkspaceShell } from '../accounts/workspace-shell.tsx';
+import { Rail } from '../accounts/rail.tsx';
+import { FolderSidebar } from '../folders/folder-sidebar.tsx';
+import { MessageListPane } from '../messages/message-list-pane.tsx';
+import { ReadingPane } from '../reading/reading-pane.tsx';
 import { applyAppearance, saveAppearance } from '../settings/appearance.ts';
 import { OpenDialogs } from './dialogs.tsx';
-import { FolderSidebar } from './folder-sidebar.tsx';
-import { MessageListPane } from './message-list-pane.tsx';
-import { Rail } from './rail.tsx';
-import { ReadingPane } from './reading-pane.tsx';
 import { startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
 import { createWorkspace, useWorkspaceValue, WorkspaceContext } from './workspace.ts';
+import { WorkspaceShell } from './workspace-shell.tsx';
 import './workspace.css';
 
 /** The page's one root screen. Everything else is a dialog over it. */

@@ -1,8 +1,8 @@
 import type { GroupingMode } from '../messages/grouping.ts';
 import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
+import { scrollListToTop } from './landmarks.ts';
 import type { Notices } from './notices.ts';
-import { scrollListToTop } from './screen-focus.ts';
 import type { SnapshotKeeper } from './snapshot-keeper.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import { EMPTY_SEARCH, type MailScope, type WorkspaceState } from './workspace-state.ts';

@@ -1,5 +1,5 @@
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import type { MessageFeed } from '../messages/message-feed.ts';
+import type { MessageFeed } from '../messages/feed/message-feed.ts';
 import type { Notices } from './notices.ts';
 import type { SnapshotKeeper } from './snapshot-keeper.ts';
 import type { WorkspaceCore } from './workspace-core.ts';

@@ -2,7 +2,7 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { listedMessage } from '../messages/simulated-mailbox.ts';
+import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { startWorkspace } from './start-workspace.ts';
 import { createWorkspace, type Workspace } from './workspace.ts';
 import { initialStateSnapshot } from './workspace-state.ts';

@@ -1,6 +1,6 @@
-import { isNarrowLayout } from '../accounts/pane-layout.ts';
 import { handleReadingKey } from '../messages/selection-keys.ts';
-import { focusSavedSearch, focusSearchField, isSidebarHidden } from './screen-focus.ts';
+import { focusSavedSearch, focusSearchField, isSidebarHidden } from './landmarks.ts';
+import { isNarrowLayout } from './pane-layout.ts';
 import type { Workspace } from './workspace.ts';
 
 /** The keys that work everywhere in the window. */

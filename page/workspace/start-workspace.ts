@@ -1,9 +1,9 @@
 import { readFavoriteAccounts } from '../accounts/favorite-accounts.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import { listenToMainProcess } from './main-notices.ts';
-import { runTasks } from './polls.ts';
+import { runTasks } from './background-tasks.ts';
+import { keepConsistent } from './consistency.ts';
+import { listenToMainProcess } from './main-process-events.ts';
 import { listenToShortcuts } from './shortcuts.ts';
-import { keepConsistent } from './upkeep.ts';
 import type { Workspace } from './workspace.ts';
 
 /** Brings the screen to life, and ends everything it started when it goes. */

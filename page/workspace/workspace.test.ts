@@ -4,7 +4,7 @@ import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
-import { listedMessage } from '../messages/simulated-mailbox.ts';
+import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { openWorkspace, scriptedBridge, testAccount, until, wholeMessage } from './scripted-bridge.ts';
 import type { Workspace } from './workspace.ts';
 import { initialStateSnapshot } from './workspace-state.ts';

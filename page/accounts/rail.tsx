@@ -1,0 +1,147 @@
+import { Moon, Sun } from 'lucide-react';
+import type { ReactNode } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { BrandMark } from '../kit/brand.tsx';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { accountInitials } from '../kit/format.ts';
+import { memoizeLast } from '../kit/memoize.ts';
+import { effectiveTheme, isDarkTheme } from '../settings/appearance.ts';
+import { ACCOUNT_COLORS } from '../workspace/constants.ts';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import { offeredScreens, RAIL_SCREENS } from '../workspace/screens.ts';
+import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
+import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
+import { AccountRailNavigation } from './account-rail-navigation.tsx';
+import { applyMailboxAppearance } from './mailbox-appearance.ts';
+
+export function Rail() {
+  const { workspace, state, view } = useWorkspace();
+  const { snapshot, demo, starting, scope, appearance } = state;
+  const dark = isDarkTheme(effectiveTheme(appearance, state.systemDark));
+  const profile = snapshot.sync.connected ? snapshot.sync.email : 'Без авторизации';
+  return (
+    <>
+      <button
+        type="button"
+        className="brand-button"
+        title="Velmora Mail — вся почта"
+        aria-label="Вся почта"
+        onClick={() => workspace.openAccount()}
+      >
+        <BrandMark size={30} />
+      </button>
+      <div className="rail-accounts">
+        <AccountRailNavigation
+          accounts={demo ? view.accounts : namedAccounts(snapshot.accounts, snapshot.mailboxAppearance)}
+          accountId={scope.accountId}
+          groupId={scope.groupId}
+          groups={view.groups}
+          colors={ACCOUNT_COLORS}
+          unreadCounts={demo ? demoUnread(state.demoMessages) : state.inboxUnread}
+          unreadMode={appearance.railUnreadIndicator}
+          favoriteAccountIds={demo ? undefined : snapshot.railFavoriteAccounts}
+          onFavoriteChange={
+            !demo && !starting && offers('setRailFavoriteAccounts')
+              ? (change) => workspace.reporting(changeFavorite(workspace, change))
+              : undefined
+          }
+          onOpenAccount={workspace.openAccount}
+          onOpenGroup={(groupId) => workspace.openMailScope({ groupId })}
+          onEditGroup={(group) => workspace.openDialog('group', { group })}
+          onEditAccount={
+            !demo && offers('updateAccount') && hasDialog('accountSettings')
+              ? ({ id }) => workspace.openDialog('accountSettings', { accountId: id })
+              : undefined
+          }
+          onCopyEmail={demo ? undefined : (account) => copyEmail(workspace, account)}
+          onCreateGroup={
+            !demo && offers('saveAccountGroup') && hasDialog('group')
+              ? () => workspace.openDialog('group', {})
+              : undefined
+          }
+          onAddAccount={() => {
+            if (demo) workspace.showToast('Выйдите из демо, чтобы подключить аккаунт.');
+            else workspace.openAddAccount();
+          }}
+        />
+      </div>
+      <div className="rail-utilities">
+        <RailUtility
+          icon={dark ? <Sun /> : <Moon />}
+          label={dark ? 'Светлая тема' : 'Тёмная тема'}
+          onClick={() => workspace.changeAppearance({ theme: dark ? 'light' : 'dark', followSystem: false })}
+        />
+        {offeredScreens(RAIL_SCREENS, state, view).map(({ key, label, icon: Icon, open, afterStart }) => (
+          <RailUtility
+            key={key}
+            icon={<Icon />}
+            label={label}
+            disabled={afterStart && starting}
+            onClick={() => open(workspace)}
+          />
+        ))}
+        {offers('syncAuth') && (
+          <button
+            type="button"
+            className="rail-entry rail-profile"
+            title={`${profile} · Настройки синхронизации`}
+            aria-label={`${profile} — Настройки синхронизации`}
+            onClick={() => workspace.openSettings('sync')}
+          >
+            <span className="chip">{accountInitials(profile)}</span>
+            <span className="ellipsis">
+              {profile}
+              <small className="ellipsis">Настройки синхронизации</small>
+            </span>
+          </button>
+        )}
+      </div>
+    </>
+  );
+}
+
+type UtilityProps = { icon: ReactNode; label: string; disabled?: boolean | undefined; onClick: () => void };
+
+function RailUtility({ icon, label, disabled, onClick }: UtilityProps) {
+  return (
+    <button
+      type="button"
+      className="rail-entry"
+      title={label}
+      aria-label={label}
+      disabled={disabled}
+      onClick={onClick}
+    >
+      {icon}
+      <span className="ellipsis">{label}</span>
+    </button>
+  );
+}
+
+const namedAccounts = memoizeLast(
+  (accounts: PublicMailAccount[], appearances: WorkspaceState['snapshot']['mailboxAppearance']) =>
+    accounts.map((account) => applyMailboxAppearance(account, appearances[account.id])),
+);
+
+const demoUnread = memoizeLast((messages: OpenMessage[]) => {
+  const counts: Record<string, number> = {};
+  for (const { accountId, folder, read } of messages) {
+    if (folder === 'INBOX' && !read) counts[accountId] = (counts[accountId] ?? 0) + 1;
+  }
+  return counts;
+});
+
+async function changeFavorite(workspace: Workspace, change: { accountId: string; favorite: boolean }) {
+  await requireDesktopBridge().setRailFavoriteAccounts(change);
+  await workspace.refreshStateSnapshot();
+}
+
+async function copyEmail(workspace: Workspace, { id, email }: PublicMailAccount) {
+  try {
+    if (offers('copyAccountEmail')) await requireDesktopBridge().copyAccountEmail(id);
+    else await navigator.clipboard.writeText(email);
+    workspace.showToast('Email скопирован');
+  } catch {
+    workspace.showToast('Не удалось скопировать email');
+  }
+}

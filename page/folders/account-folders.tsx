@@ -1,0 +1,69 @@
+import { offers } from '../kit/bridge.ts';
+import { selectedAccountFolders } from '../messages/message-place.ts';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
+import { type FolderActions, FolderTree } from './folder-tree.tsx';
+import { sidebarFolders } from './sidebar-folders.ts';
+import { type RealStandardFolderId, resolveDefaultFolders } from './standard-folders.ts';
+
+/** The folder tree of the selected account. */
+export function AccountFolders() {
+  const { workspace, state, view } = useWorkspace();
+  const { scope, snapshot, inboxUnread, globalSearch, exactFolder, folder } = state;
+  const { accountId } = scope;
+  if (!accountId || state.demo) return null;
+  const folders = selectedAccountFolders(state);
+  const actions = folderActions(workspace, accountId);
+  if (folders.length === 0 && !actions.onCreate) return null;
+  const resolved = resolveDefaultFolders(folders);
+  const openPath = exactFolder ? folder : resolved.get(folder as RealStandardFolderId)?.path;
+  return (
+    <FolderTree
+      key={accountId}
+      folders={sidebarFolders(folders, inboxUnread[accountId])}
+      appearances={snapshot.folderAppearances[accountId] ?? {}}
+      selectedPath={globalSearch || view.activeSearch ? undefined : openPath}
+      onOpen={(path) => {
+        const standard = [...resolved].find(([, known]) => known.path === path);
+        if (standard) workspace.openFolder(standard[0]);
+        else workspace.openFolder(path, true);
+      }}
+      actions={actions}
+      messageDropBindings={(path) => workspace.messageDropTarget(path, accountId)}
+    />
+  );
+}
+
+function folderActions({ openDialog, moveFolder, get }: Workspace, accountId: string): FolderActions {
+  const edits = hasDialog('folder');
+  // The tree shows standard folders under Russian names; a dialog works on the folder as the server names it.
+  const real = (path: string) => selectedAccountFolders(get()).find((folder) => folder.path === path);
+  return {
+    ...(edits &&
+      offers('createMailFolder') && {
+        onCreate: (parent) => openDialog('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
+      }),
+    ...(edits &&
+      offers('renameMailFolder') && {
+        onRename: (folder) =>
+          openDialog('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
+      }),
+    ...(edits &&
+      offers('deleteMailFolder') && {
+        onDelete: (folder) => openDialog('folder', { kind: 'delete', accountId, folder }),
+      }),
+    ...(offers('moveMailFolder') && {
+      onMove: (folder, parentPath) => moveFolder(accountId, folder, parentPath),
+    }),
+    ...(edits &&
+      offers('moveMailFolder') && {
+        onChooseMove: (folder, destinations) =>
+          openDialog('folder', { kind: 'move', accountId, folder, destinations }),
+      }),
+    ...(hasDialog('folderAppearance') &&
+      offers('setMailFolderAppearance') && {
+        onEditAppearance: (path, appearance, inheritedAppearance) =>
+          openDialog('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
+      }),
+  };
+}

@@ -1,0 +1,107 @@
+import type { Badge } from '../../shared/accounts/badge.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { selectedAccountFolders } from '../messages/message-place.ts';
+import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
+import { listLeft, type Navigation } from '../workspace/navigation.ts';
+import type { Notices } from '../workspace/notices.ts';
+import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import { type RealStandardFolderId, resolveDefaultFolders } from './standard-folders.ts';
+
+export function createFolderActions(
+  core: WorkspaceCore,
+  notices: Notices,
+  navigation: Navigation,
+  { refreshStateSnapshot }: SnapshotKeeper,
+) {
+  const { get, set } = core;
+
+  /** The real path of the open folder, when one account is selected. */
+  function openPath(): string | undefined {
+    const { scope, folder, exactFolder } = get();
+    if (!scope.accountId) return undefined;
+    if (exactFolder) return folder;
+    return resolveDefaultFolders(selectedAccountFolders(get())).get(folder as RealStandardFolderId)?.path;
+  }
+
+  /** What remains of the open path below a folder; nothing when the view lies elsewhere. */
+  function openPathBelow(accountId: string, path: string, delimiter: string | undefined): string | undefined {
+    const open = get().scope.accountId === accountId ? openPath() : undefined;
+    if (open === path) return '';
+    return delimiter && open?.startsWith(path + delimiter) ? open.slice(path.length) : undefined;
+  }
+
+  /** Keeps the view on a folder that got another name or place. */
+  function followFolderPath(accountId: string, folder: MailFolder, newPath: string): void {
+    const rest = openPathBelow(accountId, folder.path, folder.delimiter);
+    if (newPath === folder.path || rest === undefined) return;
+    const path = newPath + rest;
+    const { globalSearch, activeSearchId, exactFolder } = get();
+    if (globalSearch) set({ folder: path, exactFolder: true });
+    else if (activeSearchId && exactFolder) set({ ...listLeft(get()), folder: path });
+    else navigation.openFolder(path, true);
+  }
+
+  async function afterFolderChange(toast: string): Promise<void> {
+    await notices.reporting(refreshStateSnapshot());
+    notices.raiseReload();
+    notices.showToast(toast);
+  }
+
+  async function moveFolder(accountId: string, folder: MailFolder, parentPath?: string): Promise<void> {
+    if (!offers('moveMailFolder')) throw new Error('Перемещение папок недоступно.');
+    const { path } = await requireDesktopBridge().moveMailFolder({
+      accountId,
+      path: folder.path,
+      ...(parentPath && { parentPath }),
+    });
+    followFolderPath(accountId, folder, path);
+    await afterFolderChange('Папка перемещена');
+  }
+
+  /** Does what the folder dialog was filled in for. `value` is the new name, or the new parent's path of a move. */
+  async function submitFolderDialog(request: FolderEditRequest, value: string): Promise<void> {
+    const { accountId } = request;
+    if (request.kind === 'move') return moveFolder(accountId, request.folder, value);
+    if (request.kind === 'create') {
+      if (!offers('createMailFolder')) throw new Error('Создание папок недоступно.');
+      const parentPath = request.parent?.path;
+      const { path } = await requireDesktopBridge().createMailFolder({
+        accountId,
+        name: value,
+        ...(parentPath && { parentPath }),
+      });
+      if (get().scope.accountId === accountId) navigation.openFolder(path, true);
+      return afterFolderChange('Папка создана');
+    }
+    const { folder } = request;
+    if (request.kind === 'rename') {
+      if (!offers('renameMailFolder')) throw new Error('Переименование папок недоступно.');
+      const renamed = await requireDesktopBridge().renameMailFolder({
+        accountId,
+        path: folder.path,
+        name: value,
+      });
+      followFolderPath(accountId, folder, renamed.path);
+      return afterFolderChange('Папка переименована');
+    }
+    if (!offers('deleteMailFolder')) throw new Error('Удаление папок недоступно.');
+    await requireDesktopBridge().deleteMailFolder({ accountId, path: folder.path });
+    if (openPathBelow(accountId, folder.path, folder.delimiter) !== undefined) navigation.openFolder('INBOX');
+    await afterFolderChange('Папка удалена');
+  }
+
+  async function saveFolderAppearance(
+    place: { accountId: string; path: string },
+    appearance: Badge,
+    base: Badge,
+  ): Promise<void> {
+    if (!offers('setMailFolderAppearance')) throw new Error('Настройка оформления папок недоступна.');
+    await requireDesktopBridge().setMailFolderAppearance({ ...place, ...appearance, base });
+    await refreshStateSnapshot();
+    notices.showToast('Оформление папки сохранено');
+  }
+
+  return { followFolderPath, moveFolder, submitFolderDialog, saveFolderAppearance };
+}

@@ -1,0 +1,154 @@
+import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
+import { Fragment } from 'react';
+import { offers } from '../kit/bridge.ts';
+import { formatListDate } from '../kit/format.ts';
+import { selectedAccountFolders } from '../messages/message-place.ts';
+import { unavailableReason } from '../search/saved-search-actions.ts';
+import { SavedSearchList } from '../search/saved-search-list.tsx';
+import { SHORTCUT_MODIFIER_LABEL } from '../workspace/constants.ts';
+import { SCREEN } from '../workspace/landmarks.ts';
+import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
+import { FOLDER_SCREENS, offeredScreens } from '../workspace/screens.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { AccountFolders } from './account-folders.tsx';
+import { FolderCounts } from './folder-counts.tsx';
+import { inboxUnreadTotal } from './sidebar-folders.ts';
+import {
+  DEFAULT_FOLDERS,
+  type RealStandardFolderId,
+  resolveDefaultFolders,
+  type StandardFolder,
+} from './standard-folders.ts';
+
+export function FolderSidebar() {
+  const { workspace, state } = useWorkspace();
+  const [major, minor] = state.snapshot.version.split('.');
+  return (
+    <aside
+      id={SCREEN.sidebar}
+      className="folder-sidebar"
+      aria-label="Папки"
+      data-pane="folders"
+      data-open={state.foldersPaneOpen || undefined}
+    >
+      <p className="product-name">
+        Velmora <b>Mail</b>
+        <small>{`${major}.${minor}`}</small>
+      </p>
+      <button
+        type="button"
+        className="button primary compose-button"
+        aria-label="Написать письмо"
+        title={`Написать письмо · ${SHORTCUT_MODIFIER_LABEL}+N`}
+        onClick={workspace.startCompose}
+      >
+        <PenLine />
+        Написать
+        <kbd>{SHORTCUT_MODIFIER_LABEL} N</kbd>
+      </button>
+      <p className="section-label">ПОЧТА</p>
+      <nav className="folder-navigation" aria-label="Почтовые папки">
+        <StandardFolders />
+        <AccountFolders />
+        <MoreScreens />
+        <RetryFolders />
+      </nav>
+      <SyncStatus />
+      <PaneResizeHandle pane="folders" controls={SCREEN.sidebar} />
+    </aside>
+  );
+}
+
+/** The standard folders that the account's own tree doesn't show, with the saved searches after the first two. */
+function StandardFolders() {
+  const { workspace, state, view } = useWorkspace();
+  const { snapshot, savedSearchWork } = state;
+  const resolved = resolveDefaultFolders(selectedAccountFolders(state));
+  return DEFAULT_FOLDERS.map((folder) => (
+    <Fragment key={folder.id}>
+      {!resolved.has(folder.id as RealStandardFolderId) && <StandardFolderEntry {...folder} />}
+      {folder.id === 'starred' && !state.demo && snapshot.savedSearches.length > 0 && (
+        <SavedSearchList
+          searches={snapshot.savedSearches.map((search) => {
+            const unavailable = unavailableReason(search, snapshot);
+            return { id: search.id, name: search.name, ...(unavailable && { unavailable }) };
+          })}
+          activeId={view.activeSearch?.id}
+          onOpen={workspace.openSavedSearch}
+          onRemove={workspace.removeSearch}
+          removingId={savedSearchWork === 'save' ? undefined : savedSearchWork}
+        />
+      )}
+    </Fragment>
+  ));
+}
+
+function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
+  const { workspace, state, view } = useWorkspace();
+  const current = !state.globalSearch && !view.activeSearch && !state.exactFolder && state.folder === id;
+  const unread = id === 'INBOX' ? inboxUnreadTotal(state, view) : 0;
+  const takesMessages = id !== 'starred' && id !== 'drafts';
+  return (
+    <button
+      type="button"
+      className="folder-entry"
+      aria-label={label}
+      aria-current={current ? 'page' : undefined}
+      onClick={() => workspace.openFolder(id)}
+      {...(takesMessages && workspace.messageDropTarget(id))}
+    >
+      <Icon />
+      <span className="ellipsis">{label}</span>
+      {unread > 0 && <FolderCounts unread={unread} />}
+      {id === 'drafts' && view.draftsInScope.length > 0 && <FolderCounts total={view.draftsInScope.length} />}
+    </button>
+  );
+}
+
+function MoreScreens() {
+  const { workspace, state, view } = useWorkspace();
+  return offeredScreens(FOLDER_SCREENS, state, view).map(({ key, label, icon: Icon, open }) => (
+    <button key={key} type="button" className="folder-entry" onClick={() => open(workspace)}>
+      <Icon />
+      <span className="ellipsis">{label}</span>
+    </button>
+  ));
+}
+
+function RetryFolders() {
+  const { workspace, state } = useWorkspace();
+  const { folderList, scope, folderReload } = state;
+  if (!folderList?.error || folderList.accountId !== scope.accountId) return null;
+  return (
+    <button
+      type="button"
+      className="folder-entry"
+      title={folderList.error}
+      onClick={() => workspace.set({ folderReload: folderReload + 1 })}
+    >
+      <RotateCw />
+      Повторить загрузку папок
+    </button>
+  );
+}
+
+function SyncStatus() {
+  const { workspace, state } = useWorkspace();
+  const { connected, lastSynced } = state.snapshot.sync;
+  const synced = connected && !state.demo;
+  const detail = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
+  return (
+    <footer className="sidebar-foot">
+      {offers('syncAuth') && (
+        <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
+          {synced ? <CloudCheck /> : <CloudOff />}
+          <span>
+            {synced ? 'Синхронизация' : 'Почта на всех устройствах'}
+            <small>{synced ? detail : 'Настроить синхронизацию'}</small>
+          </span>
+        </button>
+      )}
+      <small>Пароли защищены системой</small>
+    </footer>
+  );
+}

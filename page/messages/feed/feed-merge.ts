@@ -1,0 +1,198 @@
+import type { CursorListing, ListCursor, ListPosition } from '../../../shared/mail/listing.ts';
+import type { MessageRef, MessageSummary, ObservedMessage } from '../../../shared/mail/message.ts';
+import {
+  feedScopeKey,
+  mergeMessageSummaries,
+  messageKey,
+  messageRef,
+  scopeAccount,
+} from '../message-keys.ts';
+import { FEED_PAGE_SIZE, type MailFeed } from './mail-feed.ts';
+
+export const VERIFY_BATCH_MAX = 512;
+/** The UID validity of a message whose move is still queued. */
+const PROVISIONAL = '0';
+
+/** A listing's answer; the one to a request without a cursor has no `nextCursor`. */
+export type FeedReply = Omit<CursorListing, 'nextCursor'> & { nextCursor?: ListCursor | undefined };
+
+/** What the merge must know of the load besides its answer. */
+export type LoadFacts = {
+  allFolders: boolean;
+  refreshing: boolean;
+  /** Accounts whose history began anew: everything shown of them is replaced. */
+  historyRestarted: ReadonlySet<string>;
+  /** Scopes whose answer holds only changes. */
+  deltaScopes: ReadonlySet<string>;
+};
+
+/** A position that is not a UID says nothing about which older messages still exist. */
+function isPositionCursor(position: ListPosition | null | undefined): boolean {
+  return position?.pageToken !== undefined || position?.beforeDate !== undefined;
+}
+
+/** The first page of a listing, laid over what is shown: pages loaded before stay, and so does their position. */
+export function mergeFeedPage(
+  feed: MailFeed,
+  reply: FeedReply,
+  facts: LoadFacts,
+): Pick<MailFeed, 'messages' | 'cursor' | 'hasMore'> {
+  const { nextCursor } = reply;
+  if (!nextCursor) {
+    const messages = mergeMessageSummaries(feed.messages, reply.messages);
+    const deeper = feed.nextOffset > FEED_PAGE_SIZE;
+    return { messages, cursor: undefined, hasMore: deeper ? feed.hasMore : reply.hasMore };
+  }
+  const { allFolders, refreshing, historyRestarted, deltaScopes } = facts;
+  const pageEnds = pageEndByScope(reply, allFolders);
+  const checked = new Set(reply.checkedScopes);
+  const isGone = goneFolders(reply, allFolders);
+
+  const kept = feed.messages.filter((message) => {
+    const scope = feedScopeKey(message, allFolders);
+    if (historyRestarted.has(scope)) return false;
+    if (deltaScopes.has(scope)) return true;
+    if (isGone(scope)) return false;
+    if (!checked.has(scope)) return true;
+    if (!refreshing) return false;
+    const next = nextCursor[scope];
+    return isPositionCursor(next) || (Boolean(next) && isOlder(message, pageEnds.get(scope)));
+  });
+
+  const cursor: ListCursor = { ...feed.cursor, ...nextCursor };
+  for (const scope of Object.keys(cursor)) if (isGone(scope)) delete cursor[scope];
+  const shownByScope = Map.groupBy(feed.messages, (message) => feedScopeKey(message, allFolders));
+  for (const [scope, end] of pageEnds) {
+    const next = nextCursor[scope];
+    const before = feed.cursor?.[scope];
+    if (!refreshing || !next || before === undefined || isPositionCursor(next)) continue;
+    if (historyRestarted.has(scope) || deltaScopes.has(scope)) continue;
+    if (before && before.uidValidity === next.uidValidity && before.beforeUid > next.beforeUid) continue;
+    const overlaps = shownByScope
+      .get(scope)
+      ?.some((message) => message.uidValidity === end.uidValidity && message.uid >= end.uid);
+    if (overlaps) cursor[scope] = before;
+  }
+  return {
+    messages: mergeMessageSummaries(kept, reply.messages),
+    cursor,
+    hasMore: reply.errors.length > 0 || hasNextPage(cursor),
+  };
+}
+
+export function hasNextPage(cursor: ListCursor): boolean {
+  return Object.values(cursor).some((position) => position !== null);
+}
+
+type PageEnd = { uid: number; uidValidity: string | undefined };
+
+function isOlder(message: MessageSummary, end: PageEnd | undefined): boolean {
+  return end !== undefined && message.uidValidity === end.uidValidity && message.uid < end.uid;
+}
+
+/** Whether a folder scope no longer exists, as far as the answer tells. */
+function goneFolders(reply: FeedReply, allFolders: boolean): (scope: string) => boolean {
+  if (!allFolders || !reply.availableScopes) return () => false;
+  const available = new Set(reply.availableScopes);
+  const live = new Set(reply.checkedAccounts);
+  return (scope) => !available.has(scope) && live.has(scopeAccount(scope, true));
+}
+
+/** How deep the answer reaches in each scope: its smallest UID, or where the next page begins when it has none. */
+function pageEndByScope({ messages, nextCursor }: FeedReply, allFolders: boolean): Map<string, PageEnd> {
+  const ends = new Map<string, PageEnd>();
+  for (const message of messages) {
+    if (message.uidValidity === PROVISIONAL) continue;
+    const scope = feedScopeKey(message, allFolders);
+    const end = ends.get(scope);
+    if (!end || message.uid < end.uid)
+      ends.set(scope, { uid: message.uid, uidValidity: message.uidValidity });
+  }
+  for (const [scope, next] of Object.entries(nextCursor ?? {})) {
+    if (next && !ends.has(scope)) ends.set(scope, { uid: next.beforeUid, uidValidity: next.uidValidity });
+  }
+  return ends;
+}
+
+/** Shown messages that a live first page proves to be gone. */
+export function missingFromPage(
+  shown: readonly MessageSummary[],
+  merged: readonly MessageSummary[],
+  reply: FeedReply,
+  { allFolders, deltaScopes }: LoadFacts,
+): Set<string> {
+  const pageEnds = pageEndByScope(reply, allFolders);
+  const checked = new Set(reply.checkedScopes);
+  const present = new Set(merged.map(messageKey));
+  const missing = shown.filter((message) => {
+    const scope = feedScopeKey(message, allFolders);
+    const next = reply.nextCursor?.[scope];
+    if (deltaScopes.has(scope) || !checked.has(scope) || isPositionCursor(next)) return false;
+    return !present.has(messageKey(message)) && !(next && isOlder(message, pageEnds.get(scope)));
+  });
+  return new Set(missing.map(messageKey));
+}
+
+/** The new list with the old objects wherever nothing changed, so that a refresh draws only what is new. */
+export function keepUnchanged(before: MessageSummary[], after: MessageSummary[]): MessageSummary[] {
+  const known = new Map(before.map((message) => [messageKey(message), message]));
+  const messages = after.map((message) => {
+    const old = known.get(messageKey(message));
+    return old && (old === message || JSON.stringify(old) === JSON.stringify(message)) ? old : message;
+  });
+  const same = messages.length === before.length && messages.every((message, i) => message === before[i]);
+  return same ? before : messages;
+}
+
+/** Applies what the server said of messages it was asked to verify. */
+export function applyObservedFlags(
+  messages: MessageSummary[],
+  observed: readonly ObservedMessage[],
+): { messages: MessageSummary[]; missing: Set<string> } {
+  const byKey = new Map(observed.map((entry) => [messageKey(entry), entry]));
+  const missing = new Set(observed.filter((entry) => entry.missing).map(messageKey));
+  if (byKey.size === 0) return { messages, missing };
+  const current = messages.flatMap((message) => {
+    const entry = byKey.get(messageKey(message));
+    if (!entry) return message;
+    if (entry.missing) return [];
+    const { read, starred } = entry;
+    return read === message.read && starred === message.starred ? message : { ...message, read, starred };
+  });
+  return { messages: current, missing };
+}
+
+/** Where messages went that were shown at a provisional place and now have a real one. */
+export function settledMoves(
+  shown: readonly MessageSummary[],
+  merged: readonly MessageSummary[],
+): Map<string, MessageSummary> {
+  const provisional = shown.filter((message) => message.uidValidity === PROVISIONAL);
+  const settled = new Map<string, MessageSummary>();
+  if (provisional.length === 0) return settled;
+  const present = new Set(merged.map(messageKey));
+  const inPlace = Map.groupBy(merged, ({ accountId, folder }) => JSON.stringify([accountId, folder]));
+  for (const message of provisional) {
+    const key = messageKey(message);
+    if (present.has(key)) continue;
+    const candidates = inPlace.get(JSON.stringify([message.accountId, message.folder])) ?? [];
+    const row =
+      candidates.find(({ emailId }) => emailId && emailId === message.emailId) ??
+      candidates.find(({ messageId }) => messageId && messageId === message.messageId);
+    if (row) settled.set(key, row);
+  }
+  return settled;
+}
+
+/** The references to verify with a refresh, a window of them that moves on through a long list. */
+export function verificationWindow(
+  messages: readonly MessageSummary[],
+  offset: number,
+): { references: MessageRef[]; nextOffset: number } {
+  const candidates = messages.filter(({ uidValidity }) => /^[1-9]\d{0,19}$/.test(uidValidity ?? ''));
+  const count = candidates.length;
+  if (count <= VERIFY_BATCH_MAX) return { references: candidates.map(messageRef), nextOffset: 0 };
+  const start = offset % count;
+  const window = [...candidates.slice(start), ...candidates.slice(0, start)].slice(0, VERIFY_BATCH_MAX);
+  return { references: window.map(messageRef), nextOffset: (start + VERIFY_BATCH_MAX) % count };
+}

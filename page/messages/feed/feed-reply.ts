@@ -1,0 +1,77 @@
+import type { ListCursor } from '../../../shared/mail/listing.ts';
+import { feedScopeKey, mergeMessageSummaries, scopeAccount } from '../message-keys.ts';
+import type { Listing, LoadKind } from './feed-listing.ts';
+import type { FeedReply, LoadFacts } from './feed-merge.ts';
+import type { MailFeed } from './mail-feed.ts';
+
+/** An answer of the archive never stands against one that the server gave before. */
+export function withoutStaleArchive(
+  reply: FeedReply,
+  liveScopes: ReadonlySet<string>,
+  allFolders: boolean,
+): FeedReply {
+  const stale = new Set(reply.cachedScopes.filter((scope) => liveScopes.has(scope)));
+  if (stale.size === 0) return reply;
+  const { nextCursor } = reply;
+  const positions = nextCursor && Object.entries(nextCursor).filter(([scope]) => !stale.has(scope));
+  return {
+    ...reply,
+    messages: reply.messages.filter((message) => !stale.has(feedScopeKey(message, allFolders))),
+    nextCursor: positions && Object.fromEntries(positions),
+  };
+}
+
+/**
+ * The local copy of a mailbox may be incomplete. Its end is not the mailbox's end: the scope goes on where it did
+ * before, so that nothing older is out of reach once the server answers again.
+ */
+export function withOpenEnds(
+  reply: FeedReply,
+  before: ListCursor | undefined,
+  copiedAccounts: readonly string[],
+  allFolders: boolean,
+): FeedReply {
+  if (!reply.nextCursor || copiedAccounts.length === 0) return reply;
+  const nextCursor: ListCursor = {};
+  for (const [scope, position] of Object.entries(reply.nextCursor)) {
+    const known = before?.[scope];
+    if (position || !copiedAccounts.includes(scopeAccount(scope, allFolders))) nextCursor[scope] = position;
+    else if (known !== undefined) nextCursor[scope] = known;
+  }
+  return { ...reply, nextCursor };
+}
+
+export function loadFacts(listing: Listing, kind: LoadKind, reply: FeedReply): LoadFacts {
+  const deltaScopes = new Set(reply.deltaScopes);
+  const historyRestarted = Object.keys(reply.gmailHistory ?? {}).filter(
+    (account) =>
+      !deltaScopes.has(account) &&
+      (reply.restartedScopes.includes(account) || listing.gmailHistory[account] === undefined),
+  );
+  return {
+    allFolders: Boolean(listing.query.allFolders),
+    refreshing: kind === 'refresh',
+    historyRestarted: new Set(historyRestarted),
+    deltaScopes,
+  };
+}
+
+export function mergeNextPage(
+  feed: MailFeed,
+  reply: FeedReply,
+  allFolders: boolean,
+): Pick<MailFeed, 'messages' | 'cursor' | 'hasMore'> {
+  const kept = feed.messages.filter(
+    (message) => !reply.restartedScopes.includes(feedScopeKey(message, allFolders)),
+  );
+  return {
+    messages: mergeMessageSummaries(kept, reply.messages),
+    cursor: reply.nextCursor,
+    hasMore: reply.hasMore,
+  };
+}
+
+export function knownCounts(counts: Record<string, number | null>): Record<string, number> {
+  const known = Object.entries(counts).filter((entry): entry is [string, number] => entry[1] !== null);
+  return Object.fromEntries(known);
+}

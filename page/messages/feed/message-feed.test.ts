@@ -1,0 +1,201 @@
+import fc from 'fast-check';
+import { expect, test } from 'vitest';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import { messageKey } from '../message-keys.ts';
+import { MessageFeed } from './message-feed.ts';
+import { listedMessage, SimulatedMailbox } from './simulated-mailbox.ts';
+
+const account = (id: string): PublicMailAccount => ({
+  id,
+  provider: 'custom',
+  email: `${id}@example.test`,
+  displayName: '',
+});
+const inbox = { folder: 'INBOX' };
+
+function openInbox(mailbox: SimulatedMailbox): MessageFeed {
+  const feed = new MessageFeed(mailbox.dependencies());
+  feed.follow(inbox, mailbox.accountIds.map(account), 0);
+  return feed;
+}
+
+const uids = ({ feed }: SimulatedMailbox) => feed.messages.map(({ uid }) => uid);
+
+type Step =
+  | { do: 'arrive'; at: number }
+  | { do: 'delete' | 'read' | 'archive'; at: number }
+  | { do: 'more' }
+  | { do: 'refresh' }
+  | { do: 'focus' }
+  | { do: 'wait'; for: number }
+  | { do: 'download' }
+  | { do: 'connection'; latency: number; failing: boolean; offline: boolean };
+
+const step: fc.Arbitrary<Step> = fc.oneof(
+  fc.record({ do: fc.constantFrom('arrive', 'delete', 'read', 'archive'), at: fc.nat(50) }),
+  fc.record({ do: fc.constantFrom('more', 'refresh', 'focus', 'download') }),
+  fc.record({ do: fc.constant('wait'), for: fc.constantFrom(3, 40, 900, 31_000) }),
+  fc.record({
+    do: fc.constant('connection'),
+    latency: fc.constantFrom(2, 60, 20_000),
+    failing: fc.boolean(),
+    offline: fc.boolean(),
+  }),
+) as fc.Arbitrary<Step>;
+
+test('whatever is slow, late or failing, no message is lost, doubled or shown after it is gone', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 40 }), async (steps) => {
+      const mailbox = new SimulatedMailbox('a', 'b');
+      let lastUid = 100;
+      const arrive = (accountId: string) => {
+        lastUid += 1;
+        mailbox.messages.push(listedMessage(lastUid, { accountId }));
+      };
+      for (let index = 0; index < 24; index += 1) arrive(index % 3 ? 'a' : 'b');
+      const feed = openInbox(mailbox);
+
+      for (const action of steps) {
+        if (action.do === 'wait') await mailbox.time.pass(action.for);
+        else if (action.do === 'connection') Object.assign(mailbox, action);
+        else if (action.do === 'more') void feed.loadMore();
+        else if (action.do === 'refresh') feed.refresh();
+        else if (action.do === 'focus') mailbox.events?.shown();
+        else if (action.do === 'download') {
+          mailbox.archive = mailbox.messages;
+          mailbox.events?.archiveChanged();
+        } else if (action.do === 'arrive') arrive(action.at % 2 ? 'a' : 'b');
+        else {
+          const target = mailbox.messages[action.at % mailbox.messages.length];
+          if (!target) continue;
+          const others = mailbox.messages.filter((message) => message !== target);
+          mailbox.messages = action.do === 'read' ? [...others, { ...target, read: true }] : others;
+          if (action.do === 'archive') {
+            const key = messageKey(target);
+            feed.update((shown) => shown.filter((message) => messageKey(message) !== key));
+          }
+        }
+        const keys = mailbox.feed.messages.map(messageKey);
+        expect(new Set(keys).size).toBe(keys.length);
+      }
+
+      Object.assign(mailbox, { latency: 2, failing: false, offline: false });
+      await mailbox.time.pass(400_000);
+      const facts = (list: typeof mailbox.messages) => new Set(list.map(({ uid, read }) => `${uid} ${read}`));
+      const expectTruth = () => {
+        const { cursor, messages } = mailbox.feed;
+        const reached = mailbox.messages.filter(
+          ({ accountId, uid }) => uid >= (cursor?.[accountId]?.beforeUid ?? 0),
+        );
+        expect([...facts(reached).difference(facts(messages))], 'lost').toEqual([]);
+        expect([...facts(messages).difference(facts(mailbox.messages))], 'shown but gone').toEqual([]);
+      };
+      expectTruth();
+      while (mailbox.feed.hasMore) {
+        void feed.loadMore();
+        await mailbox.time.pass(100);
+      }
+      expectTruth();
+      expect(mailbox.feed.messages).toHaveLength(mailbox.messages.length);
+      feed.close();
+    }),
+    { numRuns: 200 },
+  );
+});
+
+test('a refresh keeps the pages loaded before, and the place where the next one begins', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.messages = Array.from({ length: 20 }, (_, index) => listedMessage(index + 1));
+  const feed = openInbox(mailbox);
+  await mailbox.time.pass(100);
+  for (let page = 0; page < 2; page += 1) {
+    void feed.loadMore();
+    await mailbox.time.pass(100);
+  }
+  expect(uids(mailbox)).toHaveLength(12);
+  mailbox.messages.push(listedMessage(21));
+  feed.refresh();
+  await mailbox.time.pass(100);
+  expect(uids(mailbox)).toHaveLength(13);
+  expect(mailbox.feed.cursor?.a?.beforeUid).toBe(9);
+});
+
+test('polls slow down while the server fails, stop while the window is hidden, and recover', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  openInbox(mailbox);
+  await mailbox.time.pass(100);
+  mailbox.failing = true;
+  const live = () => mailbox.requests.filter(({ cacheOnly }) => !cacheOnly).length;
+  const polled = async (duration: number) => {
+    const before = live();
+    await mailbox.time.pass(duration);
+    return live() - before;
+  };
+  expect([await polled(30_000), await polled(59_000), await polled(2_000), await polled(118_000)]).toEqual([
+    1, 0, 1, 0,
+  ]);
+  expect(mailbox.feed.errors).toEqual([{ message: 'Нет связи' }]);
+  Object.assign(mailbox, { failing: false, hidden: true });
+  expect(await polled(600_000)).toBe(0);
+  mailbox.hidden = false;
+  mailbox.events?.shown();
+  await mailbox.time.pass(100);
+  expect(mailbox.feed.errors).toEqual([]);
+  expect(await polled(30_000)).toBe(1);
+});
+
+test('a local change outlives the answer that was on its way, and a fresh refresh follows', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.messages = [listedMessage(1), listedMessage(2)];
+  const feed = openInbox(mailbox);
+  await mailbox.time.pass(100);
+  mailbox.latency = 1000;
+  feed.refresh();
+  await mailbox.time.pass(700);
+  feed.update((messages) => messages.map((message) => ({ ...message, read: true })));
+  mailbox.messages = mailbox.messages.map((message) => ({ ...message, read: true }));
+  const requests = mailbox.requests.length;
+  await mailbox.time.pass(400);
+  expect(mailbox.feed.messages.every(({ read }) => read)).toBe(true);
+  expect(mailbox.requests.length).toBe(requests + 1);
+});
+
+test('a message shown where a queued move will put it leads to its real row, and is not reported gone', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  const provisional = listedMessage(900_001, { uidValidity: '0', messageId: '<moved@example.test>' });
+  mailbox.messages = [listedMessage(1), provisional];
+  mailbox.archive = mailbox.messages;
+  openInbox(mailbox);
+  await mailbox.time.pass(100);
+  const real = listedMessage(2, { messageId: '<moved@example.test>' });
+  mailbox.messages = [listedMessage(1), real];
+  await mailbox.time.pass(31_000);
+  expect(mailbox.feed.replaced.get(messageKey(provisional))?.uid).toBe(2);
+  expect(mailbox.feed.removedKeys.has(messageKey(provisional))).toBe(false);
+});
+
+test('without a local archive the server is asked once for the beginnings of the letters', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.messages = [listedMessage(1), listedMessage(2, { preview: '' })];
+  openInbox(mailbox);
+  await mailbox.time.pass(1000);
+  expect(mailbox.feed.messages.map(({ preview }) => preview)).toEqual(['', 'Текст']);
+  expect(mailbox.requests.map(({ headersOnly }) => headersOnly)).toEqual([true, undefined, undefined]);
+});
+
+test('a long list is verified in windows that rotate through all of it', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.pageSize = 600;
+  mailbox.messages = Array.from({ length: 600 }, (_, index) => listedMessage(600 - index));
+  openInbox(mailbox);
+  await mailbox.time.pass(100_000);
+  const windows = mailbox.requests.flatMap(({ verifyMessages }) =>
+    verifyMessages ? [[verifyMessages[0]?.uid, verifyMessages.length, verifyMessages.at(-1)?.uid]] : [],
+  );
+  // Newest first: entry 1 is UID 600.
+  expect(windows.slice(0, 3)).toEqual([
+    [600, 512, 89],
+    [88, 512, 177],
+    [176, 512, 265],
+  ]);
+});

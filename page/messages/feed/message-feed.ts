@@ -1,0 +1,338 @@
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { errorMessage } from '../../kit/error-message.ts';
+import { feedScopeKey, fillMissingPreviews, mergeMessageSummaries, messageKey } from '../message-keys.ts';
+import { backedOff, type Listing, type LoadKind, listingKey, newListing } from './feed-listing.ts';
+import {
+  applyObservedFlags,
+  type FeedReply,
+  hasNextPage,
+  keepUnchanged,
+  mergeFeedPage,
+  missingFromPage,
+  settledMoves,
+  verificationWindow,
+} from './feed-merge.ts';
+import { knownCounts, loadFacts, mergeNextPage, withOpenEnds, withoutStaleArchive } from './feed-reply.ts';
+import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from './mail-feed.ts';
+import { groupMessageThreads } from './thread-groups.ts';
+
+const FOCUS_REFRESH_MIN_MS = 5_000;
+const ARCHIVE_CHANGE_DEBOUNCE_MS = 2_000;
+
+export type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
+export type UnreadChange = { accountId: string; change: number };
+
+/** What the feed needs of its surroundings. */
+export type FeedDependencies = {
+  list(request: MailListQuery, signal: AbortSignal): Promise<FeedReply>;
+  now(): number;
+  /** Runs something later; answers a function that prevents it. */
+  after(delay: number, run: () => void): () => void;
+  isHidden(): boolean;
+  /** Reports until `signal` ends: the user came back to the page, the network is back, the archive changed. */
+  watchPage(events: { shown(): void; online(): void; archiveChanged(): void }, signal: AbortSignal): void;
+  publish(feed: MailFeed): void;
+};
+
+/** The live picture of one listing: loads it page by page and keeps it current without losing anything shown. */
+export class MessageFeed {
+  #listing: Listing | undefined;
+  #feed = EMPTY_FEED;
+  #grouped: { from: MessageSummary[]; to: MessageSummary[] } = { from: [], to: [] };
+  #reload = 0;
+  readonly #deps: FeedDependencies;
+
+  constructor(dependencies: FeedDependencies) {
+    this.#deps = dependencies;
+  }
+
+  /** Shows this listing of these accounts, or nothing. A raised `reload` refreshes the one that is shown. */
+  follow(query: MailListQuery | undefined, accounts: readonly PublicMailAccount[], reload: number): void {
+    const reloaded = reload !== this.#reload;
+    this.#reload = reload;
+    const enabled = query !== undefined && accounts.length > 0 && Boolean(query.folder);
+    const key = enabled ? listingKey(query, accounts) : undefined;
+    if (key === this.#listing?.key) {
+      if (reloaded) this.refresh();
+      return;
+    }
+    this.#end();
+    if (enabled && key) this.#start(newListing(query, accounts, key));
+    else this.#publish(EMPTY_FEED);
+  }
+
+  refresh(): void {
+    void this.#load('refresh');
+  }
+
+  loadMore(): Promise<LoadOutcome> {
+    return this.#load('more');
+  }
+
+  /** Repeats what failed last. */
+  retry(): void {
+    void this.#load(this.#listing?.failedKind === 'more' ? 'more' : 'refresh');
+  }
+
+  /** Shows a change that the main process has confirmed, before any listing tells of it. */
+  update(transform: (messages: MessageSummary[]) => MessageSummary[], unread?: UnreadChange): void {
+    const listing = this.#listing;
+    if (!listing) return;
+    listing.generation += 1;
+    listing.refreshPending ||= listing.busy;
+    const { inboxUnread } = this.#feed;
+    const count = unread && inboxUnread[unread.accountId];
+    this.#publish({
+      ...this.#feed,
+      messages: transform(this.#feed.messages),
+      ...(unread &&
+        count !== undefined && {
+          inboxUnread: { ...inboxUnread, [unread.accountId]: Math.max(0, count + unread.change) },
+        }),
+    });
+  }
+
+  /** Ends everything that is under way. */
+  close(): void {
+    this.#end();
+  }
+
+  #start(listing: Listing): void {
+    this.#listing = listing;
+    this.#publish({ ...EMPTY_FEED, loading: true });
+    this.#deps.watchPage(
+      {
+        shown: () => this.#onShown(listing),
+        online: () => {
+          if (!this.#deps.isHidden()) this.refresh();
+        },
+        archiveChanged: () => {
+          if (!listing.cacheFirst || listing.cancelArchiveFill) return;
+          listing.cancelArchiveFill = this.#deps.after(ARCHIVE_CHANGE_DEBOUNCE_MS, () => {
+            listing.cancelArchiveFill = undefined;
+            void this.#fillFromArchive(listing);
+          });
+        },
+      },
+      listing.ended.signal,
+    );
+    void this.#load('initial');
+    void this.#fillFromArchive(listing);
+  }
+
+  #end(): void {
+    const listing = this.#listing;
+    this.#listing = undefined;
+    listing?.cancelPoll();
+    listing?.cancelArchiveFill?.();
+    listing?.ended.abort();
+  }
+
+  #publish(feed: MailFeed): void {
+    this.#feed = feed;
+    if (feed.messages !== this.#grouped.from) {
+      this.#grouped = { from: feed.messages, to: groupMessageThreads(feed.messages) };
+    }
+    this.#deps.publish({ ...feed, messages: this.#grouped.to });
+  }
+
+  #onShown(listing: Listing): void {
+    if (this.#deps.isHidden()) return;
+    const backingOff = listing.pollDelay > listing.pollPeriod;
+    const age = this.#deps.now() - listing.lastStart;
+    const patience = listing.historyInbox || backingOff ? listing.pollDelay : FOCUS_REFRESH_MIN_MS;
+    if (age >= patience) this.refresh();
+  }
+
+  async #load(kind: LoadKind): Promise<LoadOutcome> {
+    const listing = this.#listing;
+    if (!listing) return 'interrupted';
+    if (listing.busy) {
+      if (kind === 'refresh') listing.refreshPending = true;
+      return 'interrupted';
+    }
+    if (kind === 'more' && !this.#feed.hasMore) return 'interrupted';
+
+    listing.busy = true;
+    listing.cancelPoll();
+    listing.lastStart = this.#deps.now();
+    const { generation, ended } = listing;
+    const request = this.#request(listing, kind);
+    this.#publish({
+      ...this.#feed,
+      loading: kind === 'initial',
+      refreshing: kind === 'refresh',
+      loadingMore: kind === 'more',
+    });
+    let outcome: LoadOutcome = 'interrupted';
+    try {
+      const reply = await this.#deps.list(request, ended.signal);
+      if (!ended.signal.aborted && listing.generation === generation) {
+        if (!request.headersOnly) {
+          for (const message of [...this.#feed.messages, ...reply.messages]) {
+            listing.previewed.add(messageKey(message));
+          }
+        }
+        outcome = this.#accept(listing, kind, reply);
+      }
+    } catch (error) {
+      if (!ended.signal.aborted && listing.generation === generation) {
+        outcome = 'failed';
+        this.#fail(listing, kind, error);
+      }
+    }
+    if (!ended.signal.aborted) this.#settle(listing);
+    return outcome;
+  }
+
+  #request(listing: Listing, kind: LoadKind): MailListQuery {
+    const more = kind === 'more';
+    const request: MailListQuery = {
+      ...listing.query,
+      cursor: (more && this.#feed.cursor) || {},
+      preferLive: true,
+    };
+    if (more) return this.#feed.cursor ? request : { ...request, offset: this.#feed.nextOffset };
+    request.inboxStatus = true;
+    if (listing.cacheFirst && !listing.wantsPreviews) request.headersOnly = true;
+    if (listing.historyInbox) request.gmailHistory = listing.gmailHistory;
+    if (kind === 'refresh' && this.#feed.messages.length > 0) {
+      const { references, nextOffset } = verificationWindow(this.#feed.messages, listing.verifyOffset);
+      request.verifyMessages = references;
+      listing.verifyOffset = nextOffset;
+    }
+    return request;
+  }
+
+  #accept(listing: Listing, kind: LoadKind, answer: FeedReply): LoadOutcome {
+    const more = kind === 'more';
+    const feed = this.#feed;
+    const allFolders = Boolean(listing.query.allFolders);
+    listing.livePageSeen = true;
+    this.#noteSuccess(listing, kind, answer);
+
+    const current = more ? answer : withoutStaleArchive(answer, listing.liveScopes, allFolders);
+    const reply = withOpenEnds(current, feed.cursor, answer.offlineAccounts, allFolders);
+    const inboxUnread = { ...feed.inboxUnread };
+    for (const [accountId, count] of Object.entries(reply.inboxUnread)) {
+      const known = reply.offlineAccounts.includes(accountId) && listing.liveAccounts.has(accountId);
+      if (count !== null && !known) inboxUnread[accountId] = count;
+    }
+    for (const scope of reply.checkedScopes) listing.liveScopes.add(scope);
+    for (const account of (allFolders ? reply.checkedAccounts : reply.checkedScopes) ?? []) {
+      listing.liveAccounts.add(account);
+    }
+
+    const facts = loadFacts(listing, kind, reply);
+    const merged = more ? mergeNextPage(feed, reply, allFolders) : mergeFeedPage(feed, reply, facts);
+    const { messages, missing } = applyObservedFlags(merged.messages, reply.observed ?? []);
+    const replaced = settledMoves(feed.messages, messages);
+    const gone =
+      listing.plain && !more ? missingFromPage(feed.messages, messages, reply, facts) : new Set<string>();
+    Object.assign(listing.gmailHistory, reply.gmailHistory);
+    this.#publish({
+      ...feed,
+      ...merged,
+      messages: keepUnchanged(
+        feed.messages,
+        fillMissingPreviews(messages, [...feed.messages, ...reply.messages]),
+      ),
+      removedKeys: missing.union(gone).difference(replaced),
+      replaced,
+      inboxUnread,
+      nextOffset: feed.nextOffset + (more ? FEED_PAGE_SIZE : 0),
+      offlineAccounts: [...new Set([...(more ? feed.offlineAccounts : []), ...reply.offlineAccounts])],
+      errors: reply.errors,
+    });
+    return more && reply.hasMore && !reply.nextCursor && reply.messages.length === 0 ? 'failed' : 'loaded';
+  }
+
+  #noteSuccess(listing: Listing, kind: LoadKind, reply: FeedReply): void {
+    const failed = reply.errors.length > 0 || reply.offlineAccounts.length > 0;
+    const checked = reply.checkedScopes.length > 0 || Boolean(reply.checkedAccounts?.length);
+    if (failed) listing.failedKind = kind;
+    listing.pollDelay = failed && !checked ? backedOff(listing.pollDelay) : listing.pollPeriod;
+  }
+
+  #fail(listing: Listing, kind: LoadKind, error: unknown): void {
+    listing.failedKind = kind;
+    listing.pollDelay = backedOff(listing.pollDelay);
+    const message = error instanceof Error ? errorMessage(error) : 'Не удалось получить письма.';
+    this.#publish({ ...this.#feed, errors: [{ message }] });
+  }
+
+  #settle(listing: Listing): void {
+    listing.busy = false;
+    this.#publish({ ...this.#feed, loading: false, refreshing: false, loadingMore: false });
+    listing.wantsPreviews = this.#lacksPreviews(listing);
+    if (listing.refreshPending || listing.wantsPreviews) {
+      listing.refreshPending = false;
+      this.refresh();
+      return;
+    }
+    listing.cancelPoll = this.#deps.after(listing.pollDelay, () => {
+      if (!this.#deps.isHidden()) this.refresh();
+    });
+  }
+
+  /** First pages come without previews, which the archive has. Without an archive the server must tell them. */
+  #lacksPreviews(listing: Listing): boolean {
+    if (!listing.cacheFirst || listing.archived || listing.filling || this.#feed.errors.length > 0)
+      return false;
+    return this.#feed.messages
+      .slice(0, FEED_PAGE_SIZE)
+      .some((message) => !message.preview && !listing.previewed.has(messageKey(message)));
+  }
+
+  /** Shows what the local archive has while the servers still think. */
+  async #fillFromArchive(listing: Listing): Promise<void> {
+    if (!listing.cacheFirst || listing.filling || listing.ended.signal.aborted) return;
+    listing.filling = true;
+    const { generation, ended } = listing;
+    try {
+      const request = { ...listing.query, cacheOnly: true, cursor: {}, inboxStatus: true };
+      const reply = await this.#deps.list(request, ended.signal);
+      listing.archived = reply.cachedScopes.length > 0;
+      if (!ended.signal.aborted && listing.generation === generation && listing.archived) {
+        this.#mergeArchive(listing, reply);
+      }
+    } catch {
+      // The live answer is on its way and speaks for itself.
+    } finally {
+      listing.filling = false;
+      if (!ended.signal.aborted && !listing.busy && this.#lacksPreviews(listing)) {
+        listing.wantsPreviews = true;
+        this.refresh();
+      }
+    }
+  }
+
+  #mergeArchive(listing: Listing, reply: FeedReply): void {
+    const feed = this.#feed;
+    const skipped = new Set(listing.liveScopes);
+    if (listing.livePageSeen) for (const message of feed.messages) skipped.add(feedScopeKey(message, false));
+    const added = reply.messages.filter((message) => !skipped.has(feedScopeKey(message, false)));
+    const shown = fillMissingPreviews(feed.messages, reply.messages);
+    if (added.length === 0 && shown === feed.messages) return;
+
+    const cursor: ListCursor = { ...feed.cursor };
+    const { nextCursor } = withOpenEnds(reply, feed.cursor, reply.cachedScopes, false);
+    for (const [scope, position] of Object.entries(nextCursor ?? {})) {
+      if (!skipped.has(scope) || !reply.cachedScopes.includes(scope)) cursor[scope] = position;
+    }
+    const first = added.length > 0 && !listing.livePageSeen;
+    this.#publish({
+      ...feed,
+      messages: added.length > 0 ? mergeMessageSummaries(shown, added) : shown,
+      cursor,
+      hasMore: feed.errors.length > 0 || hasNextPage(cursor),
+      ...(first && {
+        loading: false,
+        refreshing: listing.busy,
+        inboxUnread: { ...knownCounts(reply.inboxUnread), ...feed.inboxUnread },
+      }),
+    });
+  }
+}

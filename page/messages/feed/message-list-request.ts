@@ -1,0 +1,66 @@
+import type { MailListQuery } from '../../../shared/mail/listing.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
+import type { FeedReply } from './feed-merge.ts';
+
+const LIST_TIMEOUT_MS = 35_000;
+const ALL_FOLDERS_TIMEOUT_MS = 55_000;
+const CACHE_TIMEOUT_MS = 8_000;
+const MAX_PENDING_LIST_REQUESTS = 4;
+
+// Counted until the main process answers, also when nobody waits for the answer any more.
+const pending = { live: 0, cache: 0 };
+
+/** Asks for one page of a listing. */
+export async function requestMessageList(request: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
+  signal.throwIfAborted();
+  const kind = request.cacheOnly ? 'cache' : 'live';
+  if (pending[kind] >= MAX_PENDING_LIST_REQUESTS) {
+    throw new Error(
+      'Приложение ещё ждёт ответов на предыдущие запросы. Если ошибка повторяется, перезапустите Velmora Mail.',
+    );
+  }
+  pending[kind] += 1;
+  const answer = requireDesktopBridge()
+    .listMessages(request)
+    .finally(() => {
+      pending[kind] -= 1;
+    });
+  const limit = request.cacheOnly
+    ? CACHE_TIMEOUT_MS
+    : request.allFolders
+      ? ALL_FOLDERS_TIMEOUT_MS
+      : LIST_TIMEOUT_MS;
+  const listing = await withinTime(answer, limit, signal);
+  return { ...NOTHING_TOLD, ...listing };
+}
+
+const NOTHING_TOLD: FeedReply = {
+  messages: [],
+  errors: [],
+  hasMore: false,
+  inboxUnread: {},
+  restartedScopes: [],
+  checkedScopes: [],
+  cachedScopes: [],
+  offlineAccounts: [],
+};
+
+async function withinTime<Answer>(
+  answer: Promise<Answer>,
+  limit: number,
+  signal: AbortSignal,
+): Promise<Answer> {
+  const { promise: interrupted, reject } = Promise.withResolvers<never>();
+  const timer = setTimeout(
+    () => reject(new Error('Время ожидания списка писем истекло. Повторите попытку.')),
+    limit,
+  );
+  const abort = () => reject(signal.reason);
+  signal.addEventListener('abort', abort);
+  try {
+    return await Promise.race([answer, interrupted]);
+  } finally {
+    clearTimeout(timer);
+    signal.removeEventListener('abort', abort);
+  }
+}

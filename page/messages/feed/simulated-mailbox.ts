@@ -1,0 +1,144 @@
+import type { ListPosition, MailListQuery } from '../../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
+import type { FeedReply } from './feed-merge.ts';
+import { EMPTY_FEED, type MailFeed } from './mail-feed.ts';
+import type { FeedDependencies } from './message-feed.ts';
+
+/** Time that passes only when a test lets it: no test waits, and every order of events can be had. */
+export class VirtualTime {
+  now = 0;
+  #waiting: { at: number; run: () => void }[] = [];
+
+  after = (delay: number, run: () => void): (() => void) => {
+    const entry = { at: this.now + delay, run };
+    this.#waiting.push(entry);
+    return () => {
+      this.#waiting = this.#waiting.filter((other) => other !== entry);
+    };
+  };
+
+  async pass(duration: number): Promise<void> {
+    const end = this.now + duration;
+    await settled();
+    for (;;) {
+      const next = this.#waiting.toSorted((a, b) => a.at - b.at)[0];
+      if (!next || next.at > end) break;
+      this.#waiting = this.#waiting.filter((entry) => entry !== next);
+      this.now = next.at;
+      next.run();
+      await settled();
+    }
+    this.now = end;
+  }
+}
+
+async function settled(): Promise<void> {
+  for (let turn = 0; turn < 20; turn += 1) await Promise.resolve();
+}
+
+export function listedMessage(uid: number, change: Partial<MessageSummary> = {}): MessageSummary {
+  const person = { name: 'Анна', address: 'anna@example.test' };
+  return {
+    id: `a:INBOX:${uid}`,
+    accountId: 'a',
+    folder: 'INBOX',
+    uid,
+    uidValidity: '7',
+    from: person,
+    to: [person],
+    cc: [],
+    subject: `Письмо ${uid}`,
+    date: new Date(Date.UTC(2026, 0, 1) + uid * 60_000).toISOString(),
+    messageId: `<${uid}@example.test>`,
+    preview: 'Текст',
+    read: false,
+    starred: false,
+    hasAttachments: false,
+    size: 100,
+    ...change,
+  };
+}
+
+/** Inboxes on a server that answers late, out of order or not at all. */
+export class SimulatedMailbox {
+  readonly time = new VirtualTime();
+  readonly requests: MailListQuery[] = [];
+  readonly accountIds: string[];
+  messages: MessageSummary[] = [];
+  /** The local copy, which may be behind. It answers while the server can't be reached. */
+  archive: MessageSummary[] = [];
+  offline = false;
+  pageSize = 4;
+  latency = 10;
+  failing = false;
+  hidden = false;
+  feed: MailFeed = EMPTY_FEED;
+  events: Parameters<FeedDependencies['watchPage']>[0] | undefined;
+
+  constructor(...accountIds: string[]) {
+    this.accountIds = accountIds;
+  }
+
+  dependencies(): FeedDependencies {
+    return {
+      list: (query, signal) => this.#list(query, signal),
+      now: () => this.time.now,
+      after: this.time.after,
+      isHidden: () => this.hidden,
+      watchPage: (events) => {
+        this.events = events;
+      },
+      publish: (feed) => {
+        this.feed = feed;
+      },
+    };
+  }
+
+  #list(query: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
+    this.requests.push(query);
+    const { promise, resolve, reject } = Promise.withResolvers<FeedReply>();
+    const { latency, failing } = this;
+    signal.addEventListener('abort', () => reject(signal.reason));
+    // The server looks at the mailbox somewhere on the way; the answer may be old when it arrives.
+    this.time.after(latency / 2, () => {
+      const reply = this.answer(query);
+      this.time.after(latency / 2, () => (failing ? reject(new Error('Нет связи')) : resolve(reply)));
+    });
+    return promise;
+  }
+
+  answer({ cursor = {}, verifyMessages = [], cacheOnly, headersOnly }: MailListQuery): FeedReply {
+    const fromArchive = cacheOnly || this.offline;
+    const known = fromArchive ? this.archive : this.messages;
+    const nextCursor: Record<string, ListPosition | null> = {};
+    const pages = this.accountIds.map((accountId) => {
+      const before = cursor[accountId] === null ? 0 : (cursor[accountId]?.beforeUid ?? Infinity);
+      const older = known
+        .filter((message) => message.accountId === accountId && message.uid < before)
+        .sort((a, b) => b.uid - a.uid);
+      const page = older.slice(0, this.pageSize);
+      const last = page.at(-1);
+      nextCursor[accountId] =
+        last && older.length > page.length ? { beforeUid: last.uid, uidValidity: '7' } : null;
+      return page;
+    });
+    return {
+      messages: headersOnly ? pages.flat().map((message) => ({ ...message, preview: '' })) : pages.flat(),
+      errors: [],
+      hasMore: Object.values(nextCursor).some((next) => next !== null),
+      nextCursor,
+      inboxUnread: {},
+      restartedScopes: [],
+      checkedScopes: fromArchive ? [] : this.accountIds,
+      cachedScopes: fromArchive && this.archive.length > 0 ? this.accountIds : [],
+      offlineAccounts: this.offline ? this.accountIds : [],
+      observed: (fromArchive ? [] : verifyMessages).map(({ accountId, folder, uid, uidValidity = '' }) => {
+        const place = { accountId, folder, uid, uidValidity };
+        const message = this.messages.find((listed) => listed.uid === uid && listed.accountId === accountId);
+        return message
+          ? { ...place, read: message.read, starred: message.starred }
+          : { ...place, missing: true };
+      }),
+    };
+  }
+}

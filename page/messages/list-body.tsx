@@ -1,0 +1,113 @@
+import { LoaderCircle } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { DraftRows } from './draft-rows.tsx';
+import { GroupedList } from './grouped-list.tsx';
+import { shownGroups } from './grouping.ts';
+import { errorLine, filtersActive } from './list-texts.ts';
+import { MessageList } from './message-list.tsx';
+
+/** The list itself, or what stands in its place. */
+export function ListBody() {
+  const { workspace, state, view } = useWorkspace();
+  const { starting, feed, globalSearch, scope } = state;
+  if (starting || feed.loading || view.searchTyping) {
+    return (
+      <Placeholder>
+        <LoaderCircle className="spin" />
+        <p>{starting ? 'Открываем почту…' : globalSearch ? 'Ищем письма…' : 'Получаем письма…'}</p>
+      </Placeholder>
+    );
+  }
+  if (view.emptyGlobalSearch && view.accounts.length > 0) {
+    return (
+      <Placeholder title="Найдите письмо">
+        <p>Введите тему, имя отправителя или текст. Можно начать с фильтра.</p>
+      </Placeholder>
+    );
+  }
+  if (scope.groupId && !globalSearch && view.accountsInView.length === 0) {
+    const group = view.groups.find(({ id }) => id === scope.groupId);
+    return (
+      <Placeholder title="В группе нет аккаунтов">
+        <p>Добавьте аккаунты в эту группу или её подгруппы.</p>
+        {group && (
+          <button type="button" className="button" onClick={() => workspace.openDialog('group', { group })}>
+            Настроить группу
+          </button>
+        )}
+      </Placeholder>
+    );
+  }
+  if (view.draftsView) {
+    if (view.draftsInScope.length > 0) return <DraftRows drafts={view.draftsInScope} />;
+    return (
+      <Placeholder title="Здесь ваши черновики">
+        <p>Сохраните письмо, чтобы вернуться к нему позже.</p>
+        <button type="button" className="button" onClick={workspace.startCompose}>
+          Написать письмо
+        </button>
+      </Placeholder>
+    );
+  }
+  if (view.messages.length > 0) {
+    return (
+      <>
+        {view.listMode === 'list' ? (
+          <MessageList messages={view.messages} />
+        ) : (
+          <GroupedList groups={shownGroups(state, view)} />
+        )}
+        {feed.hasMore && (
+          <button
+            type="button"
+            className="button plain load-more"
+            disabled={feed.loadingMore}
+            onClick={() => workspace.feed.loadMore()}
+          >
+            {feed.loadingMore && <LoaderCircle className="spin" />}
+            {feed.loadingMore ? 'Загрузка…' : 'Загрузить ещё'}
+          </button>
+        )}
+      </>
+    );
+  }
+  return errorLine({ ...state, errorText: '' }, view) ? null : <EmptyList />;
+}
+
+function EmptyList() {
+  const { workspace, state, view } = useWorkspace();
+  const connected = view.accounts.length > 0;
+  const filtered = filtersActive(state, view);
+  const title = !connected
+    ? 'Всё начинается с почты'
+    : filtered
+      ? 'Ничего не найдено'
+      : view.search.unreadOnly
+        ? 'Всё прочитано'
+        : 'Здесь пока нет писем';
+  const text = filtered
+    ? 'Измените запрос или фильтры.'
+    : connected
+      ? 'Новые письма появятся здесь.'
+      : 'Подключите первый аккаунт — письма появятся здесь.';
+  return (
+    <Placeholder title={title}>
+      <p>{text}</p>
+      {!connected && (
+        <button type="button" className="button" onClick={() => workspace.openAddAccount()}>
+          Подключить почту
+        </button>
+      )}
+    </Placeholder>
+  );
+}
+
+function Placeholder({ title, children }: { title?: string; children: ReactNode }) {
+  return (
+    <div className="list-placeholder">
+      {title && <h3>{title}</h3>}
+      {children}
+    </div>
+  );
+}

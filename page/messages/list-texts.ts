@@ -1,0 +1,92 @@
+import { sidebarFolders } from '../folders/sidebar-folders.ts';
+import { DEFAULT_FOLDERS } from '../folders/standard-folders.ts';
+import { pluralRu } from '../kit/format.ts';
+import { filterSummaryLabel } from '../search/search-criteria.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import { selectedAccountFolders } from './message-place.ts';
+
+/** The name of the folder that is shown. */
+export function viewFolderLabel(state: WorkspaceState): string {
+  const { folder, exactFolder, scope, inboxUnread } = state;
+  if (!exactFolder) return DEFAULT_FOLDERS.find(({ id }) => id === folder)?.label ?? folder;
+  const folders = sidebarFolders(selectedAccountFolders(state), inboxUnread[scope.accountId ?? '']);
+  return folders.find(({ path }) => path === folder)?.name ?? folder;
+}
+
+export function listTitle(state: WorkspaceState, view: WorkspaceView): string {
+  if (view.activeSearch) return view.activeSearch.name;
+  if (state.globalSearch) return 'Поиск писем';
+  if (view.allFolders && !view.draftsView && !view.starredView) return 'Поиск по папкам';
+  return viewFolderLabel(state);
+}
+
+/** What narrows the list, besides the quick filters. */
+export function searchScopeLine(state: WorkspaceState, { search, starredView }: WorkspaceView): string {
+  return filterSummaryLabel(search.options, !state.globalSearch && !starredView);
+}
+
+export function filtersActive(state: WorkspaceState, view: WorkspaceView): boolean {
+  const { query, options } = view.search;
+  return Boolean(
+    state.globalSearch ||
+      query.trim() ||
+      searchScopeLine(state, view) ||
+      options.attachmentsOnly ||
+      options.recentDays,
+  );
+}
+
+/** Whether the list is a plain inbox, so that its unread count says something about what is shown. */
+export function showsWholeInbox(state: WorkspaceState, view: WorkspaceView): boolean {
+  const inbox = view.listingFolder === 'INBOX' && view.listMode !== 'folder' && !view.starredView;
+  return inbox && !filtersActive(state, view);
+}
+
+/** How many messages or drafts the list shows, and where they come from. */
+export function listTotal(state: WorkspaceState, view: WorkspaceView): string {
+  const { globalSearch, feed } = state;
+  const origin = listOrigin(state, view);
+  if (view.emptyGlobalSearch) return origin;
+  const busy = view.searchTyping || feed.loading;
+  if (busy) return [origin, globalSearch ? 'Поиск…' : 'Обновление…'].filter(Boolean).join(' · ');
+  const count = view.draftsView
+    ? pluralRu(view.draftsInScope.length, 'черновик', 'черновика', 'черновиков')
+    : pluralRu(view.messages.length, 'письмо', 'письма', 'писем');
+  const where = view.allFolders ? ' во всех папках' : ' во входящих';
+  return [origin, count + (view.starredView && !view.activeSearch ? where : '')].filter(Boolean).join(' · ');
+}
+
+function listOrigin(state: WorkspaceState, view: WorkspaceView): string {
+  if (state.globalSearch) return 'Все ящики и папки';
+  if (view.listMode === 'folder') return 'Все папки';
+  if (!view.activeSearch) return '';
+  return view.allFolders ? 'Все папки' : viewFolderLabel(state);
+}
+
+/** The line under the list. */
+export function connectionText(state: WorkspaceState, view: WorkspaceView): string {
+  const { feed, demo, scope, snapshot } = state;
+  if (demo) return 'Демонстрационные письма';
+  if (snapshot.mailMutations.pending > 0) return 'Изменения сохранены локально. Синхронизация с почтой…';
+  if (feed.errors.length > 0) {
+    return view.messages.length > 0 ? 'Часть почты недоступна' : 'Не удалось получить письма';
+  }
+  if (feed.loading) return 'Подключаемся к серверу';
+  if (feed.refreshing) return 'Обновляем письма…';
+  if (scope.groupId && view.accountsInView.length === 0) return 'Нет подключённых аккаунтов в группе';
+  return view.accounts.length > 0 ? 'Письма через защищённое соединение' : 'Аккаунт ещё не подключён';
+}
+
+/** The error line: what an action said, else what the listing says of its accounts. */
+export function errorLine(state: WorkspaceState, { accounts }: WorkspaceView): string {
+  const { errorText, feed, connectivityProblem } = state;
+  if (errorText) return errorText;
+  const email = (id: string | undefined) => accounts.find((account) => account.id === id)?.email;
+  const failures = feed.errors.map(({ accountId, message }) => {
+    const name = email(accountId);
+    return name ? `${name}: ${message}` : message;
+  });
+  const copies = connectivityProblem ? feed.offlineAccounts : [];
+  return [...failures, ...copies.map((id) => `${email(id) ?? 'Аккаунт'}: показана офлайн-копия.`)].join('\n');
+}

@@ -1,0 +1,70 @@
+import { ListChecks } from 'lucide-react';
+import { pluralRu } from '../kit/format.ts';
+import { IconButton } from '../kit/icon-button.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { bulkActionsFor } from './bulk-actions.ts';
+import { BulkActionsMenu, BulkSelectionToolbar } from './bulk-toolbar.tsx';
+import { isSelecting } from './selection.ts';
+import { selectedMessages } from './selection-actions.ts';
+
+/** Turns the checkboxes of the list on and off. */
+export function SelectionToggle() {
+  const { workspace, state, view } = useWorkspace();
+  if (!view.listInteractive) return null;
+  const selecting = isSelecting(state.selection, view.signature);
+  return (
+    <IconButton
+      label={selecting ? 'Завершить выбор писем' : 'Выбрать письма'}
+      className="small selection-toggle"
+      pressed={selecting}
+      disabled={state.busy}
+      onClick={workspace.toggleSelectionMode}
+    >
+      <ListChecks />
+    </IconButton>
+  );
+}
+
+export function SelectionToolbar() {
+  const { workspace, state, view } = useWorkspace();
+  const { selection, busy } = state;
+  if (!selection || !isSelecting(state.selection, view.signature)) return null;
+  const selected = selectedMessages(workspace);
+  const { sender } = selection;
+  return (
+    <BulkSelectionToolbar
+      count={selected.length}
+      total={view.messages.length}
+      busy={busy}
+      sender={
+        sender && {
+          address: sender.address,
+          scope: sender.scope,
+          pending: sender.messages === undefined,
+          countLabel: pluralRu(selected.length, 'письмо', 'письма', 'писем'),
+        }
+      }
+      actions={bulkActionsFor(workspace, selected)}
+      onSelectAll={workspace.selectAll}
+      onClear={workspace.clearSelection}
+    />
+  );
+}
+
+/** The menu of a row, for everything that is selected with it. */
+export function RowMenu() {
+  const { workspace, state, view } = useWorkspace();
+  const { rowMenu } = state;
+  if (!rowMenu || rowMenu.view !== view.signature || view.modalOpen) return null;
+  const selected = selectedMessages(workspace);
+  return (
+    <BulkActionsMenu
+      x={rowMenu.x}
+      y={rowMenu.y}
+      opener={rowMenu.opener}
+      count={selected.length}
+      actions={bulkActionsFor(workspace, selected)}
+      onDismiss={workspace.closeRowMenu}
+    />
+  );
+}

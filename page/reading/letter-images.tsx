@@ -1,0 +1,53 @@
+import { ShieldCheck } from 'lucide-react';
+import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
+import { offers } from '../kit/bridge.ts';
+import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
+import type { ExternalImageSource } from './external-images.ts';
+import { documentHasRemoteImages } from './letter-document.ts';
+import { ReaderImageControls } from './reader-image-controls.tsx';
+
+/** Whose pictures may load, when they may. */
+export function loadedImages(message: OpenMessage, state: WorkspaceState): ExternalImageSource | undefined {
+  const allowed = allowedByRule(message, state);
+  const { imageOverride, demo, reading } = state;
+  const override = imageOverride?.key === messageKey(message) ? imageOverride.enabled : undefined;
+  if (demo || reading === 'loading' || !offers('loadExternalMailImage') || !(override ?? allowed))
+    return undefined;
+  const source = { accountId: message.accountId, sender: message.from.address };
+  return allowed ? source : { ...source, allowForMessage: messageRef(message) };
+}
+
+function allowedByRule({ accountId, from }: OpenMessage, { snapshot }: WorkspaceState): boolean {
+  const policy = snapshot.externalImagePreferences[accountId];
+  return policy !== undefined && allowsExternalMailImage(policy, from.address);
+}
+
+export function ImageLine({ message }: { message: OpenMessage }) {
+  const { workspace, state } = useWorkspace();
+  if (state.demo || state.reading === 'loading' || !offers('loadExternalMailImage')) {
+    return (
+      <p className="letter-note">
+        <ShieldCheck />
+        Внешние изображения и скрипты заблокированы
+      </p>
+    );
+  }
+  const enabled = loadedImages(message, state) !== undefined;
+  return (
+    <ReaderImageControls
+      key={letterKey(message)}
+      hasImages={documentHasRemoteImages(message.document ?? [])}
+      enabled={enabled}
+      sender={exactSender(message.from.address)}
+      preferences={state.snapshot.externalImagePreferences[message.accountId]}
+      onToggle={() => workspace.overrideImages(message, !enabled)}
+      onRule={
+        offers('getExternalImagePreferences', 'setExternalImagePreferences')
+          ? (kind) => workspace.toggleImageRule(message, kind)
+          : undefined
+      }
+    />
+  );
+}

@@ -1,0 +1,174 @@
+import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
+import { Fragment } from 'react';
+import type { MailAddress } from '../../shared/mail/message.ts';
+import { AttachmentList } from '../attachments/attachment-list.tsx';
+import { folderLabelOf } from '../folders/standard-folders.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { accountInitials } from '../kit/format.ts';
+import { HighlightedText } from '../kit/highlighted-text.tsx';
+import { searchHitRanges } from '../kit/search-hits.ts';
+import { viewFolderLabel } from '../messages/list-texts.ts';
+import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
+import { foldersOf, isListed } from '../messages/message-place.ts';
+import { colorAt } from '../workspace/constants.ts';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+import type { OpenMessage } from '../workspace/workspace-state.ts';
+import { ImageLine, loadedImages } from './letter-images.tsx';
+import { MessageBody } from './message-body.tsx';
+import { ReaderThreadPanel } from './reader-thread-panel.tsx';
+
+const dayAndTime = { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' } as const;
+const thisYear = new Intl.DateTimeFormat('ru', dayAndTime);
+const anyYear = new Intl.DateTimeFormat('ru', { ...dayAndTime, year: 'numeric' });
+
+export function Letter({ message }: { message: OpenMessage }) {
+  const { workspace, state, view } = useWorkspace();
+  const { highlightQuery, accounts } = view;
+  const account = accounts.find(({ id }) => id === message.accountId);
+  const sender = message.from.name || message.from.address;
+  const senderQuery = view.search.options.from ?? '';
+  const loading = state.reading === 'loading';
+  const { attachments = [] } = message;
+  const images = loadedImages(message, state);
+  // What the user chose for one letter doesn't carry over to the next; an open conversation does.
+  const key = letterKey(message);
+  const ownFolder = view.allFolders || !isListed(message, view);
+  return (
+    <article className="letter">
+      <p className="letter-place">
+        <b>{ownFolder ? folderLabelOf(message, foldersOf(message, state)) : viewFolderLabel(state)}</b>
+        <span className="ellipsis">{account?.email}</span>
+      </p>
+      <h2>
+        <HighlightedText text={message.subject || 'Без темы'} query={highlightQuery} />
+      </h2>
+      <header className="letter-sender">
+        <span className="chip" style={{ '--chip': colorAt(message.uid) }}>
+          {accountInitials(sender)}
+        </span>
+        <div>
+          <p>
+            <b>
+              <HighlightedText text={sender} query={highlightQuery} secondaryQuery={senderQuery} />
+            </b>{' '}
+            <span>
+              &lt;
+              <HighlightedText
+                text={message.from.address}
+                query={highlightQuery}
+                secondaryQuery={senderQuery}
+              />
+              &gt;
+            </span>
+          </p>
+          <p>
+            <span>
+              Кому:{' '}
+              <HighlightedText
+                text={recipients(message.to, highlightQuery) || (account?.email ?? '')}
+                query={highlightQuery}
+              />
+            </span>
+          </p>
+        </div>
+        <time dateTime={message.date} title={message.date}>
+          {letterDate(message.date)}
+        </time>
+      </header>
+      <Fragment key={key}>
+        {state.reading === 'summary' && (
+          <div className="notice-line notice-alert letter-failure" role="status">
+            <span>Письмо не загрузилось, показано только его начало.</span>
+            <button type="button" className="link-button" onClick={() => workspace.openMessage(message)}>
+              Повторить
+            </button>
+          </div>
+        )}
+        {loading ? (
+          <Loading />
+        ) : (
+          <MessageBody
+            document={message.document}
+            appearance={message.documentAppearance}
+            text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
+            openLink={(address) => workspace.reporting(requireDesktopBridge().openExternal(address))}
+            externalImages={images}
+            searchQuery={highlightQuery}
+          />
+        )}
+        {attachments.length > 0 && (
+          <AttachmentList
+            message={messageRef(message)}
+            attachments={attachments}
+            available={!state.demo && !loading}
+            onSave={workspace.saveAttachmentFile}
+            onPreview={(attachment, filename) =>
+              workspace.openDialog('attachmentPreview', { attachment, filename, owner: view.syncOwner })
+            }
+            importing={state.calendarImportBusy}
+            onImport={workspace.importCalendarAttachment}
+            onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
+          />
+        )}
+      </Fragment>
+      {!state.demo && (
+        <ReaderThreadPanel
+          message={message}
+          summary={view.messages.find((listed) => messageKey(listed) === messageKey(message))}
+          reading={loading}
+          onOpen={(other) => workspace.openMessage(other)}
+        />
+      )}
+      <ReplyButtons message={message} />
+      <ImageLine message={message} />
+    </article>
+  );
+}
+
+/** Offered once the whole letter is there: an answer made from the list's summary would lose text and files. */
+function ReplyButtons({ message }: { message: OpenMessage }) {
+  const { workspace, state } = useWorkspace();
+  const whole = state.reading === 'complete' && (state.demo || message.text !== undefined);
+  if (!hasDialog('compose') && !state.demo) return null;
+  const reply = (mode: 'reply' | 'replyAll' | 'forward') => () =>
+    workspace.startReply(message as Parameters<typeof workspace.startReply>[0], mode);
+  return (
+    <div className="reply-buttons">
+      <button type="button" className="button primary" disabled={!whole} onClick={reply('reply')}>
+        <Reply />
+        Ответить
+      </button>
+      <button type="button" className="button" disabled={!whole} onClick={reply('replyAll')}>
+        <ReplyAll />
+        Ответить всем
+      </button>
+      <button type="button" className="button" disabled={!whole} onClick={reply('forward')}>
+        <Forward />
+        Переслать
+      </button>
+    </div>
+  );
+}
+
+/** Names; an address where there is no name, or where the search found it. */
+function recipients(to: readonly MailAddress[], query: string): string {
+  return to
+    .map(({ name, address }) => (name && searchHitRanges(address, query).length === 0 ? name : address))
+    .join(', ');
+}
+
+function letterDate(date: string): string {
+  const moment = new Date(date);
+  if (Number.isNaN(moment.getTime())) return '';
+  return (moment.getFullYear() === new Date().getFullYear() ? thisYear : anyYear).format(moment);
+}
+
+export function Loading() {
+  return (
+    <p className="reader-loading">
+      <LoaderCircle className="spin" />
+      Загружаем письмо…
+    </p>
+  );
+}

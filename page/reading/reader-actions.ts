@@ -1,0 +1,76 @@
+import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
+import type { AttachmentRef } from '../../shared/mail/operations.ts';
+import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { messageKey } from '../messages/message-keys.ts';
+import type { DialogActions } from '../workspace/dialog-actions.ts';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import type { Notices } from '../workspace/notices.ts';
+import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { OpenMessage } from '../workspace/workspace-state.ts';
+
+export function createReaderActions(
+  core: WorkspaceCore,
+  notices: Notices,
+  { patchSnapshot }: SnapshotKeeper,
+  { openDialog }: DialogActions,
+) {
+  const { get, set } = core;
+
+  async function saveAttachmentFile(attachment: AttachmentRef): Promise<void> {
+    await notices.reporting(
+      requireDesktopBridge()
+        .saveAttachment(attachment)
+        .then((saved) => saved && notices.showToast('Вложение сохранено')),
+    );
+  }
+
+  /** Takes the events of an attached file into the calendar and shows them there, unless the user does other things by then. */
+  async function importCalendarAttachment(attachment: AttachmentRef): Promise<void> {
+    if (get().calendarImportBusy) return;
+    set({ calendarImportBusy: true });
+    try {
+      const result = await requireDesktopBridge().importCalendarAttachment(attachment);
+      const notice = formatCalendarImportSummary(result);
+      if (!hasDialog('calendar') || get().dialogs.length > 0) notices.showToast(notice);
+      else openDialog('calendar', { ...(result.firstStart && { start: result.firstStart }), notice });
+    } catch (failure) {
+      notices.showError(errorMessage(failure));
+    } finally {
+      set({ calendarImportBusy: false });
+    }
+  }
+
+  /** Shows or hides the pictures of this one message. */
+  const overrideImages = (message: OpenMessage, enabled: boolean) =>
+    set({ imageOverride: { key: messageKey(message), enabled } });
+
+  /** Always loads the pictures of a sender or a domain, or no longer does. */
+  async function toggleImageRule(message: OpenMessage, kind: 'sender' | 'domain'): Promise<void> {
+    const { accountId } = message;
+    const sender = exactSender(message.from.address);
+    if (!sender || !offers('getExternalImagePreferences', 'setExternalImagePreferences')) return;
+    const bridge = requireDesktopBridge();
+    const base = await bridge.getExternalImagePreferences(accountId);
+    const [list, entry] =
+      kind === 'sender' ? (['senders', sender.address] as const) : (['domains', sender.domain] as const);
+    const trusted = base[list].includes(entry);
+    const preferences: ExternalImagePreferences = {
+      ...base,
+      mode: !trusted && base.mode === 'block' ? 'trusted' : base.mode,
+      [list]: trusted ? base[list].filter((known) => known !== entry) : [...base[list], entry],
+    };
+    const saved = await bridge.setExternalImagePreferences({ ...preferences, accountId, base });
+    patchSnapshot({
+      externalImagePreferences: { ...get().snapshot.externalImagePreferences, [accountId]: saved },
+    });
+    if (get().imageOverride?.key === messageKey(message)) set({ imageOverride: undefined });
+    notices.showToast(
+      trusted ? 'Разрешение для изображений убрано' : 'Правило загрузки изображений сохранено',
+    );
+  }
+
+  return { saveAttachmentFile, importCalendarAttachment, overrideImages, toggleImageRule };
+}

@@ -1,0 +1,134 @@
+import {
+  AlarmClock,
+  Archive,
+  ArrowLeft,
+  ChevronDown,
+  ChevronUp,
+  FolderInput,
+  Inbox,
+  Mail,
+  MailOpen,
+  OctagonAlert,
+  ShieldCheck,
+  Star,
+  Trash2,
+} from 'lucide-react';
+import { IconButton } from '../kit/icon-button.tsx';
+import { messageKey } from '../messages/message-keys.ts';
+import { openMessagePlace } from '../messages/message-place.ts';
+import { reminderFor } from '../reminders/remind-later.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import type { OpenMessage } from '../workspace/workspace-state.ts';
+import { readingPosition } from './reading-sequence.ts';
+
+export function ReaderToolbar({ message }: { message: OpenMessage }) {
+  const { workspace, state, view } = useWorkspace();
+  const { busy } = state;
+  const place = openMessagePlace(message, state, view);
+  const key = messageKey(message);
+  const reminder = reminderFor(message, state, view);
+  const read = (view.messages.find((listed) => messageKey(listed) === key) ?? message).read;
+  return (
+    <div className="reader-toolbar" role="toolbar" aria-label="Действия с письмом">
+      <IconButton label="Вернуться к списку" onClick={workspace.closeOpenMessage}>
+        <ArrowLeft />
+      </IconButton>
+      <IconButton
+        label="В архив"
+        disabled={busy || place.archive}
+        onClick={() => workspace.moveOpenMessage(message, 'archive')}
+      >
+        <Archive />
+      </IconButton>
+      <IconButton
+        label={place.junk ? 'Не спам' : 'В спам'}
+        disabled={busy}
+        onClick={() => workspace.runBulkAction([message], place.junk ? 'notSpam' : 'spam')}
+      >
+        {place.junk ? <ShieldCheck /> : <OctagonAlert />}
+      </IconButton>
+      <IconButton
+        label="В корзину"
+        disabled={busy || place.trash}
+        onClick={() => workspace.moveOpenMessage(message, 'trash')}
+      >
+        <Trash2 />
+      </IconButton>
+      {(place.archive || place.trash) && (
+        <IconButton
+          label="Вернуть во входящие"
+          disabled={busy}
+          onClick={() => workspace.moveOpenMessage(message, 'restore')}
+        >
+          <Inbox />
+        </IconButton>
+      )}
+      {!state.demo && (
+        <IconButton
+          label="Переместить в папку"
+          disabled={busy}
+          onClick={() => workspace.openDialog('move', { messages: [message] })}
+        >
+          <FolderInput />
+        </IconButton>
+      )}
+      <hr />
+      <IconButton
+        label={read ? 'Отметить непрочитанным' : 'Отметить прочитанным'}
+        disabled={busy}
+        onClick={() => workspace.setMessageFlags(message, { read: !read })}
+      >
+        {read ? <Mail /> : <MailOpen />}
+      </IconButton>
+      <IconButton
+        label={message.starred ? 'Убрать из избранного' : 'Добавить в избранное'}
+        className="star-button"
+        pressed={message.starred}
+        disabled={busy}
+        onClick={() => workspace.setMessageFlags(message, { starred: !message.starred })}
+      >
+        <Star />
+      </IconButton>
+      {reminder && (
+        <IconButton
+          label="Напомнить позже"
+          onClick={() => workspace.openDialog('mailReminder', { ...reminder, id: crypto.randomUUID() })}
+        >
+          <AlarmClock />
+        </IconButton>
+      )}
+      <Sequence />
+    </div>
+  );
+}
+
+/** Where the letter stands among its neighbours, and the way to them. */
+function Sequence() {
+  const { workspace, state, view } = useWorkspace();
+  const { label, group, previous, next, canFetchNext } = readingPosition(state, view);
+  const grouped = group !== undefined;
+  return (
+    <div className="reader-sequence" role="group" aria-label="Соседние письма">
+      <small className="count" title={group} aria-live={grouped ? 'polite' : undefined}>
+        {label}
+      </small>
+      <IconButton
+        label="Предыдущее письмо"
+        disabled={!previous}
+        shortcut={grouped ? { key: 'ArrowLeft', hint: '←' } : undefined}
+        onClick={workspace.openPrevious}
+      >
+        <ChevronUp />
+      </IconButton>
+      <IconButton
+        label="Следующее письмо"
+        busy={state.autoAdvance !== undefined}
+        disabled={!state.autoAdvance && !next && !canFetchNext}
+        shortcut={grouped ? { key: 'ArrowRight', hint: '→' } : undefined}
+        onClick={workspace.openNext}
+      >
+        <ChevronDown />
+      </IconButton>
+    </div>
+  );
+}

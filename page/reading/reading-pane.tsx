@@ -1,0 +1,42 @@
+import { useLayoutEffect, useRef } from 'react';
+import { letterKey } from '../messages/message-keys.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { Letter, Loading } from './letter.tsx';
+import { ReaderToolbar } from './reader-toolbar.tsx';
+import { WelcomePane } from './welcome-pane.tsx';
+
+export function ReadingPane() {
+  const { state } = useWorkspace();
+  const { openMessage, reading } = state;
+  const scroller = useRef<HTMLDivElement>(null);
+  const hasMoved = useRef(false);
+  const key = openMessage && letterKey(openMessage);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
+  useLayoutEffect(() => {
+    // Asking an unmoved pane to scroll would cost a layout of the whole page.
+    if (hasMoved.current) scroller.current?.scrollTo({ top: 0 });
+    hasMoved.current = false;
+  }, [key]);
+  return (
+    <main className="reading-pane" aria-label="Просмотр письма" data-pane="reader">
+      {openMessage ? (
+        <>
+          <ReaderToolbar message={openMessage} />
+          <div
+            ref={scroller}
+            className="reader-content"
+            onScroll={() => {
+              hasMoved.current = true;
+            }}
+          >
+            <Letter message={openMessage} />
+          </div>
+        </>
+      ) : reading === 'loading' ? (
+        <Loading />
+      ) : (
+        <WelcomePane />
+      )}
+    </main>
+  );
+}

@@ -1,0 +1,129 @@
+import { afterEach, expect, test } from 'vitest';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import { shownGroups } from '../messages/grouping.ts';
+import { handleListKey, handleReadingKey } from '../messages/selection-keys.ts';
+import { openWorkspace, scriptedBridge, until, wholeMessage } from '../workspace/scripted-bridge.ts';
+import { readingPosition } from './reading-sequence.ts';
+
+const anna = { name: 'Анна', address: 'anna@example.com' };
+const boris = { name: '', address: 'boris@example.com' };
+const by = (from: typeof anna, ...uids: number[]) => uids.map((uid) => listedMessage(uid, { from }));
+let end = () => {};
+afterEach(() => {
+  end();
+  delete window.velmora;
+});
+
+async function openInGroups(messages: MessageSummary[], served: Partial<DesktopBridge> = {}) {
+  const opened = await openWorkspace(scriptedBridge(messages, served));
+  end = opened.end;
+  opened.workspace.changeGrouping('sender');
+  return opened.workspace;
+}
+const press = (key: string, more: KeyboardEventInit = {}) =>
+  new KeyboardEvent('keydown', { key, cancelable: true, ...more });
+
+test('a list is grouped by sender address, or by name where there is no address', async () => {
+  const named = { name: 'анна', address: ' ANNA@example.com' };
+  const bare = { name: 'Служба', address: '' };
+  const messages = [
+    ...by(boris, 9),
+    ...by(anna, 8),
+    ...by(named, 7),
+    ...by(bare, 6),
+    ...by({ name: '', address: '' }, 5),
+  ];
+  const workspace = await openInGroups(messages);
+  const groups = shownGroups(workspace.get(), workspace.view());
+  expect(groups.map(({ messages: rows, ...head }) => ({ ...head, count: rows.length }))).toEqual([
+    { key: 'address:boris@example.com', label: 'boris@example.com', count: 1 },
+    { key: 'address:anna@example.com', label: 'Анна', detail: 'anna@example.com', count: 2 },
+    { key: 'name:служба', label: 'Служба', count: 1 },
+    { key: 'name:', label: 'Неизвестный отправитель', count: 1 },
+  ]);
+});
+
+test('the arrow keys walk a group of unread letters, also back to those that were read meanwhile', async () => {
+  const workspace = await openInGroups([...by(anna, 5), ...by(boris, 4), ...by(anna, 3)], {
+    readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
+  });
+  workspace.toggleQuickFilter('unread');
+  await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
+  workspace.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
+  await until(() => workspace.get().reading === 'complete');
+  const position = () => readingPosition(workspace.get(), workspace.view());
+  expect(workspace.view().messages).toHaveLength(2);
+  expect(position()).toMatchObject({ label: '1 / 2', group: 'Анна', previous: undefined });
+
+  expect(handleReadingKey(workspace, press('ArrowRight'))).toBe(true);
+  await until(() => workspace.get().reading === 'complete');
+  expect(workspace.get().openMessage?.uid).toBe(3);
+  expect(handleReadingKey(workspace, press('ArrowRight'))).toBe(false);
+  expect(handleReadingKey(workspace, press('ArrowLeft'))).toBe(true);
+  expect(workspace.get().openMessage?.uid).toBe(5);
+});
+
+test.each([
+  { name: 'the page that holds it', later: [by(boris, 4), by(anna, 3)], opened: 3, toast: '' },
+  { name: 'the end of the list', later: [by(boris, 4)], opened: 5, toast: '' },
+  {
+    name: 'a page that fails',
+    later: [by(boris, 4), new Error('Нет связи')],
+    opened: 5,
+    toast: 'Не удалось загрузить следующие письма. Попробуйте ещё раз.',
+  },
+])('a next letter that is not loaded is looked for up to $name', async ({ later, opened, toast }) => {
+  const pages = [by(anna, 5), ...later];
+  const listing = scriptedBridge([]).listMessages;
+  const workspace = await openInGroups([], {
+    readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
+    listMessages: async (request) => {
+      if (request.cacheOnly || !listing) return listing?.(request) as never;
+      const place = Number(request.cursor?.a?.beforeUid ?? 100);
+      const page = pages[100 - place];
+      if (page instanceof Error) throw page;
+      const hasMore = 100 - place < pages.length - 1;
+      const nextCursor = { a: hasMore ? { beforeUid: place - 1, uidValidity: '1' } : null };
+      return { ...(await listing(request)), messages: page ?? [], hasMore, nextCursor } as never;
+    },
+  });
+  await until(() => workspace.view().messages.length > 0);
+  workspace.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
+  await until(() => workspace.get().reading === 'complete');
+  workspace.openNext();
+  expect(workspace.get().autoAdvance).toBeDefined();
+  await until(() => !workspace.get().autoAdvance);
+  expect(workspace.get()).toMatchObject({ openMessage: { uid: opened }, toast });
+});
+
+test('keys select everything, move it to the trash and let it go, but not while a text is typed', async () => {
+  const trashed: number[] = [];
+  const { workspace, end: close } = await openWorkspace(
+    scriptedBridge(by(anna, 3, 2, 1), {
+      batchMessages: async (actions) => {
+        trashed.push(...actions.map(({ uid }) => uid));
+        return actions.map(() => ({ error: 'Нет связи' }));
+      },
+    }),
+  );
+  end = close;
+  const field = document.createElement('input');
+  let inField: boolean | undefined;
+  field.addEventListener('keydown', (event) => {
+    inField = handleListKey(workspace, event);
+  });
+  const selectAll = { code: 'KeyA', ctrlKey: true };
+  field.dispatchEvent(press('a', selectAll));
+  expect(inField).toBe(false);
+
+  expect(handleListKey(workspace, press('ф', selectAll))).toBe(true);
+  expect(workspace.get().selection?.keys.size).toBe(3);
+  expect(handleListKey(workspace, press('Delete', { repeat: true }))).toBe(false);
+  expect(handleListKey(workspace, press('Delete'))).toBe(true);
+  await until(() => !workspace.get().busy);
+  expect(trashed).toEqual([3, 2, 1]);
+  expect(handleListKey(workspace, press('Escape'))).toBe(true);
+  expect(workspace.get().selection).toBeUndefined();
+});

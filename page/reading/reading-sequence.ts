@@ -1,0 +1,160 @@
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { memoizeLast } from '../kit/memoize.ts';
+import type { MailFeed } from '../messages/feed/mail-feed.ts';
+import type { MessageFeed } from '../messages/feed/message-feed.ts';
+import { groupOf, shownGroups } from '../messages/grouping.ts';
+import { mergeRetainedMessages, messageKey } from '../messages/message-keys.ts';
+import type { MessageOperations } from '../messages/message-operations.ts';
+import { foldersOf } from '../messages/message-place.ts';
+import type { RowPositions } from '../messages/selection.ts';
+import { cursorSignature } from '../messages/sender-walk.ts';
+import type { Notices } from '../workspace/notices.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceView } from '../workspace/workspace-view.ts';
+
+/** Messages opened from a group of unread ones: they stay in its reading sequence after they were read. */
+export type RetainedMessages = { view: string; group: string; messages: MessageSummary[] };
+
+/** The step to a next message that must be fetched first. */
+export type AutoAdvance = {
+  view: string;
+  group: string;
+  anchor: string;
+  readRevision: number;
+  visited: ReadonlySet<string>;
+  status: 'ready' | 'loading' | 'interrupted' | 'failed';
+};
+
+const PLACE = ['view', 'group', 'anchor', 'readRevision'] as const;
+
+/** Where the open message stands among those it can be left for. */
+export type ReadingPosition = {
+  /** "2 / 1248", or empty when the message isn't in the sequence. */
+  label: string;
+  /** The name of the group that the sequence belongs to. */
+  group: string | undefined;
+  previous: MessageSummary | undefined;
+  next: MessageSummary | undefined;
+  /** A next message may lie on a page that isn't loaded yet. */
+  canFetchNext: boolean;
+};
+
+export const rowPositions = memoizeLast(
+  (messages: readonly MessageSummary[]): RowPositions =>
+    new Map(messages.map((message, index) => [messageKey(message), index])),
+);
+
+/** A group of another view or grouping is another group, even under the same name. */
+const groupedView = ({ signature, listMode }: WorkspaceView) => JSON.stringify([signature, listMode]);
+
+const ofMessage = (message: MessageSummary, state: WorkspaceState, { listMode }: WorkspaceView) =>
+  groupOf(message, listMode, foldersOf(message, state));
+
+/** What previous and next walk through: the list, or the group of the open message. */
+function readingSequence(state: WorkspaceState, view: WorkspaceView): readonly MessageSummary[] {
+  const { openMessage, retained, feed } = state;
+  if (view.listMode === 'list') return view.messages;
+  const key = openMessage && ofMessage(openMessage, state, view)?.key;
+  const group = shownGroups(state, view).find((candidate) => candidate.key === key)?.messages ?? [];
+  const isRetained = retained?.group === key && retained?.view === groupedView(view);
+  return isRetained ? mergeRetainedMessages(group, retained.messages, feed.removedKeys) : group;
+}
+
+export function readingPosition(state: WorkspaceState, view: WorkspaceView): ReadingPosition {
+  const { openMessage, feed } = state;
+  const messages = readingSequence(state, view);
+  const index = openMessage ? (rowPositions(messages).get(messageKey(openMessage)) ?? -1) : -1;
+  const inGroup = index >= 0 && view.listMode !== 'list';
+  return {
+    label: index < 0 ? '' : `${index + 1} / ${messages.length}`,
+    group: inGroup && openMessage ? ofMessage(openMessage, state, view)?.label : undefined,
+    previous: messages[index - 1],
+    next: index < 0 ? undefined : messages[index + 1],
+    canFetchNext: inGroup && feed.hasMore,
+  };
+}
+
+export type ReadingSteps = ReturnType<typeof createReadingSteps>;
+
+export function createReadingSteps(
+  core: WorkspaceCore,
+  feed: MessageFeed,
+  { showToast }: Notices,
+  { openMessage }: MessageOperations,
+) {
+  const { get, set, view } = core;
+
+  /** Opens a message of the list, which stays in reach although reading takes it out of a list of unread ones. */
+  function openListed(message: MessageSummary): void {
+    const group = view().search.unreadOnly ? ofMessage(message, get(), view())?.key : undefined;
+    if (group !== undefined) {
+      const { retained } = get();
+      const signature = groupedView(view());
+      const before = retained?.view === signature && retained.group === group ? retained.messages : [];
+      set({ retained: { view: signature, group, messages: [...before, message] } });
+    }
+    void openMessage(message);
+  }
+
+  function openPrevious(): void {
+    const { previous } = readingPosition(get(), view());
+    if (previous) openListed(previous);
+  }
+
+  function openNext(): void {
+    const { next, canFetchNext } = readingPosition(get(), view());
+    if (next) openListed(next);
+    else if (canFetchNext && !get().autoAdvance) {
+      const place = advancePlace();
+      if (place) set({ autoAdvance: { ...place, visited: new Set(), status: 'ready' } });
+    }
+  }
+
+  function advancePlace() {
+    const { openMessage: open, openRevision } = get();
+    const group = open && ofMessage(open, get(), view())?.key;
+    if (!group) return undefined;
+    return { view: groupedView(view()), group, anchor: messageKey(open), readRevision: openRevision };
+  }
+
+  /** Goes on with a step to a message that had to be fetched, whenever something it waits for has changed. */
+  function advance(): void {
+    const { autoAdvance, reading, feed: list } = get();
+    if (!autoAdvance) return;
+    const place = advancePlace();
+    const isWaiting = list.loading || list.refreshing || list.loadingMore || reading === 'loading';
+    if (!place || !PLACE.every((field) => autoAdvance[field] === place[field])) {
+      set({ autoAdvance: undefined });
+    } else if (autoAdvance.status !== 'loading' && !isWaiting) step(autoAdvance, list);
+  }
+
+  function step(autoAdvance: AutoAdvance, { cursor, nextOffset, hasMore }: MailFeed): void {
+    const { next } = readingPosition(get(), view());
+    if (next) {
+      openListed(next);
+      return;
+    }
+    const { status, visited } = autoAdvance;
+    const position = cursorSignature(cursor, nextOffset);
+    if (status === 'ready' && hasMore && !visited.has(position)) {
+      void fetchPage({ ...autoAdvance, visited: new Set([...visited, position]) });
+      return;
+    }
+    set({ autoAdvance: undefined });
+    if (status === 'failed' || (status === 'ready' && hasMore)) {
+      showToast('Не удалось загрузить следующие письма. Попробуйте ещё раз.');
+    }
+  }
+
+  async function fetchPage(autoAdvance: AutoAdvance): Promise<void> {
+    const loading: AutoAdvance = { ...autoAdvance, status: 'loading' };
+    set({ autoAdvance: loading });
+    const outcome = await feed.loadMore();
+    if (get().autoAdvance !== loading) return;
+    set({ autoAdvance: { ...loading, status: outcome === 'loaded' ? 'ready' : outcome } });
+  }
+
+  core.subscribe(advance);
+  return { openListed, openPrevious, openNext };
+}

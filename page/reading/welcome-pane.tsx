@@ -1,0 +1,54 @@
+import { LockKeyhole, Mails, MonitorSmartphone } from 'lucide-react';
+import { BrandLockup } from '../kit/brand.tsx';
+import { offers } from '../kit/bridge.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+const FEATURES = [
+  { icon: Mails, text: 'Все аккаунты вместе' },
+  { icon: LockKeyhole, text: 'Пароли под защитой' },
+];
+const SYNC_FEATURE = { icon: MonitorSmartphone, text: 'Синхронизация устройств' };
+
+/** What stands in the reader's place while no message is open. */
+export function WelcomePane() {
+  const { workspace, view } = useWorkspace();
+  const connected = view.accounts.length > 0;
+  const features = offers('syncAuth') ? [...FEATURES, SYNC_FEATURE] : FEATURES;
+  return (
+    <div className="welcome-pane">
+      <BrandLockup />
+      {connected ? (
+        <>
+          <h2>Место для важных писем</h2>
+          <p>Выберите письмо слева, чтобы прочитать его, ответить или сохранить на потом.</p>
+        </>
+      ) : (
+        <>
+          <h2>
+            Вся ваша почта.
+            <br />
+            Один спокойный интерфейс.
+          </h2>
+          <p>Рабочие задачи и личные разговоры — рядом. Подключите почту и начните с чистого листа.</p>
+          <button type="button" className="button primary" onClick={() => workspace.openAddAccount()}>
+            Подключить почтовый аккаунт
+          </button>
+          <button type="button" className="link-button" onClick={() => workspace.setDemo(true)}>
+            Посмотреть демо интерфейса
+          </button>
+        </>
+      )}
+      <ul>
+        {features.map(({ icon: Icon, text }) => (
+          <li key={text}>
+            <Icon />
+            {text}
+          </li>
+        ))}
+      </ul>
+      {!window.velmora && (
+        <p className="note">Веб-просмотр интерфейса. Подключение почты доступно в настольном приложении.</p>
+      )}
+    </div>
+  );
+}

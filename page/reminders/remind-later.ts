@@ -1,0 +1,32 @@
+import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
+import { offers } from '../kit/bridge.ts';
+import { messageRef } from '../messages/message-keys.ts';
+import type { DialogRequests } from '../workspace/dialog-requests.ts';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceView } from '../workspace/workspace-view.ts';
+
+/** A reminder of the open message, when one can be set: its owner must keep it and find the message again. */
+export function reminderFor(
+  message: OpenMessage,
+  { reading }: WorkspaceState,
+  { accounts, syncOwner, reminderOwners }: WorkspaceView,
+): Omit<DialogRequests['mailReminder'], 'id'> | undefined {
+  const account = accounts.find(({ id }) => id === message.accountId);
+  if (!account || reading === 'loading' || !offers('createMailReminder') || !hasDialog('mailReminder')) {
+    return undefined;
+  }
+  const { cloudConnection, provider } = account;
+  const owner = !cloudConnection
+    ? LOCAL_MAIL_REMINDER_SCOPE
+    : cloudConnection.status === 'connected'
+      ? syncOwner
+      : undefined;
+  const findable = cloudConnection && provider === 'gmail' ? message.emailId : message.uidValidity;
+  if (!owner || !reminderOwners.includes(owner) || !findable) return undefined;
+  return {
+    syncOwner: owner,
+    subject: message.subject,
+    message: { ...messageRef(message), ...(message.emailId && { emailId: message.emailId }) },
+  };
+}

@@ -1,0 +1,116 @@
+import type { SavedSearch } from '../../shared/search/saved-search.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { scrollListToTop } from '../workspace/landmarks.ts';
+import { listLeft } from '../workspace/navigation.ts';
+import type { Notices } from '../workspace/notices.ts';
+import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { ListSearch, WorkspaceState } from '../workspace/workspace-state.ts';
+import { hasSearchCriteria, normalizeSearchCriteria, savedSearchOptions } from './search-criteria.ts';
+
+/** Why a saved search can't be opened; nothing when it can. */
+export function unavailableReason(
+  { criteria }: SavedSearch,
+  { accounts, accountGroups }: WorkspaceState['snapshot'],
+): string | undefined {
+  if (criteria.accountId && !accounts.some(({ id }) => id === criteria.accountId)) return 'Аккаунт удалён';
+  if (criteria.groupId && !accountGroups.some(({ id }) => id === criteria.groupId))
+    return 'Группа недоступна';
+  return undefined;
+}
+
+export function createSavedSearchActions(
+  core: WorkspaceCore,
+  notices: Notices,
+  { patchSnapshot }: SnapshotKeeper,
+) {
+  const { get, set, view } = core;
+
+  function openSavedSearch(id: string): void {
+    const { snapshot } = get();
+    const saved = snapshot.savedSearches.find((search) => search.id === id);
+    if (!saved || unavailableReason(saved, snapshot)) return;
+    const { folder, accountId, groupId, exactFolder, allFolders, query = '', unreadOnly } = saved.criteria;
+    const options = savedSearchOptions(saved.criteria);
+    const search: ListSearch = { query, options, unreadOnly: Boolean(unreadOnly) };
+    const { allFolders: _, ...narrowing } = normalizeSearchCriteria(saved.criteria);
+    const overAll = allFolders && !accountId && !groupId && folder === 'INBOX' && !exactFolder;
+    if (overAll && hasSearchCriteria(narrowing)) {
+      const { allFolders: _, ...kept } = options;
+      set({
+        ...listLeft(get()),
+        globalSearch: { ...search, options: kept, savedId: id },
+        committedQuery: query,
+        foldersPaneOpen: false,
+      });
+    } else {
+      set({
+        ...listLeft(get()),
+        globalSearch: undefined,
+        activeSearchId: id,
+        localSearch: search,
+        scope: { ...(accountId && { accountId }), ...(groupId && { groupId }) },
+        folder,
+        exactFolder: Boolean(exactFolder),
+        foldersPaneOpen: false,
+      });
+    }
+    scrollListToTop();
+  }
+
+  async function changeSavedSearches(
+    work: string,
+    step: () => Promise<SavedSearch[]>,
+  ): Promise<SavedSearch[]> {
+    if (get().savedSearchWork) throw new Error('Дождитесь сохранения изменений.');
+    set({ savedSearchWork: work });
+    try {
+      const savedSearches = await step();
+      patchSnapshot({ savedSearches });
+      return savedSearches;
+    } finally {
+      set({ savedSearchWork: undefined });
+    }
+  }
+
+  /** Saves what the view shows under a name. A failure goes back to the control. */
+  async function saveSearch(name: string): Promise<void> {
+    if (!offers('saveMailSearch')) return;
+    const { criteria } = view();
+    const before = get().globalSearch;
+    const saved = await changeSavedSearches('save', () =>
+      requireDesktopBridge().saveMailSearch({ name, criteria }),
+    );
+    const added = saved.at(-1);
+    const { globalSearch, localSearch } = get();
+    if (added && before && globalSearch === before) {
+      set({ globalSearch: { ...globalSearch, savedId: added.id } });
+    } else if (added && !before) {
+      // The list must go on asking for what was saved, not for what its folder alone would show.
+      set({
+        activeSearchId: added.id,
+        localSearch: { ...localSearch, options: savedSearchOptions(criteria) },
+      });
+    }
+    notices.showToast('Поиск сохранён');
+  }
+
+  async function removeSearch(id: string): Promise<void> {
+    if (!offers('removeMailSearch')) return;
+    try {
+      await changeSavedSearches(id, () => requireDesktopBridge().removeMailSearch(id));
+      const { activeSearchId, globalSearch } = get();
+      if (activeSearchId === id) set({ activeSearchId: undefined });
+      if (globalSearch?.savedId === id) {
+        const { savedId, ...search } = globalSearch;
+        set({ globalSearch: search });
+      }
+      notices.showToast('Поиск удалён');
+    } catch (failure) {
+      notices.showError(errorMessage(failure));
+    }
+  }
+
+  return { openSavedSearch, saveSearch, removeSearch };
+}

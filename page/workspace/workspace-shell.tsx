@@ -1,0 +1,51 @@
+import { type ReactNode, type SyntheticEvent, useState } from 'react';
+import { PaneResizeHandle } from './pane-resize-handle.tsx';
+import { PaneResizingContext, usePaneResizing } from './pane-resizing.ts';
+import '../accounts/rail.css';
+
+export type WorkspaceShellProps = {
+  rail: ReactNode;
+  /** The folder sidebar and the main area. */
+  children: ReactNode;
+  /** The interface scale; a change measures the panes anew. */
+  scale: number;
+  /** Dims every pane but the one that is worked in. */
+  focusEnabled: boolean;
+};
+
+const RAIL_ID = 'account-rail';
+
+/** The frame of the panes. It sets their widths as style variables. */
+export function WorkspaceShell({ rail, children, scale, focusEnabled }: WorkspaceShellProps) {
+  const resizing = usePaneResizing(scale);
+  const [activePane, setActivePane] = useState('messages');
+
+  function activate({ target }: SyntheticEvent) {
+    const pane = target instanceof Element && target.closest<HTMLElement>('[data-pane]')?.dataset.pane;
+    if (pane) setActivePane(pane);
+  }
+
+  const { shown } = resizing;
+  return (
+    <PaneResizingContext value={resizing}>
+      <div
+        className="workspace-shell"
+        data-resizing={resizing.draggedPane !== undefined || undefined}
+        data-active-pane={focusEnabled ? activePane : undefined}
+        style={{
+          '--account-rail-width': `${shown.rail.width}px`,
+          '--folder-sidebar-width': `${shown.folders.width}px`,
+          '--message-list-width': `${shown.messages.width}px`,
+        }}
+        onFocusCapture={activate}
+        onPointerDownCapture={activate}
+      >
+        <aside id={RAIL_ID} className="account-rail" aria-label="Почтовые аккаунты и группы" data-pane="rail">
+          {rail}
+          <PaneResizeHandle pane="rail" controls={RAIL_ID} />
+        </aside>
+        {children}
+      </div>
+    </PaneResizingContext>
+  );
+}
