@@ -1,8 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, open, rename, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
+import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorCode } from '../../shared/user-error.ts';
+import { writeFailure } from './write-failure.ts';
 
 /** Another program, such as a virus scanner, may hold a file open on Windows for a moment. */
 const WINDOWS_RETRY_DELAYS_MS = [20, 45, 90, 180];
@@ -10,8 +12,21 @@ const HELD_BY_ANOTHER_PROGRAM = ['EPERM', 'EACCES', 'EBUSY'];
 
 /** Puts a complete new file in the place of `path`, or leaves what was there. Only the owner may read it. */
 export async function replaceFile(path: string, content: Buffer): Promise<void> {
-  await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const temporary = `${path}.${randomUUID()}.tmp`;
+  try {
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    await writeTemporary(temporary, content, () => moveOver(temporary, path));
+  } catch (error) {
+    throw writeFailure(error, 'Проверьте диск и повторите.');
+  }
+}
+
+/** Writes a new file to its end. What `putInPlace` then leaves of it is removed. */
+export async function writeTemporary(
+  temporary: string,
+  content: Uint8Array | Readable,
+  putInPlace: () => Promise<void>,
+): Promise<void> {
   try {
     const file = await open(temporary, 'wx', 0o600);
     try {
@@ -20,9 +35,9 @@ export async function replaceFile(path: string, content: Buffer): Promise<void> 
     } finally {
       await file.close();
     }
-    await moveOver(temporary, path);
+    await putInPlace();
   } finally {
-    await rm(temporary, { force: true });
+    await rm(temporary, { force: true }).catch(() => {});
   }
 }
 

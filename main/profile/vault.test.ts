@@ -96,6 +96,13 @@ test('a write that the disk cannot hold leaves the old file', async () => {
   expect(await readdir(join(path, '..'))).toEqual(['accounts.vault']);
 }, 60_000);
 
+test('a failed write is told in the words of the program, not of the system', async () => {
+  await createVault({ path, secrets }).write({ accounts: [] });
+  const message = 'Не удалось сохранить файл: под этим именем есть папка.';
+  const write = createVault({ path: join(path, '..'), secrets }).write({ accounts: [] });
+  await expect(write).rejects.toMatchObject({ message, code: 'EISDIR' });
+});
+
 test('on Windows a file that another program holds for a moment is replaced in the end', async () => {
   let attempts = 0;
   const move = async () => {
