@@ -1,10 +1,9 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { isUid } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import type { FolderPage, MessagePage } from '../services/mail/mail-provider.ts';
 import { type LocalMail, type LocalScope, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
-
-const MAX_UID = 4_294_967_295;
 
 type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
 type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: Partial<MessagePage> };
@@ -72,7 +71,7 @@ function seenMessages(
     const { uid, read, starred } = message;
     const isOfScope =
       message.accountId === accountId && message.folder === folder && message.uidValidity === uidValidity;
-    if (!isOfScope || !Number.isInteger(uid) || uid < 1 || uid > MAX_UID) continue;
+    if (!isOfScope || !isUid(uid)) continue;
     if ('missing' in message && message.missing) seen.set(uid, { missing: true });
     else if (typeof read === 'boolean' && typeof starred === 'boolean') seen.set(uid, { read, starred });
   }

@@ -1,17 +1,13 @@
-import { isInbox, type MailFolder, samePath, validPath } from '../../shared/mail/folder.ts';
+import {
+  isBelow,
+  isInbox,
+  type MailFolder,
+  rebasePath,
+  samePath,
+  validPath,
+} from '../../shared/mail/folder.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { FolderChangePlan, FolderInputs, FolderOperation } from './mail-mutation.ts';
-
-/** Whether `path` lies somewhere below `parent`. A flat hierarchy has nothing below anything. */
-export function isBelow(path: string, parent: string, delimiter: string): boolean {
-  return delimiter !== '' && path.startsWith(parent + delimiter);
-}
-
-/** Carries a path that is, or lies below, `from` over to `to`; any other value stays as it is. */
-export function rebasePath<Value>(value: Value, from: string, to: string, delimiter: string): Value | string {
-  if (typeof value !== 'string' || from === '') return value;
-  return value === from || isBelow(value, from, delimiter) ? to + value.slice(from.length) : value;
-}
 
 /** Plans one change against the folders that the user sees, or says why it cannot be made. */
 export function planFolderChange<Operation extends FolderOperation>(

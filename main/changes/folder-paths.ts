@@ -1,4 +1,4 @@
-import { isBelow, rebasePath } from './folder-changes.ts';
+import { isBelow, rebasePath } from '../../shared/mail/folder.ts';
 import type { FolderChangePlan, FolderJob, MailMutationJob } from './mail-mutation.ts';
 import { isPending } from './queued-jobs.ts';
 

@@ -1,4 +1,4 @@
-import { rebasePath } from './folder-changes.ts';
+import { rebasePath } from '../../shared/mail/folder.ts';
 import { DELETED_FOLDER, newPathOf } from './folder-paths.ts';
 import type { FolderJob, MailMutationJob } from './mail-mutation.ts';
 

@@ -1,8 +1,12 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type MailFolder, samePath } from '../../shared/mail/folder.ts';
-import type { CursorListing, MailListQuery, OffsetListing } from '../../shared/mail/listing.ts';
-import { folderScope } from '../mailbox/all-folders-listing.ts';
-import { newestFirst } from '../mailbox/cursor-page.ts';
+import {
+  type CursorListing,
+  folderScope,
+  type MailListQuery,
+  newestFirst,
+  type OffsetListing,
+} from '../../shared/mail/listing.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
 import { confirmedFolder } from './folder-paths.ts';

@@ -1,5 +1,5 @@
 import { isServedByGateway, type MailAccount } from '../../shared/accounts/account.ts';
-import type { CursorListing, ListPosition } from '../../shared/mail/listing.ts';
+import { type CursorListing, folderScope, type ListPosition } from '../../shared/mail/listing.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { FolderPage, FolderPages } from '../services/mail/mail-provider.ts';
@@ -51,10 +51,6 @@ export async function listAllFolders(
     }
   }
   return listing;
-}
-
-export function folderScope(accountId: string, path: string): string {
-  return JSON.stringify([accountId, path]);
 }
 
 /** The cursor's positions by account and folder. */

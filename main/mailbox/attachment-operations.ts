@@ -21,7 +21,7 @@ import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { attachmentPreview, mediaType } from './attachment-preview.ts';
 import { attachmentSender } from './attachment-sender.ts';
-import { isMessageRef } from './listing-query.ts';
+import { isMessageRef } from './message-reference.ts';
 
 const MAX_CALENDAR_BYTES = 512 * 1024;
 

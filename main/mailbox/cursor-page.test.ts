@@ -1,10 +1,15 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import type { ManagedImapAccount, PasswordAccount } from '../../shared/accounts/account.ts';
-import type { CursorListing, ListCursor, ListPosition, MailListQuery } from '../../shared/mail/listing.ts';
+import {
+  type CursorListing,
+  folderScope,
+  type ListCursor,
+  type ListPosition,
+  type MailListQuery,
+} from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { AcrossFoldersOptions, ListingOptions, MessagePage } from '../services/mail/mail-provider.ts';
-import { folderScope } from './all-folders-listing.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
 

@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
-import type { CursorListing, MailListQuery } from '../../shared/mail/listing.ts';
-import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { type CursorListing, type MailListQuery, newestFirst } from '../../shared/mail/listing.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ListingOptions } from '../services/mail/mail-provider.ts';
@@ -144,12 +144,4 @@ function addAccountPage(
   // Changes since a checkpoint say nothing about older messages: the position the page holds stays valid.
   if (!page.gmailHistoryDelta) listing.nextCursor[accountId] = page.next ?? null;
   addPage(listing, accountId, page);
-}
-
-/** Messages of the same moment keep the order of their accounts. */
-export function newestFirst(messages: MessageSummary[]): MessageSummary[] {
-  return messages
-    .map((message) => ({ message, instant: Date.parse(message.date) || 0 }))
-    .sort((one, other) => other.instant - one.instant)
-    .map(({ message }) => message);
 }

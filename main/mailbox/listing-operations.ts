@@ -1,7 +1,12 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { accountsInGroup } from '../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { CursorListing, MailListQuery, OffsetListing } from '../../shared/mail/listing.ts';
+import {
+  type CursorListing,
+  type MailListQuery,
+  newestFirst,
+  type OffsetListing,
+} from '../../shared/mail/listing.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
@@ -9,7 +14,7 @@ import { projectMessages } from '../changes/mail-projection.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { ListingOptions } from '../services/mail/mail-provider.ts';
 import { sameMethodEpoch } from '../services/mail/method-reference.ts';
-import { listCursorPage, newestFirst } from './cursor-page.ts';
+import { listCursorPage } from './cursor-page.ts';
 import type { ListedPage, ListingMail } from './merged-listing.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {

@@ -1,13 +1,13 @@
 import type { ListPosition, SearchFilters } from '../../shared/mail/listing.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
+import { isUid, type MessageRef } from '../../shared/mail/message.ts';
 import { searchDay } from '../../shared/mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, isLine, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ListingFilters } from '../services/mail/mail-provider.ts';
+import { isMessageRef } from './message-reference.ts';
 
 const DAY_MS = 86_400_000;
-const MAX_UID = 4_294_967_295;
 const MAX_VERIFIED = 1000;
 
 /** Where the scope `key` continues. Undefined: at its newest message. Null: nowhere, it is finished. */
@@ -99,23 +99,4 @@ export function normalizeGmailHistory(history: unknown): Map<string, string> {
 
 function isHistoryEntry(entry: [string, unknown]): entry is [string, string] {
   return isIdentifier(entry[0]) && matches(entry[1], /^[1-9]\d{0,19}$/);
-}
-
-export function isMessageRef(value: unknown): value is MessageRef {
-  return (
-    isRecord(value) &&
-    isIdentifier(value.accountId) &&
-    isFolderPath(value.folder) &&
-    isUid(value.uid) &&
-    (value.methodEpoch === undefined ||
-      (Number.isSafeInteger(value.methodEpoch) && Number(value.methodEpoch) >= 0))
-  );
-}
-
-export function isFolderPath(value: unknown): value is string {
-  return isLine(value, 512) && value !== '';
-}
-
-function isUid(value: unknown): boolean {
-  return Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_UID;
 }

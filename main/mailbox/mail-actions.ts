@@ -4,7 +4,7 @@ import type { MutationSummary } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { BatchInput, BatchResult, MailProvider } from '../services/mail/mail-provider.ts';
-import { isFolderPath, isMessageRef } from './listing-query.ts';
+import { isFolderPath, isMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
 

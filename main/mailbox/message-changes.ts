@@ -12,22 +12,17 @@ import type { FlagChanges, MailMutationQueue } from '../changes/mail-mutation.ts
 import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
+import { ACTION_FOLDERS, folderPathFor } from '../services/mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../services/mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
 import type { SubmitBatch } from './mail-actions.ts';
-import { imageMessageKey } from './recent-images.ts';
+import { isVersionedRef } from './message-reference.ts';
 
 const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
   read: { read: true },
   unread: { read: false },
   star: { starred: true },
   unstar: { starred: false },
-};
-const ROLE_FOLDERS: Partial<Record<MailActionKind, string>> = {
-  archive: 'Archive',
-  trash: 'Trash',
-  spam: 'Junk',
 };
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -47,7 +42,7 @@ export function createMessageChanges(dependencies: Dependencies) {
   ): Promise<string> {
     if (action === 'move') return destination ?? folder;
     await seedFolderCatalog(account);
-    return folderPathFor(queue.foldersFor(await load(), account), ROLE_FOLDERS[action] ?? folder);
+    return folderPathFor(queue.foldersFor(await load(), account), ACTION_FOLDERS[action] ?? folder);
   }
 
   async function knownSummaries(
@@ -104,7 +99,7 @@ export function createMessageChanges(dependencies: Dependencies) {
     requireCurrentMethodRef(account, input);
     const { uid, read, starred, summary } = input;
     const areFlags = [read, starred].every((flag) => flag === undefined || typeof flag === 'boolean');
-    if (!imageMessageKey(input) || !areFlags) throw new UserError('Некорректные флаги письма.');
+    if (!isVersionedRef(input) || !areFlags) throw new UserError('Некорректные флаги письма.');
     const changes = { ...(read !== undefined && { read }), ...(starred !== undefined && { starred }) };
     if (Object.keys(changes).length === 0) return;
     const summaries = new Map(summary ? [[uid, summary]] : []);

@@ -11,7 +11,8 @@ import type { BatchInput, MailProvider } from '../services/mail/mail-provider.ts
 import { sameMethodEpoch } from '../services/mail/method-reference.ts';
 import { applyMailActions } from './mail-actions.ts';
 import type { MessageChanges } from './message-changes.ts';
-import { imageMessageKey, type RecentImages } from './recent-images.ts';
+import { isVersionedRef } from './message-reference.ts';
+import type { RecentImages } from './recent-images.ts';
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readMessage' | 'listThread' | 'batchMessages'>;
@@ -82,7 +83,7 @@ export function createMessageOperations(dependencies: Dependencies) {
     async moveMessage(input) {
       const account = findAccount(await load(), input.accountId);
       const { folder, uid, destination, summary } = input;
-      if (!imageMessageKey(input)) throw new UserError('Некорректная ссылка на письмо.');
+      if (!isVersionedRef(input)) throw new UserError('Некорректная ссылка на письмо.');
       const action = destination === undefined ? input.action : 'move';
       if (!isMove(action)) throw new UserError('Укажите целевую папку.');
       const { uid: _uid, ...place } = messagePlace(input);

@@ -2,7 +2,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { isRecord } from '../../shared/records.ts';
 import { matches } from '../../shared/text.ts';
 import { safeExternalImageUrl } from '../services/mail/external-images.ts';
-import { isMessageRef } from './listing-query.ts';
+import { isMessageRef } from './message-reference.ts';
 
 const MAX_RECENT_IMAGE_MESSAGES = 24;
 const MAX_IMAGES_PER_MESSAGE = 8;
@@ -36,7 +36,7 @@ export function createRecentImages(): RecentImages {
 }
 
 /** Names a message under any sign-in method; undefined for what is no message reference. */
-export function imageMessageKey(value: unknown): string | undefined {
+function imageMessageKey(value: unknown): string | undefined {
   if (!isRecord(value)) return undefined;
   const { accountId, folder, uid, uidValidity = '' } = value;
   const isComplete = isMessageRef({ accountId, folder, uid }) && matches(uidValidity, /^\d{0,20}$/);

@@ -1,4 +1,5 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { folderScope } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 
 const collator = new Intl.Collator('ru');
@@ -42,10 +43,10 @@ export function methodEpochsByAccount(accounts: readonly PublicMailAccount[]): R
   return epochs;
 }
 
-/** The key of the listing scope a message came from, byte for byte as the main process writes it. */
+/** The listing scope that a message came from. */
 export function feedScopeKey(message: MessageSummary, allFolders: boolean): string {
   if (!allFolders) return message.accountId;
-  return JSON.stringify([message.accountId, message.scopePath ?? message.folder]);
+  return folderScope(message.accountId, message.scopePath ?? message.folder);
 }
 
 export function scopeAccount(scope: string, allFolders: boolean): string {

@@ -51,3 +51,14 @@ export function samePath(first: string, second: string): boolean {
 export function isInbox(path: string): boolean {
   return path.toUpperCase() === 'INBOX';
 }
+
+/** Whether `path` lies somewhere below `parent`. A flat hierarchy has nothing below anything. */
+export function isBelow(path: string, parent: string, delimiter: string): boolean {
+  return delimiter !== '' && path.startsWith(parent + delimiter);
+}
+
+/** Carries a path that is, or lies below, `from` over to `to`; any other value stays as it is. */
+export function rebasePath<Value>(value: Value, from: string, to: string, delimiter: string): Value | string {
+  if (typeof value !== 'string' || from === '') return value;
+  return value === from || isBelow(value, from, delimiter) ? to + value.slice(from.length) : value;
+}

@@ -8,9 +8,12 @@ export type ListPosition = {
   pageToken?: string;
 };
 
-/** Scope key to position; null marks a finished scope. The key is the account id, or in a listing of all
- * folders the JSON text of [account id, folder path]. */
+/** Scope to position; null marks a finished scope. A scope is an account id, or in a listing of all folders a folder. */
 export type ListCursor = Record<string, ListPosition | null>;
+
+export function folderScope(accountId: string, path: string): string {
+  return JSON.stringify([accountId, path]);
+}
 
 export type SearchFilters = { from?: string; since?: string; until?: string; attachmentsOnly?: boolean };
 
@@ -73,3 +76,11 @@ export type MailAction = MessageRef & {
 export type MailActionResult =
   | { moved: boolean; undo?: MailAction; error?: undefined; missing?: undefined }
   | { error: string; missing?: true; moved?: undefined; undo?: undefined };
+
+/** Messages of the same moment keep the order of their accounts. */
+export function newestFirst(messages: MessageSummary[]): MessageSummary[] {
+  return messages
+    .map((message) => ({ message, instant: Date.parse(message.date) || 0 }))
+    .sort((one, other) => other.instant - one.instant)
+    .map(({ message }) => message);
+}

@@ -10,6 +10,12 @@ export type MessageRef = {
   methodEpoch?: number;
 };
 
+export const MAX_UID = 4_294_967_295;
+
+export function isUid(value: unknown): value is number {
+  return typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= MAX_UID;
+}
+
 /** Points at one message of an account that is known already. */
 export type MessagePlace = Omit<MessageRef, 'accountId'>;
 

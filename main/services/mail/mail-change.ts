@@ -6,7 +6,7 @@ import type { CopiedUids, ImapClient } from './imap-client.ts';
 import { isServerRefusal } from './imap-failure.ts';
 import { assertMailboxEpoch } from './imap-values.ts';
 import { withClient } from './mail-connection.ts';
-import { openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
+import { ACTION_FOLDERS, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
 import { fail, folderName, messageUid } from './mail-input.ts';
 import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
@@ -24,7 +24,6 @@ const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChange>> = {
   star: { add: true, flag: '\\Flagged', changes: { starred: true } },
   unstar: { add: false, flag: '\\Flagged', changes: { starred: false } },
 };
-const TARGET_ROLES: Partial<Record<string, string>> = { archive: 'Archive', trash: 'Trash', spam: 'Junk' };
 
 /** Marks one message as read or starred, or takes the mark away. */
 export async function updateFlags(
@@ -159,7 +158,7 @@ function batchDestination(
   client: ImapClient,
   { action, destination }: BatchInput,
 ): Promise<string> | string | undefined {
-  const role = TARGET_ROLES[action];
+  const role = ACTION_FOLDERS[action];
   if (role) return resolveFolder(client, role);
   return action === 'move' ? folderName(destination) : undefined;
 }
@@ -169,7 +168,7 @@ function moveDestination(client: ImapClient, input: MoveInput): Promise<string> 
   if (destination !== undefined && action !== 'spam') {
     return exactDestination ? folderName(destination) : resolveFolder(client, destination);
   }
-  return resolveFolder(client, TARGET_ROLES[action] ?? fail('Укажите целевую папку'));
+  return resolveFolder(client, ACTION_FOLDERS[action] ?? fail('Укажите целевую папку'));
 }
 
 /** One way back for each message whose new place the server told. */

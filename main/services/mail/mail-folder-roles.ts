@@ -17,6 +17,13 @@ const SPECIAL_USES: Record<Role, readonly string[]> = {
   drafts: ['\\Drafts'],
 };
 
+/** Where an action puts a message. */
+export const ACTION_FOLDERS: Partial<Record<string, string>> = {
+  archive: 'Archive',
+  trash: 'Trash',
+  spam: 'Junk',
+};
+
 /** The path of the folder that is meant: a role such as "Sent" becomes the folder that has it. */
 export async function resolveFolder(
   client: { listFolders(): Promise<readonly RoleFolder[]> },

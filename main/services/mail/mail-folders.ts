@@ -1,5 +1,6 @@
 import {
   type FolderPathChange,
+  isBelow,
   isInbox,
   type MailFolder,
   samePath,
@@ -193,10 +194,6 @@ function parentPart({ namespace }: Tree, path: string, delimiter: string): strin
 function descendants(tree: Tree, folder: ImapFolder): ImapFolder[] {
   const delimiter = delimiterOf(tree, folder);
   return tree.folders.filter(({ path }) => isBelow(path, folder.path, delimiter));
-}
-
-function isBelow(path: string, parent: string, delimiter: string): boolean {
-  return delimiter !== '' && path.startsWith(parent + delimiter);
 }
 
 /** The answer of a changing command, with what the user should know when it fails. */

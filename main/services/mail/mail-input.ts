@@ -1,7 +1,7 @@
+import { isUid } from '../../../shared/mail/message.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 
-const MAX_UID = 4_294_967_295;
 const MAX_FOLDER_PATH_LENGTH = 512;
 
 export function fail(message: string, code = 'VALIDATION'): never {
@@ -29,6 +29,5 @@ export function folderName(value: unknown): string {
 
 export function messageUid(value: unknown): number {
   const uid = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
-  const acceptable = typeof uid === 'number' && Number.isInteger(uid) && uid >= 1 && uid <= MAX_UID;
-  return acceptable ? uid : fail('Некорректный UID письма');
+  return isUid(uid) ? uid : fail('Некорректный UID письма');
 }

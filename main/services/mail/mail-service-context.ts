@@ -4,17 +4,16 @@ import type { MailAccount, MailProviderKey, OAuthAccount } from '../../../shared
 import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { createImapClient, type ImapClient } from './imap-client.ts';
 import { type ImapSettings, signInRequired } from './mail-connection.ts';
+import type { OutgoingLetter } from './outgoing-letter.ts';
 import type { SmtpOptions, SmtpTransport } from './smtp-connection.ts';
-
-/** A message that is ready to leave, for a mailbox that sends over the Gmail interface. */
-export type BuiltMessage = { raw: Buffer; messageId: string; recipients: string[]; inReplyTo: string };
 
 /** What every mail operation works with. Each function can be replaced. */
 export type MailServiceContext = {
   getAccessToken(account: OAuthAccount): Promise<string>;
   /** Hands a token that the server refused back to whoever lent it. */
   rejectAccessToken(account: MailAccount, token: string): Promise<void>;
-  sendGmail?: (account: MailAccount, message: BuiltMessage) => Promise<DeliveryResult>;
+  /** Sends for the mailboxes that are served over the Gmail interface. */
+  sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
   createTransport(options: SmtpOptions): SmtpTransport;
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;

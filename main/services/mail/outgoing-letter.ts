@@ -19,6 +19,7 @@ const MAX_RECIPIENTS = 100;
 const MAX_ATTACHMENTS = 20;
 const MAX_REFERENCES = 100;
 
+/** A letter that is ready to leave. */
 export type OutgoingLetter = {
   raw: Buffer;
   messageId: string;

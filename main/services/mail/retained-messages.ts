@@ -1,10 +1,14 @@
-import type { MessageRef, MessageSummary, ObservedMessage } from '../../../shared/mail/message.ts';
+import {
+  isUid,
+  type MessageRef,
+  type MessageSummary,
+  type ObservedMessage,
+} from '../../../shared/mail/message.ts';
 import type { FetchedMessage, ImapClient } from './imap-client.ts';
 import { mailboxEpoch } from './imap-values.ts';
 import { MAX_LIST_VERIFY_UIDS } from './mail-limits.ts';
 
 type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'accountId'>;
-const MAX_UID = 4_294_967_295;
 
 /**
  * Asks what became of messages that an earlier page showed. Nothing is answered unless the server's reply is sound:
@@ -48,8 +52,7 @@ function retainedUids(
     if (uids.size === MAX_LIST_VERIFY_UIDS) break;
     const isHere = ref.folder === folder && ref.uidValidity === uidValidity;
     const isOurs = ref.accountId === undefined || ref.accountId === accountId;
-    const isUid = Number.isInteger(ref.uid) && ref.uid >= 1 && ref.uid <= MAX_UID;
-    if (isHere && isOurs && isUid && !shown.has(ref.uid)) uids.add(ref.uid);
+    if (isHere && isOurs && isUid(ref.uid) && !shown.has(ref.uid)) uids.add(ref.uid);
   }
   return [...uids];
 }

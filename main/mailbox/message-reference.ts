@@ -1,0 +1,25 @@
+import { isUid, type MessageRef } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
+import { isIdentifier, isLine, matches } from '../../shared/text.ts';
+
+/** A reference as the page sends it. Which UIDVALIDITY it needs is for each operation to say. */
+export function isMessageRef(value: unknown): value is MessageRef {
+  return (
+    isRecord(value) &&
+    isIdentifier(value.accountId) &&
+    isFolderPath(value.folder) &&
+    isUid(value.uid) &&
+    (value.methodEpoch === undefined ||
+      (Number.isSafeInteger(value.methodEpoch) && Number(value.methodEpoch) >= 0))
+  );
+}
+
+/** A reference whose UIDVALIDITY, where it names one, is decimal text. */
+export function isVersionedRef(ref: MessageRef): boolean {
+  const { uidValidity = '' } = ref;
+  return isMessageRef(ref) && matches(uidValidity, /^\d{0,20}$/);
+}
+
+export function isFolderPath(value: unknown): value is string {
+  return isLine(value, 512) && value !== '';
+}
