@@ -3,6 +3,7 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
 import { EmojiColorField } from '../emoji/emoji-color-field.tsx';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -121,14 +122,9 @@ export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }:
           ))}
         </fieldset>
         {failure && <InlineError>{failure}</InlineError>}
-        <div className="modal-actions">
-          <button type="button" className="button" disabled={busy} onClick={close}>
-            Отмена
-          </button>
-          <button type="submit" className="button primary" disabled={busy || name.trim() === ''}>
-            {busy ? 'Сохраняем…' : 'Сохранить'}
-          </button>
-        </div>
+        <FormButtons busy={busy} disabled={name.trim() === ''} onCancel={close}>
+          {busy ? 'Сохраняем…' : 'Сохранить'}
+        </FormButtons>
       </form>
     </Modal>
   );

@@ -1,24 +1,13 @@
 import { useState } from 'react';
+import { readStoredJson, store } from '../kit/page-storage.ts';
 
 const FAVORITES_STORAGE_KEY = 'velmora-rail-favorite-accounts';
 
 /** The favourites that earlier versions kept in the page; unreadable ones count as none. */
 export function readFavoriteAccounts(): Set<string> {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(FAVORITES_STORAGE_KEY) ?? '[]');
-    const ids = Array.isArray(stored) ? stored : [];
-    return new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''));
-  } catch {
-    return new Set();
-  }
-}
-
-function storeFavoriteAccounts(accountIds: ReadonlySet<string>): void {
-  try {
-    localStorage.setItem(FAVORITES_STORAGE_KEY, JSON.stringify([...accountIds]));
-  } catch {
-    // They last until the window closes.
-  }
+  const stored = readStoredJson(FAVORITES_STORAGE_KEY);
+  const ids = Array.isArray(stored) ? stored : [];
+  return new Set(ids.filter((id): id is string => typeof id === 'string' && id !== ''));
 }
 
 export type FavoriteChange = { accountId: string; favorite: boolean };
@@ -38,7 +27,7 @@ export function useFavoriteAccounts(
     const account = new Set([accountId]);
     const changed = favorite ? own.union(account) : own.difference(account);
     setOwn(changed);
-    storeFavoriteAccounts(changed);
+    store(FAVORITES_STORAGE_KEY, JSON.stringify([...changed]));
   }
 
   return { favoriteIds: kept ? new Set(kept) : own, changeFavorite };

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { readStored, store } from '../kit/page-storage.ts';
 
 /** Whether a section is open, remembered under `storageKey` as whether it is collapsed. */
 export function useStoredToggle(
@@ -6,21 +7,13 @@ export function useStoredToggle(
   openByDefault: boolean,
 ): [open: boolean, toggle: () => void] {
   const [open, setOpen] = useState(() => {
-    try {
-      const collapsed = localStorage.getItem(storageKey);
-      return collapsed === null ? openByDefault : collapsed !== 'true';
-    } catch {
-      return openByDefault;
-    }
+    const collapsed = readStored(storageKey);
+    return collapsed === null ? openByDefault : collapsed !== 'true';
   });
 
   function toggle() {
     setOpen(!open);
-    try {
-      localStorage.setItem(storageKey, String(open));
-    } catch {
-      // The section keeps its state until the window closes.
-    }
+    store(storageKey, String(open));
   }
 
   return [open, toggle];

@@ -1,12 +1,12 @@
 import { CalendarPlus, Download, Eye, FileText, LoaderCircle, Paperclip } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useRef } from 'react';
 import type { AttachmentInfo, MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
 import { formatAttachmentSize } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
 import './attachments.css';
 import { isPreviewableAttachment } from './preview-data.ts';
 
@@ -83,10 +83,8 @@ type HeadingProps = {
 };
 
 function AttachmentListHeading({ count, zipInput, onSaved }: HeadingProps) {
-  const [packing, setPacking] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { busy: packing, failure, run } = useSingleAction();
   const isShown = useRef(false);
-  const isPacking = useRef(false);
   useEffect(() => {
     isShown.current = true;
     return () => {
@@ -94,19 +92,9 @@ function AttachmentListHeading({ count, zipInput, onSaved }: HeadingProps) {
     };
   }, []);
 
-  async function saveAll() {
-    if (isPacking.current || !zipInput) return;
-    isPacking.current = true;
-    setPacking(true);
-    setFailure('');
-    try {
-      const saved = await requireDesktopBridge().saveAttachmentsZip(zipInput);
-      if (saved && isShown.current) onSaved();
-    } catch (error) {
-      setFailure(errorMessage(error));
-    }
-    isPacking.current = false;
-    setPacking(false);
+  async function saveAll(input: MessageRef & { indices: number[] }) {
+    const saved = await requireDesktopBridge().saveAttachmentsZip(input);
+    if (saved && isShown.current) onSaved();
   }
 
   return (
@@ -122,7 +110,7 @@ function AttachmentListHeading({ count, zipInput, onSaved }: HeadingProps) {
             className="button plain"
             aria-busy={packing}
             disabled={packing}
-            onClick={saveAll}
+            onClick={() => run(() => saveAll(zipInput))}
           >
             {packing ? <LoaderCircle className="spin" /> : <Download />}
             {packing ? 'Готовим ZIP…' : 'Скачать все'}

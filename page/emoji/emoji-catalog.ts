@@ -1,3 +1,5 @@
+import { readStoredJson, store } from '../kit/page-storage.ts';
+
 /** An emoji as the user finds it. */
 export type EmojiEntry = { value: string; label: string; group: number; search: string };
 
@@ -71,21 +73,13 @@ export function findEmoji(
 
 /** The emoji chosen last, newest first. */
 export function loadRecentEmoji(): string[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(RECENT_EMOJI_STORAGE_KEY) ?? '[]');
-    const texts = Array.isArray(stored) ? stored.filter((value) => typeof value === 'string') : [];
-    return texts.slice(0, RECENT_EMOJI_LIMIT);
-  } catch {
-    return [];
-  }
+  const stored = readStoredJson(RECENT_EMOJI_STORAGE_KEY);
+  const texts = Array.isArray(stored) ? stored.filter((value) => typeof value === 'string') : [];
+  return texts.slice(0, RECENT_EMOJI_LIMIT);
 }
 
 export function rememberEmoji(recent: readonly string[], emoji: string): string[] {
   const kept = [emoji, ...recent.filter((value) => value !== emoji)].slice(0, RECENT_EMOJI_LIMIT);
-  try {
-    localStorage.setItem(RECENT_EMOJI_STORAGE_KEY, JSON.stringify(kept));
-  } catch {
-    // The list is a convenience; without storage it lasts as long as the dialog.
-  }
+  store(RECENT_EMOJI_STORAGE_KEY, JSON.stringify(kept));
   return kept;
 }

@@ -2,6 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import { EmojiColorField } from '../emoji/emoji-color-field.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -93,14 +94,9 @@ export function FolderAppearanceDialog(props: Props) {
             Загрузить сохранённое оформление
           </button>
         )}
-        <div className="modal-actions">
-          <button type="button" className="button" disabled={busy} onClick={close}>
-            Отмена
-          </button>
-          <button type="submit" className="button primary" disabled={busy || !changed}>
-            {busy ? 'Сохраняем…' : 'Сохранить'}
-          </button>
-        </div>
+        <FormButtons busy={busy} disabled={!changed} onCancel={close}>
+          {busy ? 'Сохраняем…' : 'Сохранить'}
+        </FormButtons>
       </form>
     </Modal>
   );

@@ -1,5 +1,5 @@
-import { type DragEvent, useEffect, useRef, useState } from 'react';
-import { errorMessage } from '../kit/error-message.ts';
+import { type DragEvent, useEffect, useEffectEvent, useState } from 'react';
+import { useSingleAction } from '../kit/single-action.ts';
 import { canMoveFolderInto, type FolderNode, type FolderNodes, isMovableFolder } from './folder-nodes.ts';
 import type { FolderActions } from './folder-tree.tsx';
 
@@ -20,19 +20,15 @@ export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: D
   // Paths, since the tree may be built anew while a folder is on its way. The root has the empty one.
   const [draggedPath, setDragged] = useState<string>();
   const [overPath, setOver] = useState<string>();
-  const [moving, setMoving] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { busy: moving, failure, setFailure, run } = useSingleAction();
 
   const dragged = draggedPath === undefined ? undefined : nodes.get(draggedPath);
   const target = overPath === undefined ? undefined : nodes.get(overPath);
   const opening = target && isCollapsed(target) ? target.path : undefined;
-  const latestExpand = useRef(expand);
-  useEffect(() => {
-    latestExpand.current = expand;
-  });
+  const open = useEffectEvent(expand);
   useEffect(() => {
     if (opening === undefined) return;
-    const timer = setTimeout(() => latestExpand.current(opening), EXPAND_AFTER_MS);
+    const timer = setTimeout(() => open(opening), EXPAND_AFTER_MS);
     return () => clearTimeout(timer);
   }, [opening]);
 
@@ -41,18 +37,12 @@ export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: D
     setOver(undefined);
   }
 
-  async function move(node: FolderNode, parent: FolderNode | undefined) {
-    if (!onMove || !node.folder) return;
-    setMoving(true);
-    // Cleared at the start of the drag, it would let the folders slip away under the pointer.
-    setFailure('');
-    try {
-      const moved = await onMove(node.folder, parent?.path);
+  function move({ folder }: FolderNode, parent: FolderNode | undefined) {
+    if (!onMove || !folder) return;
+    void run(async () => {
+      const moved = await onMove(folder, parent?.path);
       if (parent && moved !== false) expand(parent.path);
-    } catch (error) {
-      setFailure(errorMessage(error));
-    }
-    setMoving(false);
+    });
   }
 
   const source = (node: FolderNode) =>
@@ -94,7 +84,7 @@ export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: D
         if (!takes || event.dataTransfer.getData(FOLDER_DRAG_TYPE) !== dragged.path) return;
         event.preventDefault();
         end();
-        void move(dragged, node);
+        move(dragged, node);
       },
     };
   }

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -97,18 +98,9 @@ export function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props)
           </label>
         )}
         {failure && <InlineError>{failure}</InlineError>}
-        <div className="modal-actions">
-          <button type="button" className="button" disabled={busy} onClick={close}>
-            Отмена
-          </button>
-          <button
-            type="submit"
-            className={`button ${edit.kind === 'delete' ? 'danger' : 'primary'}`}
-            disabled={busy || !ready}
-          >
-            {busy ? 'Выполняем…' : action}
-          </button>
-        </div>
+        <FormButtons busy={busy} disabled={!ready} destructive={edit.kind === 'delete'} onCancel={close}>
+          {busy ? 'Выполняем…' : action}
+        </FormButtons>
       </form>
     </Modal>
   );

@@ -1,13 +1,5 @@
 import type { LucideIcon } from 'lucide-react';
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type KeyboardEvent as ReactKeyboardEvent,
-  useEffect,
-  useId,
-  useLayoutEffect,
-  useRef,
-} from 'react';
+import { type KeyboardEvent, type MouseEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
 import { createPortal } from 'react-dom';
 
 export type ContextMenuAction = {
@@ -180,7 +172,7 @@ export function contextMenuTriggerProps(open: (element: HTMLElement, x: number, 
       if (event.clientX || event.clientY) open(event.currentTarget, event.clientX, event.clientY);
       else openBelow(event.currentTarget);
     },
-    onKeyDown(event: ReactKeyboardEvent<HTMLElement>) {
+    onKeyDown(event: KeyboardEvent<HTMLElement>) {
       if (event.key !== 'ContextMenu' && !(event.key === 'F10' && event.shiftKey)) return;
       event.preventDefault();
       openBelow(event.currentTarget);

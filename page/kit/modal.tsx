@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import { type ReactNode, useEffect, useId, useRef } from 'react';
+import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
 
@@ -15,10 +15,7 @@ const openDialogs: HTMLElement[] = [];
 export function Modal({ title, children, onClose, wide = false }: Props) {
   const dialog = useRef<HTMLDivElement>(null);
   const titleId = useId();
-  const latestClose = useRef(onClose);
-  useEffect(() => {
-    latestClose.current = onClose;
-  });
+  const close = useEffectEvent(onClose);
 
   useEffect(() => {
     const element = dialog.current;
@@ -31,7 +28,7 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
       if (!element || openDialogs.at(-1) !== element || event.defaultPrevented || event.isComposing) return;
       if (event.key === 'Escape') {
         event.preventDefault();
-        latestClose.current();
+        close();
       } else if (event.key === 'Tab') keepFocusInside(element, event);
     }
     document.addEventListener('keydown', onKeyDown);

@@ -5,8 +5,10 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { DEFAULT_FOLDERS, sameFolderPath } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
 import type { Destinations } from './message-operations.ts';
 
 type Props = {
@@ -23,7 +25,7 @@ export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }
   const [choices, setChoices] = useState<Choice[]>();
   const [attempt, setAttempt] = useState(0);
   const [chosen, setChosen] = useState<Destinations>({});
-  const [moving, setMoving] = useState(false);
+  const { busy, failure, run } = useSingleAction();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog moves what it was opened for
   useEffect(() => {
@@ -48,19 +50,22 @@ export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }
     return destination !== undefined && !sameFolderPath(destination, folder);
   }).length;
 
-  async function submit(event: FormEvent) {
+  function submit(event: FormEvent) {
     event.preventDefault();
-    setMoving(true);
-    await onMove(destinations);
-    onClose();
+    void run(async () => {
+      await onMove(destinations);
+      onClose();
+    });
+  }
+
+  function close() {
+    if (!busy) onClose();
   }
 
   return (
     <Modal
       title={messages.length === 1 ? 'Переместить письмо' : 'Переместить выбранные письма'}
-      onClose={() => {
-        if (!moving) onClose();
-      }}
+      onClose={close}
     >
       <form onSubmit={submit}>
         {!choices && <p className="note">Загружаем папки…</p>}
@@ -75,7 +80,7 @@ export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }
             {choices.length === 1 ? 'Папка назначения' : account.email}
             <select
               value={destinations[account.id] ?? ''}
-              disabled={moving || folders.length === 0}
+              disabled={busy || folders.length === 0}
               onChange={(event) => setChosen({ ...chosen, [account.id]: event.target.value })}
             >
               <option value="">{folders.length > 0 ? 'Выберите папку' : 'Нет доступных папок'}</option>
@@ -89,18 +94,14 @@ export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }
           </label>
         ))}
         {choices?.some(({ error }) => error) && (
-          <button type="button" className="button" disabled={moving} onClick={() => setAttempt(attempt + 1)}>
+          <button type="button" className="button" disabled={busy} onClick={() => setAttempt(attempt + 1)}>
             Повторить загрузку папок
           </button>
         )}
-        <div className="modal-actions">
-          <button type="button" className="button" disabled={moving} onClick={onClose}>
-            Отмена
-          </button>
-          <button type="submit" className="button primary" disabled={moving || !choices || leaving === 0}>
-            {submitLabel(moving, leaving, messages.length)}
-          </button>
-        </div>
+        {failure && <InlineError>{failure}</InlineError>}
+        <FormButtons busy={busy} disabled={!choices || leaving === 0} onCancel={close}>
+          {submitLabel(busy, leaving, messages.length)}
+        </FormButtons>
       </form>
     </Modal>
   );

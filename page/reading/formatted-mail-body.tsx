@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
 import { offers } from '../kit/bridge.ts';
 import { messageKey } from '../messages/message-keys.ts';
@@ -32,10 +32,7 @@ export function FormattedMailBody(props: Props) {
   const frame = useRef<HTMLIFrameElement>(null);
   const [letter, setLetter] = useState<Document>();
   const [hits, setHits] = useState<readonly Range[]>([]);
-  const openLink = useRef(props.openLink);
-  useEffect(() => {
-    openLink.current = props.openLink;
-  });
+  const openLink = useEffectEvent(props.openLink);
 
   const { accountId, sender, allowForMessage } = externalImages ?? {};
   const allowedKey = allowForMessage && messageKey(allowForMessage);
@@ -47,7 +44,7 @@ export function FormattedMailBody(props: Props) {
     const ended = new AbortController();
     const placeholders: ImagePlaceholder[] = [];
     const content = nodes.map((node) =>
-      buildMailNode(letter, node, (address) => openLink.current(address), placeholders),
+      buildMailNode(letter, node, (address) => openLink(address), placeholders),
     );
     const empty = fillLetter(letter, content, appearance);
     const endLook = keepFrameLook(frame.current, letter);

@@ -2,8 +2,8 @@ import { ChevronDown, Globe, Image, ShieldCheck, UserRoundCheck } from 'lucide-r
 import { useState } from 'react';
 import type { ExternalImagePreferences } from '../../shared/mail/external-images.ts';
 import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-menu.tsx';
-import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
 
 export type ReaderImageControlsProps = {
   hasImages: boolean;
@@ -53,20 +53,11 @@ type RuleMenuProps = {
 
 function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
   const [menu, setMenu] = useState<ContextMenuAnchor>();
-  const [saving, setSaving] = useState(false);
-  const [failure, setFailure] = useState('');
+  const { busy, failure, run } = useSingleAction();
   const isTrusted = {
     sender: preferences?.senders.includes(sender.address),
     domain: preferences?.domains.includes(sender.domain),
   };
-
-  async function save(kind: 'sender' | 'domain') {
-    if (saving) return;
-    setFailure('');
-    setSaving(true);
-    await onRule(kind).catch((error) => setFailure(errorMessage(error)));
-    setSaving(false);
-  }
 
   return (
     <>
@@ -77,7 +68,7 @@ function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
         aria-haspopup="menu"
         aria-expanded={menu !== undefined}
         title={sender.address}
-        disabled={saving}
+        disabled={busy}
         onClick={(event) => setMenu(menu ? undefined : menuBelow(event.currentTarget))}
       >
         Правила загрузки
@@ -93,13 +84,13 @@ function RuleMenu({ sender, preferences, onRule }: RuleMenuProps) {
               label: isTrusted.sender ? 'Убрать разрешение для отправителя' : 'Разрешать для отправителя',
               detail: sender.address,
               icon: UserRoundCheck,
-              run: () => save('sender'),
+              run: () => run(() => onRule('sender')),
             },
             {
               label: isTrusted.domain ? 'Убрать разрешение для домена' : 'Разрешать для домена',
               detail: sender.domain,
               icon: Globe,
-              run: () => save('domain'),
+              run: () => run(() => onRule('domain')),
             },
           ]}
           onDismiss={() => setMenu(undefined)}

@@ -1,6 +1,7 @@
 import { Bookmark } from 'lucide-react';
 import { type FormEvent, type KeyboardEvent, useEffect, useId, useRef, useState } from 'react';
 import { errorMessage } from '../kit/error-message.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { SAVED_SEARCH_NAME_MAX } from './search-criteria.ts';
@@ -128,14 +129,9 @@ function SavePanel({ id, suggestedName, disabled, isSaving, onSave, onCancel }: 
         />
       </label>
       {failure && <InlineError>{failure}</InlineError>}
-      <div className="modal-actions">
-        <button type="button" className="button" disabled={isSaving} onClick={onCancel}>
-          Отмена
-        </button>
-        <button type="submit" className="button primary" disabled={isSaving || disabled || !name.trim()}>
-          {isSaving ? 'Сохраняем…' : 'Сохранить'}
-        </button>
-      </div>
+      <FormButtons busy={isSaving} disabled={disabled || !name.trim()} onCancel={onCancel}>
+        {isSaving ? 'Сохраняем…' : 'Сохранить'}
+      </FormButtons>
     </form>
   );
 }

@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import type { DialogProps } from '../workspace/dialogs.tsx';
@@ -74,14 +75,9 @@ export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<
             Только непрочитанные
           </label>
         </div>
-        <div className="modal-actions">
-          <button type="button" className="button" onClick={onClose}>
-            Отмена
-          </button>
-          <button type="submit" className="button primary" disabled={isReversed}>
-            Применить
-          </button>
-        </div>
+        <FormButtons disabled={isReversed} onCancel={onClose}>
+          Применить
+        </FormButtons>
       </form>
     </Modal>
   );

@@ -4,6 +4,7 @@ import {
   DEFAULT_APPEARANCE as PORTABLE_DEFAULTS,
 } from '../../shared/appearance/appearance.ts';
 import { isRecord } from '../../shared/records.ts';
+import { readStored, readStoredJson, store } from '../kit/page-storage.ts';
 
 /** The page's appearance. The scale belongs to this screen and never leaves the computer. */
 export type LocalAppearance = AppearancePreferences & { scale: number };
@@ -58,14 +59,10 @@ export function hasCustomAppearance(preferences: Partial<LocalAppearance>): bool
 
 export function loadAppearance(): LocalAppearance {
   const appearance = { ...DEFAULT_APPEARANCE };
-  try {
-    if (localStorage.getItem(LEGACY_THEME_STORAGE_KEY) === 'dark') appearance.theme = 'dark';
-    const stored: unknown = JSON.parse(localStorage.getItem(APPEARANCE_STORAGE_KEY) ?? 'null');
-    if (!isRecord(stored)) return appearance;
-    return { ...appearance, ...normalizeAppearancePatch(stored), scale: sanitizeScale(stored.scale) };
-  } catch {
-    return appearance;
-  }
+  if (readStored(LEGACY_THEME_STORAGE_KEY) === 'dark') appearance.theme = 'dark';
+  const stored = readStoredJson(APPEARANCE_STORAGE_KEY);
+  if (!isRecord(stored)) return appearance;
+  return { ...appearance, ...normalizeAppearancePatch(stored), scale: sanitizeScale(stored.scale) };
 }
 
 function sanitizeScale(scale: unknown): number {
@@ -74,11 +71,7 @@ function sanitizeScale(scale: unknown): number {
 }
 
 export function saveAppearance(appearance: LocalAppearance): void {
-  try {
-    localStorage.setItem(APPEARANCE_STORAGE_KEY, JSON.stringify(appearance));
-  } catch {
-    // Without storage the appearance lives as long as the window.
-  }
+  store(APPEARANCE_STORAGE_KEY, JSON.stringify(appearance));
 }
 
 /** Puts the appearance on the page. The style sheet keys its palettes on these attributes. */

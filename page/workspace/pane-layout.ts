@@ -1,3 +1,5 @@
+import { readStored, store } from '../kit/page-storage.ts';
+
 export type PaneName = 'rail' | 'folders' | 'messages';
 type PaneRule = { min: number; max: number; storageKey: string; label: string };
 
@@ -88,21 +90,13 @@ export function readSavedWidths(): SavedWidths {
 }
 
 function readStoredPaneWidth(pane: PaneName): number | undefined {
-  try {
-    const stored = localStorage.getItem(PANE_WIDTHS[pane].storageKey);
-    const width = stored ? Number(stored) : Number.NaN;
-    return Number.isFinite(width) ? clampPaneWidth(pane, width) : undefined;
-  } catch {
-    return undefined;
-  }
+  const stored = readStored(PANE_WIDTHS[pane].storageKey);
+  const width = stored ? Number(stored) : Number.NaN;
+  return Number.isFinite(width) ? clampPaneWidth(pane, width) : undefined;
 }
 
 export function storePaneWidth(pane: PaneName, width: number): void {
-  try {
-    localStorage.setItem(PANE_WIDTHS[pane].storageKey, String(width));
-  } catch {
-    // The pane keeps its width until the window closes.
-  }
+  store(PANE_WIDTHS[pane].storageKey, String(width));
 }
 
 /** The width of the page in its own pixels, whatever its zoom. */
