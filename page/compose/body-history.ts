@@ -1,6 +1,6 @@
 import { COMPOSE_BLOCKS_MAX } from '../../shared/compose/compose-document.ts';
-import { newParagraph } from './blocks.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
+import { newParagraph } from './editor/blocks.ts';
 
 export type LetterBody = Pick<ComposeDraftState, 'text' | 'bodyDocument'>;
 

@@ -7,8 +7,8 @@ import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import { createComposeActions } from './compose-actions.ts';
 import { createComposeDraft } from './compose-draft.ts';
 import { ComposeSession } from './compose-session.ts';
-import { createDraftSignature } from './draft-signature.ts';
 import { createLetterBody } from './letter-body.ts';
+import { createDraftSignature } from './signature/draft-signature.ts';
 import { createSourceAttachments } from './source-attachments.ts';
 
 type Dependencies = {

@@ -4,10 +4,10 @@ import {
   type ComposeDocument,
 } from '../../shared/compose/compose-document.ts';
 import type { ComposeTemplate } from '../../shared/compose/compose-preferences.ts';
-import { newParagraph } from './blocks.ts';
 import { BodyHistory, type LetterBody } from './body-history.ts';
 import { composeDocumentPlainText } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
+import { newParagraph } from './editor/blocks.ts';
 
 export type LetterBodyActions = ReturnType<typeof createLetterBody>;
 

@@ -1,5 +1,5 @@
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
-import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
+import { COMPOSE_TEXT_MAX } from '../../../shared/compose/compose-document.ts';
 
 type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChange'> & {
   text: string;

@@ -1,8 +1,12 @@
 import { ChevronDown, ChevronRight, Settings2 } from 'lucide-react';
 import { useState } from 'react';
-import type { MessageSignature, SignatureBlock, SignatureSettings } from '../../shared/compose/signature.ts';
-import { IconButton } from '../kit/icon-button.tsx';
-import { InlineError } from '../kit/inline-error.tsx';
+import type {
+  MessageSignature,
+  SignatureBlock,
+  SignatureSettings,
+} from '../../../shared/compose/signature.ts';
+import { IconButton } from '../../kit/icon-button.tsx';
+import { InlineError } from '../../kit/inline-error.tsx';
 
 export const SIGNATURE_CHOICE_DEFAULT = 'auto';
 export const SIGNATURE_CHOICE_NONE = 'none';

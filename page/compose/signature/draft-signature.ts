@@ -1,9 +1,9 @@
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { AccountGroup } from '../../shared/accounts/account-group.ts';
-import type { MessageSignature, RevisedSignatureSettings } from '../../shared/compose/signature.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { createStore } from '../kit/store.ts';
-import type { ComposeSession } from './compose-session.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
+import type { MessageSignature, RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
+import { errorMessage } from '../../kit/error-message.ts';
+import { createStore } from '../../kit/store.ts';
+import type { ComposeSession } from '../compose-session.ts';
 import {
   defaultSignatureTemplateId,
   renderSignatureTemplate,

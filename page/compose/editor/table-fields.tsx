@@ -1,12 +1,12 @@
 import { TableColumnsSplit, TableRowsSplit } from 'lucide-react';
-import { COMPOSE_TABLE_COLUMNS, COMPOSE_TABLE_ROWS } from '../../shared/compose/compose-document.ts';
+import { COMPOSE_TABLE_COLUMNS, COMPOSE_TABLE_ROWS } from '../../../shared/compose/compose-document.ts';
 import {
   AddButton,
   type BlockFieldsProps,
   type BlockOf,
   ComposeBlockInput,
   RemoveButton,
-} from './block-field.tsx';
+} from './block-parts.tsx';
 
 export function TableFields({ block, disabled, primary, onChange }: BlockFieldsProps<BlockOf<'table'>>) {
   const { rows } = block;

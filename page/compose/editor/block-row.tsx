@@ -1,11 +1,11 @@
 import { Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
-import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
-import { IconButton } from '../kit/icon-button.tsx';
+import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import { IconButton } from '../../kit/icon-button.tsx';
 import type { BlockEditing } from './block-editing.ts';
-import type { PrimaryProps } from './block-field.tsx';
+import { ComposeBlockFields } from './block-fields.tsx';
+import type { PrimaryProps } from './block-parts.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
-import { ComposeBlockFields } from './compose-block-fields.tsx';
 
 type Props = {
   block: ComposeBlock;

@@ -3,7 +3,7 @@ import {
   COMPOSE_BLOCKS_MAX,
   type ComposeBlock,
   type ComposeBlockType,
-} from '../../shared/compose/compose-document.ts';
+} from '../../../shared/compose/compose-document.ts';
 import {
   type BlockEdit,
   insertBlock,
@@ -11,7 +11,7 @@ import {
   removeBlock,
   splitParagraph,
 } from './block-edits.ts';
-import { keepBlockKey } from './block-keys.ts';
+import { keepBlockKey } from './block-identity.ts';
 import type { BlockMenuState } from './block-menu-place.ts';
 import { matchComposeBlockTypes } from './block-types.ts';
 import { findSlashQuery } from './blocks.ts';

@@ -1,4 +1,4 @@
-import { SIGNATURE_IMAGE_MAX_BYTES } from '../../shared/compose/signature.ts';
+import { SIGNATURE_IMAGE_MAX_BYTES } from '../../../shared/compose/signature.ts';
 
 const LONGEST_SIDES = [480, 360, 240, 160];
 const QUALITY = 0.8;

@@ -1,6 +1,6 @@
 import { Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import {
   MAX_SIGNATURE_BLOCKS,
   MAX_SIGNATURE_IMAGES,
@@ -9,11 +9,11 @@ import {
   SIGNATURE_VARIABLES,
   type SignatureBlock,
   type SignatureTemplate,
-} from '../../shared/compose/signature.ts';
-import { confirmStep } from '../kit/confirm.tsx';
-import { IconButton } from '../kit/icon-button.tsx';
+} from '../../../shared/compose/signature.ts';
+import { confirmStep } from '../../kit/confirm.tsx';
+import { IconButton } from '../../kit/icon-button.tsx';
+import { keepFromSending } from '../form-keys.ts';
 import { SignaturePreview } from './compose-signature.tsx';
-import { keepFromSending } from './form-keys.ts';
 import { encodeBase64, shrinkSignatureImage } from './signature-image.ts';
 import { renderSignatureTemplate, signatureFields } from './signature-template.ts';
 

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from 'vitest';
-import type { AccountGroup } from '../../shared/accounts/account-group.ts';
-import type { RevisedSignatureSettings, SignatureTemplate } from '../../shared/compose/signature.ts';
-import { createComposeDraft } from './compose-draft.ts';
-import { ComposeSession } from './compose-session.ts';
+import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
+import type { RevisedSignatureSettings, SignatureTemplate } from '../../../shared/compose/signature.ts';
+import { createComposeDraft } from '../compose-draft.ts';
+import { ComposeSession } from '../compose-session.ts';
 import { createDraftSignature } from './draft-signature.ts';
 
 const accounts = ['a', 'b'].map((id) => ({

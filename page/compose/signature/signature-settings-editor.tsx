@@ -1,22 +1,22 @@
 import { useState } from 'react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import type {
   AccountSignatureFields,
   RevisedSignatureSettings,
   SignatureTemplate,
-} from '../../shared/compose/signature.ts';
-import { groupChain } from '../accounts/account-groups.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { InlineError } from '../kit/inline-error.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
+} from '../../../shared/compose/signature.ts';
+import { groupChain } from '../../accounts/account-groups.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { InlineError } from '../../kit/inline-error.tsx';
+import { useSingleAction } from '../../kit/single-action.ts';
+import { keepFromSending } from '../form-keys.ts';
 import {
   SIGNATURE_CHOICE_DEFAULT,
   SIGNATURE_CHOICE_NONE,
   signatureChoice,
   signatureChoiceValue,
 } from './compose-signature.tsx';
-import { keepFromSending } from './form-keys.ts';
 import {
   inheritedTemplateId,
   listSignatureGroups,

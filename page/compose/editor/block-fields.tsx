@@ -3,13 +3,13 @@ import {
   COMPOSE_URL_MAX,
   type ComposeBlock,
   type ComposeLinkType,
-} from '../../shared/compose/compose-document.ts';
-import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-field.tsx';
+} from '../../../shared/compose/compose-document.ts';
+import { keepFromSending } from '../form-keys.ts';
+import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-parts.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
 import { isLinkType } from './blocks.ts';
-import { keepFromSending } from './form-keys.ts';
-import { ChecklistFields, ColumnFields, DefinitionFields, ListFields } from './list-block-fields.tsx';
-import { TableFields } from './table-block-fields.tsx';
+import { ChecklistFields, ColumnFields, DefinitionFields, ListFields } from './list-fields.tsx';
+import { TableFields } from './table-fields.tsx';
 
 /** The fields of one block, by its type. */
 export function ComposeBlockFields({ block, ...rest }: BlockFieldsProps) {

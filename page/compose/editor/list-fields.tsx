@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { COMPOSE_COLUMNS, COMPOSE_ITEMS } from '../../shared/compose/compose-document.ts';
+import { COMPOSE_COLUMNS, COMPOSE_ITEMS } from '../../../shared/compose/compose-document.ts';
 import {
   AddButton,
   type BlockFieldsProps,
@@ -7,7 +7,7 @@ import {
   ComposeBlockInput,
   type ItemsBlock,
   RemoveButton,
-} from './block-field.tsx';
+} from './block-parts.tsx';
 import { replaceAt } from './blocks.ts';
 
 export function ListFields({ block, disabled, primary, onChange }: BlockFieldsProps<ItemsBlock>) {

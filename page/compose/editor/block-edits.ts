@@ -2,7 +2,7 @@ import type {
   ComposeBlock,
   ComposeBlockType,
   ComposeDocument,
-} from '../../shared/compose/compose-document.ts';
+} from '../../../shared/compose/compose-document.ts';
 import {
   createComposeBlock,
   newParagraph,

@@ -1,4 +1,4 @@
-import type { ComposeBlockType } from '../../shared/compose/compose-document.ts';
+import type { ComposeBlockType } from '../../../shared/compose/compose-document.ts';
 
 export type BlockCategory = 'text' | 'list' | 'structure' | 'media' | 'format';
 export type ComposeBlockTypeRow = {

@@ -4,7 +4,7 @@ import {
   type ComposeBlockType,
   type ComposeLinkType,
   type ComposeTextType,
-} from '../../shared/compose/compose-document.ts';
+} from '../../../shared/compose/compose-document.ts';
 
 export const isLinkType = (type: ComposeBlockType): type is ComposeLinkType =>
   (COMPOSE_LINK_TYPES as readonly ComposeBlockType[]).includes(type);

@@ -1,12 +1,12 @@
 import { Plus } from 'lucide-react';
 import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
-import type { ComposeDocument } from '../../shared/compose/compose-document.ts';
+import type { ComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { BlockEditing } from './block-editing.ts';
-import { blockKey } from './block-keys.ts';
+import { blockKey } from './block-identity.ts';
+import { blockOptionId, ComposeBlockMenu } from './block-menu.tsx';
 import type { BlockMenuState } from './block-menu-place.ts';
+import { ComposeBlockRow } from './block-row.tsx';
 import { matchComposeBlockTypes } from './block-types.ts';
-import { blockOptionId, ComposeBlockMenu } from './compose-block-menu.tsx';
-import { ComposeBlockRow } from './compose-block-row.tsx';
 import { PlainTextField } from './plain-text-field.tsx';
 import './editor.css';
 

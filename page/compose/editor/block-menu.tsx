@@ -13,7 +13,7 @@ import {
   Type,
 } from 'lucide-react';
 import { useEffect, useLayoutEffect, useRef } from 'react';
-import type { ComposeBlockType } from '../../shared/compose/compose-document.ts';
+import type { ComposeBlockType } from '../../../shared/compose/compose-document.ts';
 import { type BlockMenuState, measureBlockMenuAnchor, placeBlockMenu } from './block-menu-place.ts';
 import type { BlockCategory, ComposeBlockTypeRow } from './block-types.ts';
 

@@ -1,7 +1,7 @@
 import { Plus, X } from 'lucide-react';
 import type { ComponentProps, ReactNode } from 'react';
-import { COMPOSE_TEXT_MAX, type ComposeBlock } from '../../shared/compose/compose-document.ts';
-import { IconButton } from '../kit/icon-button.tsx';
+import { COMPOSE_TEXT_MAX, type ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import { IconButton } from '../../kit/icon-button.tsx';
 
 /** What the editor adds to the field in which blocks are named and left. */
 export type PrimaryProps = Omit<ComponentProps<'textarea'>, 'value' | 'onChange' | 'children'> & {

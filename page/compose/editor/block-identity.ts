@@ -1,4 +1,4 @@
-import type { ComposeBlock } from '../../shared/compose/compose-document.ts';
+import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 
 const keys = new WeakMap<ComposeBlock, number>();
 let lastKey = 0;

@@ -1,5 +1,5 @@
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import {
   type AccountSignatureFields,
   isSignatureUrl,
@@ -7,8 +7,8 @@ import {
   type SignatureBlock,
   type SignatureSettings,
   type SignatureTemplate,
-} from '../../shared/compose/signature.ts';
-import { groupChain } from '../accounts/account-groups.ts';
+} from '../../../shared/compose/signature.ts';
+import { groupChain } from '../../accounts/account-groups.ts';
 
 export const EMPTY_SIGNATURE_FIELDS: AccountSignatureFields = { title: '', website: '', personalUrl: '' };
 
