@@ -104,17 +104,30 @@ function resultReader(result: BatchResult): (action: MailAction) => MailActionRe
   const applied = new Set(result.applied);
   const missing = new Set(result.missing);
   const undoByUid = new Map(result.undo.map((undo) => [undo.sourceUid, undo]));
-  return ({ accountId, uid, methodEpoch }) => {
+  return (action) => {
+    const { uid } = action;
     if (!applied.has(uid)) {
       return { error: 'Письмо уже отсутствует в папке.', ...(missing.has(uid) && { missing: true }) };
     }
     const moved = result.moved === true;
     const back = undoByUid.get(uid);
-    if (!back) return { moved };
-    const { uid: newUid, folder, uidValidity, destination, summary } = back;
-    const undo: MailAction = { accountId, folder, uid: newUid, uidValidity, action: 'move', destination };
-    if (summary) undo.summary = summary;
-    if (methodEpoch !== undefined) undo.methodEpoch = methodEpoch;
-    return { moved, undo };
+    return back ? { moved, undo: moveBack(action, back) } : { moved };
+  };
+}
+
+/** The action that takes the move of a message back. */
+export function moveBack(
+  { accountId, methodEpoch }: Pick<MailAction, 'accountId' | 'methodEpoch'>,
+  { uid, folder, uidValidity, destination, summary }: BatchResult['undo'][number],
+): MailAction {
+  return {
+    accountId,
+    folder,
+    uid,
+    uidValidity,
+    action: 'move',
+    destination,
+    ...(summary && { summary }),
+    ...(methodEpoch !== undefined && { methodEpoch }),
   };
 }

@@ -9,7 +9,7 @@ import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { BatchInput, MailProvider } from '../services/mail/mail-provider.ts';
 import { sameMethodEpoch } from '../services/mail/method-reference.ts';
-import { applyMailActions } from './mail-actions.ts';
+import { applyMailActions, moveBack } from './mail-actions.ts';
 import type { MessageChanges } from './message-changes.ts';
 import { isVersionedRef } from './message-reference.ts';
 import type { RecentImages } from './recent-images.ts';
@@ -94,7 +94,12 @@ export function createMessageOperations(dependencies: Dependencies) {
         ...(destination !== undefined && { destination: validPath(destination) }),
       };
       const result = await changes.submitBatch(account, batch, new Map(summary ? [[uid, summary]] : []));
-      return { ok: true, destination: result.destination ?? folder };
+      const [back] = result.undo;
+      return {
+        ok: true,
+        destination: result.destination ?? folder,
+        ...(back && { undo: moveBack(input, back) }),
+      };
     },
 
     async batchMessages(actions) {

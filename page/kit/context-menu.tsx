@@ -1,5 +1,13 @@
 import type { LucideIcon } from 'lucide-react';
-import { type KeyboardEvent, type MouseEvent, useEffect, useId, useLayoutEffect, useRef } from 'react';
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  useEffect,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react';
 import { createPortal } from 'react-dom';
 
 export type ContextMenuAction = {
@@ -31,6 +39,7 @@ export function ContextMenu(props: Props) {
   const { x, y, opener, actions, label = 'Действия', heading, toggleOnOpener = false, onDismiss } = props;
   const menu = useRef<HTMLDivElement>(null);
   const id = useId();
+  const [focusVisible] = useState(() => opener.matches(':focus-visible'));
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: what changes the menu's size or place
   useLayoutEffect(() => {
@@ -44,7 +53,7 @@ export function ContextMenu(props: Props) {
   );
 
   function close() {
-    opener.focus({ preventScroll: true });
+    opener.focus({ preventScroll: true, focusVisible });
     onDismiss();
   }
 

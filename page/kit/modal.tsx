@@ -21,6 +21,8 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
     const element = dialog.current;
     if (!element) return;
     const opener = document.activeElement;
+    // Who opened the dialog by a click gets no ring around the button afterwards.
+    const focusVisible = opener?.matches(':focus-visible') ?? false;
     openDialogs.push(element);
     firstControl(element)?.focus();
 
@@ -37,7 +39,7 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
       openDialogs.splice(openDialogs.indexOf(element), 1);
       // What opened the dialog may be gone by now, such as the folder that it deleted.
       const home = document.querySelector<HTMLElement>('[data-focus-home]');
-      if (opener instanceof HTMLElement) (opener.isConnected ? opener : home)?.focus();
+      if (opener instanceof HTMLElement) (opener.isConnected ? opener : home)?.focus({ focusVisible });
     };
   }, []);
 

@@ -15,6 +15,7 @@ import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
 import { connectionText, listTitle, listTotal, searchScopeLine, showsWholeInbox } from './list-texts.ts';
+import { stepThroughRows } from './row-focus.ts';
 import { isSelecting } from './selection.ts';
 import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import { handleListKey } from './selection-keys.ts';
@@ -33,7 +34,8 @@ export function MessageListPane() {
       data-message-list-view={state.appearance.messageListView}
       data-reader-open={state.openMessage ? true : undefined}
       onKeyDown={(event) => {
-        if (handleListKey(workspace, event.nativeEvent)) event.stopPropagation();
+        const { nativeEvent } = event;
+        if (stepThroughRows(nativeEvent) || handleListKey(workspace, nativeEvent)) event.stopPropagation();
       }}
     >
       <ListHeading />

@@ -130,6 +130,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
     const key = messageKey(message);
     const unfinished = get().reading !== 'complete';
     const revision = get().openRevision + 1;
+    let undo: MailAction | undefined;
     set({ openRevision: revision, reading: unfinished ? 'summary' : 'complete' });
     if (get().demo) {
       changeDemo(
@@ -139,11 +140,12 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       );
     } else {
       try {
-        await requireDesktopBridge().moveMessage({
+        const answer = await requireDesktopBridge().moveMessage({
           ...messageRef(message),
           summary: toMutationSummary(message),
           ...(kind === 'restore' ? { destination: 'INBOX' } : { action: kind }),
         });
+        undo = answer.undo;
       } catch (failure) {
         notices.showError(errorMessage(failure));
         // The move ended the reading of the message. What the list knew of it must not pass for the letter.
@@ -159,7 +161,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       if (message.accountId === get().scope.accountId) reloadFolders();
     }
     closeReaderOf(new Set([key]));
-    notices.showToast(done);
+    set({ toast: done, undo: undo && { text: done, actions: [undo], demo: false } });
   }
 
   function closeReaderOf(keys: ReadonlySet<string>): boolean {

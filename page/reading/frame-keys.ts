@@ -17,5 +17,5 @@ function receiver(frame: HTMLIFrameElement, event: KeyboardEvent): EventTarget |
   if (isStep && !(ctrlKey || metaKey || altKey || shiftKey || event.defaultPrevented || event.isComposing)) {
     return frame;
   }
-  return key === '=' || ctrlKey || metaKey ? document : undefined;
+  return key === '=' || key === 'F6' || ctrlKey || metaKey ? document : undefined;
 }

@@ -28,3 +28,24 @@ export function focusSavedSearch(): void {
 export function isSidebarHidden(): boolean {
   return document.getElementById(SCREEN.sidebar)?.checkVisibility() === false;
 }
+
+/** Where the focus begins in each pane, the best place first. */
+const ENTRANCES: Record<string, string[]> = {
+  rail: ['[aria-pressed=true]', 'button'],
+  folders: ['[aria-current=page]', 'button'],
+  messages: ['[data-open] .message-row-open', '.message-row-open', `#${SCREEN.search}`],
+  reader: ['button:not(:disabled)'],
+};
+
+/** Goes to the next pane or back to the one before, so that a long list needn't be walked through. */
+export function focusNextPane(step: 1 | -1): void {
+  const panes = [...document.querySelectorAll<HTMLElement>('[data-pane]')];
+  const entrances = panes.flatMap((pane) => {
+    const places = ENTRANCES[pane.dataset.pane ?? ''] ?? [];
+    const entrance = places.map((place) => pane.querySelector<HTMLElement>(place)).find(Boolean);
+    return entrance?.checkVisibility() ? [{ pane, entrance }] : [];
+  });
+  const current = entrances.findIndex(({ pane }) => pane.contains(document.activeElement));
+  const next = current < 0 ? 0 : (current + step + entrances.length) % entrances.length;
+  entrances[next]?.entrance.focus();
+}

@@ -43,6 +43,14 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 
+  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+  await expect.element(row(2)).toHaveFocus();
+  await expect.element(page.getByText('Письмо 2 целиком')).toBeVisible();
+  await userEvent.keyboard('{F6}');
+  await expect.element(button('Вернуться к списку')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(row(1)).toHaveFocus();
+
   await button('Настройки').click();
   await page.getByRole('radio', { name: 'Космос' }).click({ force: true });
   expect(document.documentElement.dataset.appearanceTheme).toBe('cosmos');

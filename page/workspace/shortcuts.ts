@@ -1,5 +1,5 @@
 import { handleReadingKey } from '../messages/selection-keys.ts';
-import { focusSavedSearch, focusSearchField, isSidebarHidden } from './landmarks.ts';
+import { focusNextPane, focusSavedSearch, focusSearchField, isSidebarHidden } from './landmarks.ts';
 import { isNarrowLayout } from './pane-layout.ts';
 import type { Workspace } from './workspace.ts';
 
@@ -10,6 +10,7 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
     (event) => {
       if (event.defaultPrevented || event.isComposing || handleReadingKey(workspace, event)) return;
       if (event.key === 'Escape') goBack(workspace);
+      else if (event.key === 'F6') goToPane(workspace, event);
       else if ((event.ctrlKey || event.metaKey) && !event.altKey) handleCommand(workspace, event);
     },
     { signal },
@@ -19,6 +20,11 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
 function goBack({ get, set, view, closeGlobalSearch }: Workspace): void {
   if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
   else if (get().globalSearch && !view().modalOpen) closeGlobalSearch();
+}
+
+function goToPane({ view }: Workspace, event: KeyboardEvent): void {
+  event.preventDefault();
+  if (!view().modalOpen) focusNextPane(event.shiftKey ? -1 : 1);
 }
 
 function handleCommand(workspace: Workspace, event: KeyboardEvent): void {

@@ -155,6 +155,51 @@ test('archiving several messages shows what was done, lets the user undo it and 
   expect(workspace.get()).toMatchObject({ toast: 'Возвращено писем: 2 из 2', undo: undefined });
 });
 
+test('one letter archived from the reader can be taken back too', async () => {
+  const actions: MailAction[] = [];
+  const workspace = await open({
+    moveMessage: async () => ({
+      ok: true,
+      destination: 'Archive',
+      undo: { accountId: 'a', folder: 'Archive', uid: 7, action: 'move', destination: 'INBOX' },
+    }),
+    batchMessages: async (sent) => {
+      actions.push(...sent);
+      return sent.map(() => ({ moved: true }));
+    },
+  });
+  await workspace.openMessage(third);
+  await workspace.moveOpenMessage(third, 'archive');
+  expect(workspace.get().undo?.text).toBe(workspace.get().toast);
+  await workspace.undoLastBulkAction();
+  expect(actions).toMatchObject([{ uid: 7, folder: 'Archive', destination: 'INBOX' }]);
+});
+
+test('folders that are left one after the other while the server is slow give no error', async () => {
+  const waiting: (() => void)[] = [];
+  const folders: (string | undefined)[] = [];
+  const { listMessages } = scriptedBridge(messages);
+  if (!listMessages) throw new Error('The bridge lists nothing');
+  const workspace = await open();
+  window.velmora = scriptedBridge(messages, {
+    listMessages: async (query) => {
+      if (!query.cacheOnly) {
+        folders.push(query.folder);
+        await new Promise<void>((resolve) => waiting.push(resolve));
+      }
+      return listMessages(query);
+    },
+  });
+  for (const folder of ['Sent', 'Archive', 'Trash', 'Junk', 'Sent', 'Archive']) workspace.openFolder(folder);
+  expect(folders).toEqual(['Sent', 'Archive', 'Trash', 'Junk']);
+  waiting[0]?.();
+  await until(() => folders.length > 4);
+  expect(folders.slice(4)).toEqual(['Archive']);
+  for (const answer of waiting) answer();
+  await until(() => !workspace.get().feed.loading);
+  expect(workspace.get().feed).toMatchObject({ errors: [], messages: [{ uid: 3 }, { uid: 2 }, { uid: 1 }] });
+});
+
 test('saving the starred view as a search keeps listing what it listed', async () => {
   const workspace = await open({
     saveMailSearch: async ({ name, criteria }) => [{ id: 's', name, criteria }],

@@ -3,7 +3,7 @@ import { createGroupActions } from '../accounts/group-actions.ts';
 import { createFolderActions } from '../folders/folder-actions.ts';
 import { browserPage } from '../kit/page-signals.ts';
 import { MessageFeed } from '../messages/feed/message-feed.ts';
-import { requestMessageList } from '../messages/feed/message-list-request.ts';
+import { requestListInTurn } from '../messages/feed/message-list-request.ts';
 import { createMessageDrag } from '../messages/message-drag.ts';
 import { createMessageOperations } from '../messages/message-operations.ts';
 import { createSelectionActions } from '../messages/selection-actions.ts';
@@ -27,7 +27,7 @@ export function createWorkspace() {
   const core = createWorkspaceCore();
   const feed = new MessageFeed({
     ...browserPage,
-    list: requestMessageList,
+    list: requestListInTurn,
     publish: (state) => core.set({ feed: state }),
   });
   const notices = createNotices(core);

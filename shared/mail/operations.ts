@@ -33,7 +33,7 @@ export const mailOperations = {
     MessageRef & { read?: boolean; starred?: boolean; summary?: MutationSummary },
     void
   >(),
-  moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),
+  moveMessage: operation<MoveMessageInput, { ok: true; destination: string; undo?: MailAction }>(),
   dismissMailMutationError: operation<void, void>(),
 
   listFolders: operation<string, MailFolder[]>(),
