@@ -1,6 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import type { QueuedProfileStore } from '../main/profile/profile-store.ts';
+import { createSerialQueue } from '../main/serial-queue.ts';
 
 export type ProfileInMemory = QueuedProfileStore & {
   /** Successful writes so far. */
@@ -15,7 +16,7 @@ export type ProfileInMemory = QueuedProfileStore & {
  */
 export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): ProfileInMemory {
   let document: ProfileDocument = JSON.parse(JSON.stringify({ accounts: [], ...initial }));
-  let lastStep: Promise<unknown> = Promise.resolve();
+  const inTurn = createSerialQueue();
   const changing = new AsyncLocalStorage<true>();
 
   const store: ProfileInMemory = {
@@ -28,9 +29,7 @@ export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): P
 
     async serializeWrites(step) {
       if (changing.getStore()) throw new Error('A change of the profile must not start another one.');
-      const result = lastStep.then(() => changing.run(true, async () => step()));
-      lastStep = result.catch(() => {});
-      return result;
+      return inTurn(() => changing.run(true, step));
     },
 
     async mutate(change, onFailure) {

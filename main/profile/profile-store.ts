@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { createSerialQueue } from '../serial-queue.ts';
 import { profileDrafts } from '../services/sync/sync-profiles.ts';
 import { restoreSyncState } from '../services/sync/sync-session.ts';
 import { copyJson } from './json-document.ts';
@@ -18,9 +19,9 @@ export type QueuedProfileStore = ProfileStore & {
 export function createProfileStore(dependencies: Dependencies): QueuedProfileStore {
   const { vault } = dependencies;
   const currentStep = new AsyncLocalStorage<{ ended: boolean } | undefined>();
+  const inTurn = createSerialQueue();
   let committed: ProfileDocument | undefined;
   let reading: Promise<ProfileDocument> | undefined;
-  let lastStep: Promise<unknown> = Promise.resolve();
 
   async function load(): Promise<ProfileDocument> {
     if (committed) return committed;
@@ -41,13 +42,13 @@ export function createProfileStore(dependencies: Dependencies): QueuedProfileSto
       throw new Error('A profile change must not start another one: it would wait for itself for ever.');
     }
     const mark = { ended: false };
-    const result = lastStep
-      .then(() => currentStep.run(mark, step))
-      .finally(() => {
+    return inTurn(async () => {
+      try {
+        return await currentStep.run(mark, step);
+      } finally {
         mark.ended = true;
-      });
-    lastStep = result.catch(() => {});
-    return result;
+      }
+    });
   }
 
   const mutate: ProfileStore['mutate'] = (change, onFailure) =>

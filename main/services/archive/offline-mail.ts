@@ -5,6 +5,7 @@ import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { fileSize } from '../../files/file-size.ts';
 import { replaceFile } from '../../files/replace-file.ts';
+import { createSerialQueue } from '../../serial-queue.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 
 const MAX_MESSAGES = 40;
@@ -16,13 +17,7 @@ export type OfflineMail = ReturnType<typeof createOfflineMail>;
 
 /** Keeps the texts of the messages opened last in one encrypted file, to read them without a connection. */
 export function createOfflineMail({ file, secrets }: { file: string; secrets: SecretStore }) {
-  let lastStep: Promise<unknown> = Promise.resolve();
-
-  function inTurn<Result>(step: () => Promise<Result>): Promise<Result> {
-    const result = lastStep.then(step);
-    lastStep = result.catch(() => {});
-    return result;
-  }
+  const inTurn = createSerialQueue();
 
   async function ensureAvailable(): Promise<void> {
     const isEncrypting = (await secrets.available()) && (await secrets.backend()) !== 'basic_text';

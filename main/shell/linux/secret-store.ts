@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { AsyncEntry } from '@napi-rs/keyring';
 import { UserError } from '../../../shared/user-error.ts';
+import { createSerialQueue } from '../../serial-queue.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 
 const SERVICE = 'Velmora Mail';
@@ -25,15 +26,14 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
   // A key once read stays in memory: mail is still saved while the screen is locked, and the keyring with it.
   const known = new Map<string, Key>();
   let current: Key | undefined;
-  let lastCall: Promise<unknown> = Promise.resolve();
+  const inTurn = createSerialQueue();
 
   /**
    * One call at a time: while the desktop asks for the keyring's password, a call occupies one of the few threads
    * that also read and write files.
    */
-  async function inTurn<T>(call: () => Promise<T>): Promise<T> {
-    const answer = lastCall.then(call);
-    lastCall = answer.catch(() => {});
+  async function ask<T>(call: () => Promise<T>): Promise<T> {
+    const answer = inTurn(call);
     const { promise: deadline, reject } = Promise.withResolvers<never>();
     const timer = setTimeout(() => reject(new Error('The keyring does not answer')), unlockDeadline);
     try {
@@ -71,7 +71,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
 
   return {
     async encrypt(content) {
-      const { id, secret } = current ?? (await inTurn(currentKey));
+      const { id, secret } = current ?? (await ask(currentKey));
       const nonce = randomBytes(NONCE_BYTES);
       const header = Buffer.concat([Buffer.from([VERSION]), Buffer.from(id, 'latin1'), nonce]);
       const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(header);
@@ -83,7 +83,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
       if (sealed[0] !== VERSION || sealed.length < HEADER_BYTES + TAG_BYTES) throw unreadable();
       const header = sealed.subarray(0, HEADER_BYTES);
       const id = header.toString('latin1', 1, 1 + ID_BYTES);
-      const key = known.get(id) ?? (await inTurn(() => readKey(id)));
+      const key = known.get(id) ?? (await ask(() => readKey(id)));
       if (!key) throw unreadable();
       const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
       decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
@@ -93,7 +93,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
 
     async available() {
       if (current) return true;
-      return inTurn(currentKey).then(
+      return ask(currentKey).then(
         () => true,
         () => false,
       );

@@ -1,3 +1,4 @@
+import { createSerialQueue } from '../../../serial-queue.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './message-writes.ts';
 
@@ -5,7 +6,7 @@ type Dependencies = { files: MessageFiles; isRead: (blob: string) => boolean };
 
 /** Gives the function that deletes the files of deleted messages, in one run after the other. */
 export function createGarbageCollection({ files, isRead }: Dependencies) {
-  let lastRun: Promise<unknown> = Promise.resolve();
+  const inTurn = createSerialQueue();
 
   async function run({ ask }: OpenArchive): Promise<void> {
     let last = '';
@@ -32,9 +33,5 @@ export function createGarbageCollection({ files, isRead }: Dependencies) {
     }
   }
 
-  return (archive: OpenArchive): Promise<void> => {
-    const next = lastRun.then(() => run(archive));
-    lastRun = next.catch(() => {});
-    return next;
-  };
+  return (archive: OpenArchive): Promise<void> => inTurn(() => run(archive));
 }

@@ -1,0 +1,9 @@
+/** Gives a function that runs steps one after the other, whatever became of those before. */
+export function createSerialQueue() {
+  let last: Promise<unknown> = Promise.resolve();
+  return function inTurn<Result>(step: () => Result | Promise<Result>): Promise<Result> {
+    const result = last.then(step);
+    last = result.catch(() => {});
+    return result;
+  };
+}
