@@ -31,7 +31,7 @@ import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 
-export type ControllerOptions = {
+type ControllerOptions = {
   vault: Vault;
   draftAttachments: DraftAttachmentStore;
   archive: MailArchive;

@@ -44,7 +44,7 @@ function imageMessageKey(value: unknown): string | undefined {
 }
 
 /** The first addresses of external pictures in a document, in reading order. */
-export function messageImageUrls(nodes: unknown, found = new Set<string>()): Set<string> {
+function messageImageUrls(nodes: unknown, found = new Set<string>()): Set<string> {
   for (const node of Array.isArray(nodes) ? nodes : []) {
     if (found.size >= MAX_IMAGES_PER_MESSAGE) break;
     if (!isRecord(node)) continue;

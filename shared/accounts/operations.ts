@@ -26,7 +26,7 @@ export type SaveAccountGroupInput = Badge & {
   parentId: string | null;
   accountIds: string[];
 };
-export type RailFavoritesInput =
+type RailFavoritesInput =
   { initialize: true; accountIds: string[] } | { accountId: string; favorite: boolean };
 export type ConnectMicrosoftInput = Badge &
   MicrosoftConfiguration & { id?: string; email: string; displayName?: string };

@@ -3,7 +3,7 @@ import type { MessageRef, MessageSummary } from '../mail/message.ts';
 import type { BridgeOperations } from './operations.ts';
 
 export type ReminderNotice = { syncOwner: string; id: string };
-export type DueReminder = ReminderNotice & { message?: MessageRef };
+type DueReminder = ReminderNotice & { message?: MessageRef };
 type Unsubscribe = () => void;
 
 /** Reached through the three sign-in wrappers instead of their own names. */

@@ -8,14 +8,14 @@ import type { MessageRef, MutationSummary, ThreadListing } from './message.ts';
 
 export type AttachmentRef = MessageRef & { index: number };
 export type AttachmentPreview = { data: string; contentType: string };
-export type MoveMessageInput = MessageRef & {
+type MoveMessageInput = MessageRef & {
   action?: 'archive' | 'trash' | 'spam';
   destination?: string;
   exactDestination?: boolean;
   summary?: MutationSummary;
 };
 /** `base` is the mark the page last saw: only what differs from it is changed. */
-export type FolderAppearanceInput = Badge & { accountId: string; path: string; base?: Badge };
+type FolderAppearanceInput = Badge & { accountId: string; path: string; base?: Badge };
 export type ExternalImageInput = {
   accountId: string;
   sender: string;

@@ -1,5 +1,5 @@
 export const IMAGE_TYPES = ['image/png', 'image/jpeg', 'image/gif', 'image/webp'] as const;
-export type RasterType = (typeof IMAGE_TYPES)[number];
+type RasterType = (typeof IMAGE_TYPES)[number];
 
 /** One picture in a message, from the network or inside it. */
 export const MAX_IMAGE_BYTES = 2 * 1024 * 1024;

@@ -21,7 +21,7 @@ export type MailRule = {
 
 type Accounts = readonly { id: string }[];
 
-export const MAX_RULES = 50;
+const MAX_RULES = 50;
 const ACTIONS: readonly unknown[] = ['read', 'archive', 'spam', 'move'];
 const ADDRESS = /^[^\s@<>,;:"\\]+@[^\s@<>,;:"\\]+\.[^\s@<>,;:"\\]+$/;
 

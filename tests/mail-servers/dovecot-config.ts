@@ -12,7 +12,7 @@ const CAPABILITIES = [
 ] as const;
 export type Capability = (typeof CAPABILITIES)[number];
 
-export type SpecialUse = '\\Sent' | '\\Drafts' | '\\Trash' | '\\Junk' | '\\Archive';
+type SpecialUse = '\\Sent' | '\\Drafts' | '\\Trash' | '\\Junk' | '\\Archive';
 export type SpecialFolders = Partial<Record<SpecialUse, string>>;
 
 const isRoot = process.getuid?.() === 0;

@@ -5,7 +5,7 @@ import { SMTPServer, type SMTPServerSession } from 'smtp-server';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import type { Dovecot, MailUser } from './dovecot.ts';
 
-export type SentMail = { from: string; to: string[]; source: Buffer };
+type SentMail = { from: string; to: string[]; source: Buffer };
 
 /**
  * A real SMTP server of its own for a test. Mail to a mailbox of `deliverTo` arrives there; everything it accepted

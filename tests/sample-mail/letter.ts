@@ -5,10 +5,10 @@ import { invitationText } from './invitation.ts';
 import { anna, type Person } from './people.ts';
 
 /** How long before now: "25m", "3h", or "2d 09:41" for a time of day two days ago. */
-export type Ago = `${number}m` | `${number}h` | `${number}d ${number}:${number}`;
+type Ago = `${number}m` | `${number}h` | `${number}d ${number}:${number}`;
 
 /** A file in `files/`, sent under a name of its own. `inline` shows it in the text as `cid:` and that name. */
-export type LetterFile = { file: string; name: string; inline?: boolean };
+type LetterFile = { file: string; name: string; inline?: boolean };
 
 export type Letter = {
   from: Person;
@@ -30,7 +30,7 @@ export type Letter = {
 
 export type Conversation = { subject: string; letters: Letter[] };
 
-export function sentAt(ago: Ago, now: Date): Date {
+function sentAt(ago: Ago, now: Date): Date {
   const [span = '', time] = ago.split(' ');
   const minutes = { m: 1, h: 60, d: 1440 }[span.slice(-1)] ?? 1;
   const date = new Date(now.getTime() - Number.parseFloat(span) * minutes * 60_000);

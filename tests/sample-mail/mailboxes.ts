@@ -6,7 +6,7 @@ import { newsletters } from './newsletters.ts';
 import { notices } from './notices.ts';
 import { anna, type Person, studio } from './people.ts';
 
-export const LARGE_FOLDER = 'Уведомления';
+const LARGE_FOLDER = 'Уведомления';
 
 export const sampleAccounts: (MailUser & { displayName: string })[] = [
   { email: anna.address, password: 'anna-vhod-7', displayName: anna.name },

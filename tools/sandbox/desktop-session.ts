@@ -8,8 +8,7 @@ import { type OwnedProcess, startOwned, temporaryFolder } from '../../tests/owne
 
 /**
  * A session bus of its own with an unlocked, empty keyring. Programs started with `env` find it; nothing they do
- * reaches the real desktop's keyring. With `keyring: false` the bus offers no
- * service until `startKeyring()`.
+ * reaches the real desktop's keyring. With `keyring: false` the bus offers no service until `startKeyring()`.
  */
 export async function startDesktopSession({ keyring = true, env: base = process.env } = {}) {
   const { path: folder, remove } = temporaryFolder('session');

@@ -1,6 +1,5 @@
+import { MAX_LETTER_TEXT } from './mail-limits.ts';
 import { type HtmlReader, readHtml } from './read-html.ts';
-
-const MAX_TEXT = 2_000_000;
 
 const names = (list: string) => new Set(list.split(' '));
 const HIDDEN = names(
@@ -90,7 +89,7 @@ class TextWriter implements HtmlReader {
 
   result(): string {
     this.#endLine(false);
-    return this.#lines.join('\n').slice(0, MAX_TEXT);
+    return this.#lines.join('\n').slice(0, MAX_LETTER_TEXT);
   }
 
   #write(text: string): void {
@@ -104,7 +103,7 @@ class TextWriter implements HtmlReader {
     this.#isSpaced = false;
     this.#line.push(text);
     this.#length += text.length;
-    if (this.#length > MAX_TEXT) this.finished = true;
+    if (this.#length > MAX_LETTER_TEXT) this.finished = true;
   }
 
   #endLine(keepsEmpty = true): void {

@@ -32,7 +32,7 @@ export type ImapFolder = {
 export type Namespace = { prefix: string; delimiter?: string };
 
 /** The selected folder. `exists` follows what the server reports while it is open. */
-export type OpenMailbox = {
+type OpenMailbox = {
   path: string;
   exists: number;
   uidNext?: number;

@@ -1,8 +1,6 @@
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { htmlText } from './html-text.ts';
-
-/** Longest text of a letter that is shown, searched or quoted, in UTF-16 code units. */
-export const MAX_LETTER_TEXT = 2_000_000;
+import { MAX_LETTER_TEXT } from './mail-limits.ts';
 
 export type LetterText = {
   kind: 'plain' | 'html';

@@ -12,11 +12,11 @@ import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */
 export type DirectAccount = PasswordAccount | OAuthAccount;
-export type Credentials = { user: string; pass: string } | { user: string; accessToken: string };
+type Credentials = { user: string; pass: string } | { user: string; accessToken: string };
 
 /** In milliseconds. */
 export const SERVER_PATIENCE = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
-export type ServerPatience = typeof SERVER_PATIENCE;
+type ServerPatience = typeof SERVER_PATIENCE;
 export type ImapSettings = ServerPatience & { host: string; port: number; auth: Credentials };
 
 type Operation<Result> = (client: ImapClient, account: DirectAccount) => Promise<Result>;

@@ -3,6 +3,8 @@ const MIB = 1024 * KIB;
 
 /** One message: built, fetched, or the largest literal taken from an IMAP server. */
 export const MAX_MESSAGE_BYTES = 30 * MIB;
+/** The text of one letter, sent or received, in UTF-16 code units. */
+export const MAX_LETTER_TEXT = 2_000_000;
 /** The attachments of one outgoing message or of one read request together. */
 export const MAX_ATTACHMENT_BYTES = 20 * MIB;
 

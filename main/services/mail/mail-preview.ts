@@ -8,12 +8,12 @@ import { headerMatches, matchSnippet, normalizeText } from './search-snippet.ts'
 const MAX_PREVIEW_LENGTH = 240;
 
 /** How many messages one listing may read further into, to show where the search matched. */
-export type SnippetBudget = { remaining: number };
+type SnippetBudget = { remaining: number };
 export const newSnippetBudget = (): SnippetBudget => ({ remaining: MAX_SEARCH_SNIPPET_EXPANSIONS });
 
 /** The part of a message that its preview is made of. */
 export type PreviewPart = { section: string; type: string; encoding: string; charset: string };
-export type PartOfMessage = { summary: MessageSummary; part: PreviewPart };
+type PartOfMessage = { summary: MessageSummary; part: PreviewPart };
 type OnText = (message: PartOfMessage, text: string, isWhole: boolean) => void;
 
 /** Fills in what the page shows under the subject. A failure costs only the previews that are still missing. */

@@ -30,7 +30,7 @@ export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: st
   return [...new Set([sourceFolder, 'INBOX', ...searched.map(({ path }) => path)])];
 }
 
-export type ThreadSource = {
+type ThreadSource = {
   sourceFolder: string;
   uid: number;
   /** Runs while the source folder is open; throws when it is no longer the folder that was meant. */

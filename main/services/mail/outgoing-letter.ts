@@ -10,11 +10,10 @@ import { type RenderedSignature, renderMessageSignature } from '../compose/rende
 import { safeFilename } from './attachment-content.ts';
 import type { DirectAccount } from './mail-connection.ts';
 import { cleanString, email, fail } from './mail-input.ts';
-import { MAX_ATTACHMENT_BYTES, MAX_MESSAGE_BYTES } from './mail-limits.ts';
+import { MAX_ATTACHMENT_BYTES, MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from './mail-limits.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { base64AsStream, isBase64 } from './slices.ts';
 
-const MAX_TEXT = 2_000_000;
 const MAX_RECIPIENTS = 100;
 const MAX_ATTACHMENTS = 20;
 const MAX_REFERENCES = 100;
@@ -87,7 +86,7 @@ type Body = { text: string; html: string | undefined };
 function letterBody(message: OutgoingMessage): Body {
   const document = normalizeComposeDocument(message.bodyDocument);
   const text = document ? composeDocumentText(document) : message.text;
-  if (typeof text !== 'string' || text.length > MAX_TEXT || text.includes('\0')) {
+  if (typeof text !== 'string' || text.length > MAX_LETTER_TEXT || text.includes('\0')) {
     return fail('Некорректный текст письма');
   }
   return { text, html: document && composeDocumentHtml(document) };

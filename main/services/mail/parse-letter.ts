@@ -14,7 +14,7 @@ import { messageIds } from './thread-headers.ts';
 const MAX_TEXT_BYTES = 4_000_000;
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
-export type ParsedLetter = {
+type ParsedLetter = {
   text: string;
   /** Absent when the letter has only plain text. */
   html: string | undefined;

@@ -37,7 +37,7 @@ type BrowserCodeRequest = {
   successMessage: string;
 };
 /** The caller exchanges the code for tokens and has to repeat the other two there. */
-export type AuthorizationCode = { code: string; redirectUri: string; verifier: string };
+type AuthorizationCode = { code: string; redirectUri: string; verifier: string };
 
 type Attempt = BrowserCodeRequest & {
   /** The listener as the redirect address names it. */

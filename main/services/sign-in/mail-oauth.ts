@@ -31,10 +31,7 @@ type Dependencies = ProfileStore & {
   timeoutMs?: number;
 };
 /** Tests the connection with the grant, saves the account and gives what `authorize` answers. */
-export type VerifyAndSave<Result> = (
-  grant: OAuthGrant & { email: string },
-  signal: AbortSignal,
-) => Promise<Result>;
+type VerifyAndSave<Result> = (grant: OAuthGrant & { email: string }, signal: AbortSignal) => Promise<Result>;
 
 export type MailOAuthService = ReturnType<typeof createMailOAuth>;
 

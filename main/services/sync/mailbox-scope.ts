@@ -12,7 +12,7 @@ export type SharedEntries<Entry> = {
 };
 
 /** One mailbox of one sync user. */
-export type MailboxScope = { ownerId: string; id: string };
+type MailboxScope = { ownerId: string; id: string };
 
 /** The sync user whose shared settings are in force, also after they signed out. */
 export function settingsOwner(profile: ProfileDocument): string | undefined {

@@ -1,6 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import { PAGE_HOST } from '../page-files.ts';
 import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
 import type { DevToolsPipe, DevToolsSession } from './devtools-pipe.ts';
 import { guardPage } from './page-guards.ts';
@@ -72,7 +73,7 @@ export async function openBrowserWindow(
   closeOtherWindows(browser, targetId);
 
   const origins = [
-    new URL(pageAddress('app', '/')).origin,
+    new URL(pageAddress(PAGE_HOST, '/')).origin,
     ...(developmentOrigin ? [developmentOrigin] : []),
   ];
   await Promise.all([
@@ -100,7 +101,8 @@ export async function openBrowserWindow(
   }
 
   const loadPage: DesktopWindow['load'] = async (target, { script, onCall }) => {
-    expected = new URL('path' in target ? pageAddress('app', target.path) : target.developmentAddress).href;
+    expected = new URL('path' in target ? pageAddress(PAGE_HOST, target.path) : target.developmentAddress)
+      .href;
     await Promise.all([
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
       answerPageRequests({
