@@ -7,8 +7,8 @@ import type {
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { FormattedMessage } from '../shared/mail/document.ts';
 import { type MailFolder, samePath } from '../shared/mail/folder.ts';
-import type { MessageSummary } from '../shared/mail/message.ts';
 import { UserError } from '../shared/user-error.ts';
+import { testMessage } from './test-message.ts';
 
 type StoredMessage = { uid: number; name: string; read: boolean; starred: boolean };
 type StoredFolder = {
@@ -59,19 +59,11 @@ export class SimulatedMailbox {
 
   async listMessages(_account: MailAccount, { folder = 'INBOX' }: ListingOptions): Promise<MessagePage> {
     const { uidValidity, messages } = this.#folder(folder);
-    const summaries = messages.map(
-      ({ uid, name, read, starred }): MessageSummary => ({
-        accountId: this.#account.id,
-        id: `${this.#account.id}:${folder}:${uid}`,
-        ...{ folder, uid, uidValidity, read, starred, subject: name, messageId: `<${name}@example.org>` },
-        ...{
-          from: { name: '', address: 'anna@example.org' },
-          to: [],
-          cc: [],
-          preview: '',
-          hasAttachments: false,
-        },
-        ...{ date: '2026-01-02T03:04:05.000Z', size: 1 },
+    const summaries = messages.map(({ uid, name, read, starred }) =>
+      testMessage(uid, {
+        ...{ id: `${this.#account.id}:${folder}:${uid}`, accountId: this.#account.id, folder, uidValidity },
+        ...{ subject: name, messageId: `<${name}@example.org>`, read, starred },
+        date: '2026-01-02T03:04:05.000Z',
       }),
     );
     return { messages: summaries.toReversed(), next: null, reset: false, inboxUnread: null };

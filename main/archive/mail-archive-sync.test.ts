@@ -4,8 +4,9 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
-import { testAccount } from '../../tests/mail-servers/test-account.ts';
-import { archivedSummary, openTestArchive, type TestArchive } from '../../tests/test-archive.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { openTestArchive, type TestArchive } from '../../tests/test-archive.ts';
+import { testMessage } from '../../tests/test-message.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../services/mail/mail-provider.ts';
 import { MailService } from '../services/mail/mail-service.ts';
 import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
@@ -165,7 +166,7 @@ class ScriptedFolder {
       bounds: async () => ({ first: uids()[0] ?? 0, last: uids().at(-1) ?? 0 }),
       list: async (first, last) =>
         within(first, last).map((uid) => ({
-          ...(archivedSummary(uid, { uidValidity: this.uidValidity }) as ArchiveSummary),
+          ...(testMessage(uid, { uidValidity: this.uidValidity }) as ArchiveSummary),
           flags: [],
         })),
       listFlags: async (first, last) =>

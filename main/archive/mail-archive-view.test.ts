@@ -4,8 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { testAccount } from '../../tests/mail-servers/test-account.ts';
-import { archivedSummary, openTestArchive, putLetter, type TestArchive } from '../../tests/test-archive.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { openTestArchive, putLetter, type TestArchive } from '../../tests/test-archive.ts';
+import { testMessage } from '../../tests/test-message.ts';
 import type { ArchiveFolderState } from '../services/archive/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../services/archive/mail-archive-worker.ts';
 import { mailboxIdentity } from '../services/archive/mailbox-identity.ts';
@@ -75,10 +76,10 @@ beforeEach(async () => {
   await setState('INBOX');
   await setState('Архив', { uidValidity: '9' });
   const conversation = { references: ['<1@velmora.test>'] };
-  await putLetter(archive, archivedSummary(1, { read: true }), 'Subject: 1\r\n\r\nПервое письмо');
-  await putLetter(archive, archivedSummary(2, { hasAttachments: true }), WITH_FILE);
-  await putLetter(archive, archivedSummary(3, { starred: true, ...conversation }));
-  await putLetter(archive, archivedSummary(4, { folder: 'Архив', uidValidity: '9', ...conversation }));
+  await putLetter(archive, testMessage(1, { read: true }), 'Subject: 1\r\n\r\nПервое письмо');
+  await putLetter(archive, testMessage(2, { hasAttachments: true }), WITH_FILE);
+  await putLetter(archive, testMessage(3, { starred: true, ...conversation }));
+  await putLetter(archive, testMessage(4, { folder: 'Архив', uidValidity: '9', ...conversation }));
 });
 afterEach(() => stored[Symbol.asyncDispose]());
 
@@ -176,8 +177,8 @@ test('a conversation is gathered from all folders, and the server is asked when 
   });
   isFresh = false;
   expect(await view.listThread(account, ref(1))).toMatchObject({ partial: true });
-  server.listThread = async () => ({ messages: [archivedSummary(1)], partial: false });
-  expect(await view.listThread(account, ref(1))).toEqual({ messages: [archivedSummary(1)], partial: false });
+  server.listThread = async () => ({ messages: [testMessage(1)], partial: false });
+  expect(await view.listThread(account, ref(1))).toEqual({ messages: [testMessage(1)], partial: false });
 });
 
 test('what a live page shows of other devices reaches the archive, unless a change of this one is newer', async () => {
@@ -185,7 +186,7 @@ test('what a live page shows of other devices reaches the archive, unless a chan
   server.listMessages = async () => {
     await answer.promise;
     return {
-      messages: [archivedSummary(3, { read: true })],
+      messages: [testMessage(3, { read: true })],
       observed: [{ ...ref(1), missing: true }],
       next: null,
       reset: false,

@@ -9,6 +9,7 @@ import {
   type MailListQuery,
 } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { testMessage } from '../../tests/test-message.ts';
 import type { AcrossFoldersOptions, ListingOptions, MessagePage } from '../services/mail/mail-provider.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
@@ -28,24 +29,8 @@ function account(id: string): PasswordAccount {
   };
 }
 function message(accountId: string, folder: string, uid: number, date = uid): MessageSummary {
-  return {
-    id: `${accountId}:${folder}:${uid}`,
-    accountId,
-    folder,
-    uid,
-    uidValidity: '7',
-    date: new Date(date * 1000).toISOString(),
-    from: { name: '', address: '' },
-    to: [],
-    cc: [],
-    subject: '',
-    messageId: '',
-    preview: '',
-    read: true,
-    starred: false,
-    hasAttachments: false,
-    size: 1,
-  };
+  const id = `${accountId}:${folder}:${uid}`;
+  return testMessage(uid, { id, accountId, folder, date: new Date(date * 1000).toISOString() });
 }
 function page(messages: MessageSummary[], next: ListPosition | null = null): MessagePage {
   return { messages, next, reset: false, inboxUnread: null };

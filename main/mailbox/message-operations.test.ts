@@ -1,24 +1,15 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
+import { testAccount } from '../../tests/test-account.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import { createLiveMail } from './live-mail.ts';
 
-const server = { host: 'localhost', port: 993, secure: true };
-const account: MailAccount = {
-  id: 'a',
-  provider: 'custom',
-  email: 'anna@example.org',
-  displayName: 'Анна',
-  username: 'anna',
-  password: 'secret',
-  imap: server,
-  smtp: server,
-};
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const account = { ...testAccount(user, { host: 'localhost', port: 993 }), id: 'a' };
 
 /** The page over one mailbox, whose server takes changes only after `goOnline`. */
 function openMailbox() {

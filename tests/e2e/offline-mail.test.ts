@@ -2,8 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { MailService } from '../../main/services/mail/mail-service.ts';
-import { testAccount } from '../mail-servers/test-account.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
+import { testAccount } from '../test-account.ts';
 import { chooseFiles } from './file-chooser.ts';
 import { openProgram } from './harness.ts';
 

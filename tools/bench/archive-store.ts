@@ -2,7 +2,8 @@ import { mkdtemp, open, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { longestPause } from '../../tests/longest-pause.ts';
-import { archivedSummary, openTestArchive, putLetter } from '../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../tests/test-archive.ts';
+import { testMessage } from '../../tests/test-message.ts';
 import type { Measurement } from './bench.ts';
 
 const MESSAGES = 20_000;
@@ -20,7 +21,7 @@ export async function archiveStore(): Promise<Measurement[]> {
   const { archive } = test;
   const store = (uid: number) => {
     const references = [`<${uid - (uid % 5)}@velmora.test>`, `<${uid - (uid % 7)}@velmora.test>`];
-    return putLetter(archive, archivedSummary(uid, { references }), LETTER);
+    return putLetter(archive, testMessage(uid, { references }), LETTER);
   };
   const bare = await writeBareFiles();
   const storing = await duration(() => forEachUid(1, TIMED, store));

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect } from 'node:tls';
 import { MailService } from '../../main/services/mail/mail-service.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
-import { testAccount } from '../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../tests/test-account.ts';
 import { median } from './median.ts';
 
 const MESSAGES = 20_000;

@@ -6,8 +6,8 @@ import { createProfileStore } from '../../main/profile/profile-store.ts';
 import { createVault } from '../../main/profile/vault.ts';
 import { SYNC_ORIGIN } from '../../main/services/sync/sync-origin.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
-import { testAccount } from '../../tests/mail-servers/test-account.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { testAccount } from '../../tests/test-account.ts';
 
 const CHANGES = 5_000;
 /** The page sends bulk actions in parts of this size. */

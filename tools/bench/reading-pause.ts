@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { MailService } from '../../main/services/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
-import { testAccount } from '../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../tests/test-account.ts';
 
 const MIB = 1024 * 1024;
 const user = { email: 'anna@velmora.test', password: 'secret' };

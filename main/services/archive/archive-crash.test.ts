@@ -7,7 +7,8 @@ import { buffer } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import { archivedSummary, openTestArchive } from '../../../tests/test-archive.ts';
+import { openTestArchive } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 
 const SCRIPT = join(import.meta.dirname, '../../../tests/store-until-killed.ts');
 const ROUNDS = 3;
@@ -35,7 +36,7 @@ test('a program that is killed at any moment leaves no message doubled, lost or 
       for (const { uid } of page.messages) {
         expect(found.has(uid)).toBe(false);
         found.add(uid);
-        const raw = await archive.openRaw(archivedSummary(uid));
+        const raw = await archive.openRaw(testMessage(uid));
         expect(raw && (await buffer(raw)).length).toBe(100_000 + uid);
         beforeUid = uid;
       }

@@ -4,15 +4,11 @@ import { DatabaseSync } from 'node:sqlite';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import {
-  archivedSummary,
-  openTestArchive,
-  putLetter,
-  type TestArchive,
-} from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 import type { MailArchive } from './mail-archive.ts';
 
-const letter = archivedSummary(1);
+const letter = testMessage(1);
 const read = async (archive: MailArchive) => {
   const stream = await archive.openRaw(letter);
   return stream && buffer(stream);
@@ -30,7 +26,7 @@ test('no file of the archive shows an account, a folder, an address or a word of
   };
   const body = 'Совершенно личный текст';
   const place = [secrets.accountId, secrets.folder, '7'] as const;
-  const summary = archivedSummary(1, secrets);
+  const summary = testMessage(1, secrets);
   await putLetter(archive, summary, `Subject: ${secrets.subject}\r\n\r\n${body}`);
   await archive.patch(summary, { read: true });
   await archive.replaceFolders(secrets.accountId, [
@@ -93,7 +89,7 @@ test.each(damages)('$damage is noticed when the message is read', async ({ damag
   const [file = ''] = await test.messageFiles();
   await harm(file);
   if (damage.includes('another')) {
-    await putLetter(archive, archivedSummary(2));
+    await putLetter(archive, testMessage(2));
     const other = (await test.messageFiles()).find((path) => path !== file) ?? '';
     await copyFile(other, file);
   }
@@ -102,7 +98,7 @@ test.each(damages)('$damage is noticed when the message is read', async ({ damag
 
 test('a damaged or foreign record fails only what gets as far as it', async () => {
   await using test = await openTestArchive();
-  for (const uid of [1, 2, 3]) await putLetter(test.archive, archivedSummary(uid));
+  for (const uid of [1, 2, 3]) await putLetter(test.archive, testMessage(uid));
   await changeDatabase(
     test,
     'UPDATE messages SET data = (SELECT data FROM messages ORDER BY position DESC) WHERE position = (SELECT MIN(position) FROM messages)',

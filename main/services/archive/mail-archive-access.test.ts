@@ -1,12 +1,13 @@
 import { Readable } from 'node:stream';
 import { expect, test } from 'vitest';
 import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
-import { archivedSummary, openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 import { combineArchiveStatus } from './combine-archive-status.ts';
 import type { MailArchive } from './mail-archive.ts';
 import { createMailArchiveAccess } from './mail-archive-access.ts';
 
-const letter = archivedSummary(1);
+const letter = testMessage(1);
 
 async function addFolder(archive: MailArchive, path: string, ready: boolean, name: string) {
   const state = { mailboxId: 'm', uidValidity: '7', backfillTo: 0, failed: [], ready };

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import { archivedSummary } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 import { createOfflineMail, type OfflineMail } from './offline-mail.ts';
 
 let folder: string;
@@ -18,7 +18,7 @@ beforeEach(async () => {
 afterEach(() => rm(folder, { recursive: true }));
 
 const message = (uid: number, text = `Текст ${uid}`, accountId = 'a'): FormattedMessage => ({
-  ...archivedSummary(uid, { accountId, preview: 'Начало' }),
+  ...testMessage(uid, { accountId, preview: 'Начало' }),
   text,
   replyTo: [],
   inReplyTo: '',

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import { archivedSummary, openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 import type { MailArchive } from './mail-archive.ts';
 
 const folder = ['a', 'INBOX', '7'] as const;
@@ -12,11 +13,11 @@ async function listedUids(archive: MailArchive): Promise<number[]> {
 test('pages go from the newest message to the oldest without a gap', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
-  for (const uid of [1, 2, 4, 9, 2 ** 32 - 1]) await putLetter(archive, archivedSummary(uid));
+  for (const uid of [1, 2, 4, 9, 2 ** 32 - 1]) await putLetter(archive, testMessage(uid));
   const first = await archive.listPage(...folder, { limit: 3 });
   expect(first).toMatchObject({ messages: [{ uid: 2 ** 32 - 1 }, { uid: 9 }, { uid: 4 }], hasMore: true });
   const second = await archive.listPage(...folder, { limit: 2, beforeUid: 4 });
-  expect(second).toEqual({ messages: [archivedSummary(2), archivedSummary(1)], hasMore: false });
+  expect(second).toEqual({ messages: [testMessage(2), testMessage(1)], hasMore: false });
   expect(await archive.listPage('a', 'INBOX', '8')).toEqual({ messages: [], hasMore: false });
 
   const matches = async (summary: { uid: number; searchSnippet?: string }) => {
@@ -25,14 +26,14 @@ test('pages go from the newest message to the oldest without a gap', async () =>
   };
   const found = await archive.listPage(...folder, { limit: 2, matches });
   expect(found).toMatchObject({ messages: [{ searchSnippet: 'found' }, { uid: 9 }], hasMore: true });
-  expect(await archive.get(archivedSummary(9))).toEqual(archivedSummary(9));
+  expect(await archive.get(testMessage(9))).toEqual(testMessage(9));
 });
 
 test('the archive of Gmail lists by date, and by UID where dates are the same', async () => {
   await using test = await openTestArchive({ orderByDate: true });
   const { archive } = test;
   const dates = ['2026-01-03T00:00:00Z', '2026-01-01T00:00:00Z', '2026-01-03T00:00:00Z', 'not a date'];
-  for (const [index, date] of dates.entries()) await putLetter(archive, archivedSummary(index + 1, { date }));
+  for (const [index, date] of dates.entries()) await putLetter(archive, testMessage(index + 1, { date }));
 
   const uids: number[] = [];
   let place: { beforeUid?: number; beforeDate?: string } = {};
@@ -48,14 +49,14 @@ test('the archive of Gmail lists by date, and by UID where dates are the same', 
   expect(uids).toEqual([3, 1, 2, 4]);
   expect((await archive.listPage(...folder, { beforeUid: 1 })).messages).toHaveLength(2);
 
-  await archive.patch(archivedSummary(4), { date: '2026-02-01T00:00:00Z' });
+  await archive.patch(testMessage(4), { date: '2026-02-01T00:00:00Z' });
   expect(await listedUids(archive)).toEqual([4, 3, 1, 2]);
 });
 
 test('a range agrees with the server after it was read again', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
-  for (const uid of [4, 5, 7, 9]) await putLetter(archive, archivedSummary(uid, { preview: 'Здравствуйте' }));
+  for (const uid of [4, 5, 7, 9]) await putLetter(archive, testMessage(uid, { preview: 'Здравствуйте' }));
   const seen = [
     { uid: 5, flags: ['\\Seen'], read: true },
     { uid: 9, read: false },
@@ -63,14 +64,14 @@ test('a range agrees with the server after it was read again', async () => {
   expect(await archive.reconcile(...folder, 5, 9, seen)).toBe(2);
   expect(await archive.reconcile(...folder, 5, 9, seen)).toBe(0);
   expect(await listedUids(archive)).toEqual([9, 5, 4]);
-  expect(await archive.get(archivedSummary(5))).toMatchObject({ read: true, preview: 'Здравствуйте' });
+  expect(await archive.get(testMessage(5))).toMatchObject({ read: true, preview: 'Здравствуйте' });
   expect(await test.messageFiles()).toHaveLength(3);
 
   await expect(archive.reconcile(...folder, 5, 9, [{ uid: 4 }])).rejects.toThrow(
     'вне проверенного диапазона',
   );
   expect(await archive.reconcile('', '', 'x', 2, 1, [])).toBe(0);
-  const refs = [archivedSummary(4), archivedSummary(5), archivedSummary(6)];
+  const refs = [testMessage(4), testMessage(5), testMessage(6)];
   expect(await archive.applyMessageChanges(refs, { read: true })).toBe(true);
   expect(await archive.applyMessageChanges(refs, { read: true })).toBe(false);
   expect(await archive.applyMessageChanges(refs)).toBe(true);
@@ -80,7 +81,7 @@ test('a range agrees with the server after it was read again', async () => {
 test('a full scan deletes what it has not seen, once', async () => {
   await using test = await openTestArchive();
   const { archive } = test;
-  for (const uid of [1, 2, 3]) await putLetter(archive, archivedSummary(uid));
+  for (const uid of [1, 2, 3]) await putLetter(archive, testMessage(uid));
   await archive.markScanSeen(...folder, 'old', [{ uid: 1 }, { uid: 2 }, { uid: 3 }]);
   await archive.markScanSeen(...folder, 'new', [{ uid: 1 }, { uid: 3 }]);
   const tooMany = Array.from({ length: 1001 }, () => ({ uid: 2 }));
@@ -96,7 +97,7 @@ test('a deletion of many messages goes through all of them and lets lists in bet
   await using test = await openTestArchive();
   const { archive } = test;
   const uids = Array.from({ length: 1100 }, (_, index) => index + 1);
-  await Promise.all(uids.map((uid) => putLetter(archive, archivedSummary(uid), 'x')));
+  await Promise.all(uids.map((uid) => putLetter(archive, testMessage(uid), 'x')));
   await archive.markScanSeen(...folder, 'scan', [{ uid: 1 }, { uid: 1100 }]);
   let isDone = false;
   const pruning = archive.pruneUnseen(...folder, 'scan').finally(() => {
@@ -119,7 +120,7 @@ test('removing a folder or an account removes everything of it and nothing else'
     { accountId: 'b', folder: 'INBOX', uidValidity: '7' },
   ];
   for (const place of places) {
-    await putLetter(archive, archivedSummary(1, place));
+    await putLetter(archive, testMessage(1, place));
     const state = { mailboxId: 'm', uidValidity: place.uidValidity, backfillTo: 0, ready: true, failed: [] };
     await archive.setFolder(place.accountId, place.folder, state);
   }
@@ -129,7 +130,7 @@ test('removing a folder or an account removes everything of it and nothing else'
   expect(await archive.getSyncCheckpoint('a')).toEqual({ historyId: 5 });
 
   expect(await archive.pruneEpochs('a', 'INBOX', '8')).toBe(1);
-  expect(await archive.get(archivedSummary(1, places[1]))).not.toBeNull();
+  expect(await archive.get(testMessage(1, places[1]))).not.toBeNull();
   expect(await archive.removeFolder('a', 'Счета')).toBe(1);
   expect(await archive.getFolders('a')).toEqual([entry('INBOX')]);
   expect(await archive.getFolder('a', 'Счета')).toBeNull();
@@ -148,11 +149,11 @@ test('what names no message or page is refused before anything is done', async (
   await using test = await openTestArchive();
   const { archive } = test;
   const refusals: [refused: Promise<unknown>, problem: string][] = [
-    [archive.get(archivedSummary(0)), 'Некорректный UID письма.'],
-    [archive.get(archivedSummary(2 ** 32)), 'Некорректный UID письма.'],
-    [archive.get(archivedSummary(1, { uidValidity: '9'.repeat(21) })), 'Некорректная версия почтовой папки.'],
-    [archive.get(archivedSummary(1, { accountId: '' })), 'Некорректный почтовый аккаунт.'],
-    [archive.get(archivedSummary(1, { folder: 'a\0b' })), 'Некорректная почтовая папка.'],
+    [archive.get(testMessage(0)), 'Некорректный UID письма.'],
+    [archive.get(testMessage(2 ** 32)), 'Некорректный UID письма.'],
+    [archive.get(testMessage(1, { uidValidity: '9'.repeat(21) })), 'Некорректная версия почтовой папки.'],
+    [archive.get(testMessage(1, { accountId: '' })), 'Некорректный почтовый аккаунт.'],
+    [archive.get(testMessage(1, { folder: 'a\0b' })), 'Некорректная почтовая папка.'],
     [archive.listPage(...folder, { limit: 101 }), 'Некорректный размер страницы архива.'],
     [archive.listPage(...folder, { beforeDate: '2026-01-01' }), 'Некорректная дата позиции в архиве.'],
   ];

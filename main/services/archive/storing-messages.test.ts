@@ -2,11 +2,12 @@ import { rm, stat } from 'node:fs/promises';
 import { PassThrough, Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { expect, test } from 'vitest';
-import { archivedSummary, openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 import { type MailArchive, MIN_FREE_BYTES } from './mail-archive.ts';
 
 const FRAME = 65_536;
-const letter = archivedSummary(5);
+const letter = testMessage(5);
 const folder = ['a', 'INBOX', '7'] as const;
 
 test.each([
@@ -88,7 +89,7 @@ test.each(interruptions)('$by ends the storing of a message', async ({ interrupt
   await using test = await openTestArchive();
   const { archive } = test;
   await archive.markScanSeen(...folder, 'scan', [{ uid: 6 }]);
-  const seen = archivedSummary(6);
+  const seen = testMessage(6);
   const source = new PassThrough();
   source.write(Buffer.alloc(2 * FRAME));
   const storing = archive.put(letter, letter, source);
@@ -135,7 +136,7 @@ test('writes leave the reserve of the disk alone together', async () => {
   await using test = await openTestArchive({ measureSpace });
   const { archive } = test;
   const put = (uid: number, options = {}) =>
-    archive.put(archivedSummary(uid), archivedSummary(uid), Readable.from([Buffer.alloc(size)]), options);
+    archive.put(testMessage(uid), testMessage(uid), Readable.from([Buffer.alloc(size)]), options);
 
   const results = await Promise.allSettled([1, 2, 3].map((uid) => put(uid, { expectedSize: size })));
   expect(results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))).toEqual([

@@ -1,16 +1,17 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { expect, test } from 'vitest';
-import { archivedSummary, openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
 
 const scopes = [
   { path: 'INBOX', uidValidity: '7' },
   { path: 'Отправленные', uidValidity: '7' },
   { path: 'Спам', uidValidity: '7', isolated: true },
 ];
-const question = archivedSummary(1, { messageId: '<question@x>' });
-const answer = archivedSummary(2, { messageId: '<answer@x>', inReplyTo: '<question@x>' });
-const thanks = archivedSummary(3, {
+const question = testMessage(1, { messageId: '<question@x>' });
+const answer = testMessage(2, { messageId: '<answer@x>', inReplyTo: '<question@x>' });
+const thanks = testMessage(3, {
   messageId: '<thanks@x>',
   references: ['<answer@x>'],
   folder: 'Отправленные',
@@ -25,7 +26,7 @@ test('a conversation counts each of its messages once, wherever it lies', async 
   const elsewhere = { ...answer, messageId: '<elsewhere@x>', folder: 'Корзина' };
   for (const letter of [question, answer, thanks, copy, spam, foreign, elsewhere])
     await putLetter(archive, letter);
-  const alone = archivedSummary(4, { messageId: '' });
+  const alone = testMessage(4, { messageId: '' });
 
   const counts = await archive.findThreadCounts('a', [question, thanks, alone], scopes);
   expect([...counts]).toEqual([

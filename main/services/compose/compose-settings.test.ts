@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createComposePreferences, rememberRecipients } from './compose-preferences.ts';
 import { pruneDraftSignatureImages, storeDraftSignature } from './draft-signature.ts';

@@ -7,7 +7,7 @@ import { createCertificate } from '../../../tests/mail-servers/certificate.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { freePort } from '../../../tests/mail-servers/free-port.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { testConnection } from './connection-test.ts';
 import { createImapClient } from './imap-client.ts';
 import { mailServiceContext } from './mail-service-context.ts';

@@ -3,7 +3,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { type Script, startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages } from './mail-change.ts';
 import type { ArchiveMailboxWindow } from './mail-provider.ts';

@@ -2,7 +2,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
 import { listMessages } from './mail-list.ts';
 import type { BatchInput, MessagePage } from './mail-provider.ts';

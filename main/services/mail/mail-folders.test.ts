@@ -2,7 +2,7 @@ import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { MailService } from './mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };

@@ -4,7 +4,7 @@ import type { ListPosition } from '../../../shared/mail/listing.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import type { StoredMessage } from '../../../tests/mail-servers/maildir.ts';
 import { type Script, startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ListingOptions, MessagePage } from './mail-provider.ts';
 import { mailServiceContext } from './mail-service-context.ts';

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { listThread, readAttachments, readMessage } from './mail-read.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 

@@ -4,7 +4,7 @@ import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import type { OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { withClient } from './mail-connection.ts';
 import { sendMessage } from './mail-send.ts';
 import { mailServiceContext } from './mail-service-context.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { startDovecot } from '../../../tests/mail-servers/dovecot.ts';
-import { testAccount } from '../../../tests/mail-servers/test-account.ts';
+import { testAccount } from '../../../tests/test-account.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 

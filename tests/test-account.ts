@@ -1,4 +1,4 @@
-import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import type { PasswordAccount } from '../shared/accounts/account.ts';
 
 type Server = { host: string; port: number };
 
