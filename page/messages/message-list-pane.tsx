@@ -23,6 +23,7 @@ import { handleListKey } from './selection-keys.ts';
 export function MessageListPane() {
   const { workspace, state, view } = useWorkspace();
   const { feed } = state;
+  const connection = connectionText(state, view);
   const working =
     !state.demo && (state.snapshot.mailMutations.pending > 0 || feed.loading || feed.refreshing);
   return (
@@ -43,9 +44,6 @@ export function MessageListPane() {
       <SearchScope />
       <div className="list-filters">
         <Filters />
-        {view.groupingAvailable && (
-          <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />
-        )}
       </div>
       <SelectionToolbar />
       <ListNotices />
@@ -61,9 +59,12 @@ export function MessageListPane() {
       <footer className="list-foot">
         <i
           data-working={(working && feed.errors.length === 0) || undefined}
+          data-offline={feed.offlineAccounts.length > 0 || undefined}
           data-failed={(!state.demo && feed.errors.length > 0) || undefined}
         />
-        {connectionText(state, view)}
+        <span className="ellipsis" title={connection}>
+          {connection}
+        </span>
       </footer>
       <PaneResizeHandle pane="messages" controls="message-list-pane" />
     </section>
@@ -84,6 +85,7 @@ function ListHeading() {
         </h2>
         <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
       </div>
+      {view.groupingAvailable && <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />}
       <button
         type="button"
         className="icon-button"

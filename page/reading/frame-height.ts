@@ -27,7 +27,13 @@ export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document): ()
 function fitFrame(frame: HTMLIFrameElement, letter: Document): void {
   const { style } = letter.documentElement;
   const width = Math.floor(Number.parseFloat(getComputedStyle(frame).width));
-  if (width > 0) style.setProperty('--mail-viewport-width', `${width}px`);
+  if (width > 0) {
+    style.setProperty('--mail-viewport-width', `${width}px`);
+    style.setProperty('--mail-content-width', `${width}px`);
+    // The space around the content of a table counts too, and only its layout tells how much there is.
+    const excess = letter.body.scrollWidth - width;
+    if (excess > 0) style.setProperty('--mail-content-width', `${Math.max(width - excess, width / 2)}px`);
+  }
   const overflow = letter.body.scrollWidth > width ? 'auto hidden' : 'hidden';
   style.setProperty('--mail-overflow', overflow);
   let needed = neededHeight(frame, letter);

@@ -25,8 +25,10 @@ function takeColors(frame: HTMLIFrameElement, letter: Document, dark: boolean): 
   const { style } = letter.documentElement;
   const look = getComputedStyle(frame);
   style.colorScheme = dark ? 'dark' : 'light';
+  // A share of the type's size: as a length it would squeeze the lines of every larger heading.
+  const lineHeight = Number.parseFloat(look.lineHeight) / Number.parseFloat(look.fontSize);
   const values = {
-    '--mail-font': `${look.fontSize}/${look.lineHeight} ${look.fontFamily}`,
+    '--mail-font': `${look.fontSize}/${lineHeight.toFixed(3)} ${look.fontFamily}`,
     '--mail-color': look.color,
     '--mail-canvas': look.getPropertyValue('--surface'),
     '--mail-accent': look.getPropertyValue('--accent'),

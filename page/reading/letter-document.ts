@@ -24,6 +24,8 @@ export const readerDocumentTemplate = `<!doctype html>
   body { display: flow-root; margin: 0; color: var(--mail-color, #202938); font: var(--mail-font, 14px/1.6 sans-serif); overflow-wrap: anywhere; }
   img { max-width: 100%; height: auto; }
   table { max-width: 100%; }
+  /* A cell grows with what is in it, so a share of its width is no limit there. */
+  td :is(img, table) { max-width: var(--mail-content-width, 100%); }
   /* Words that could break anywhere would let a table squeeze its columns to single letters. */
   td, th { overflow-wrap: break-word; }
   a { color: var(--mail-accent, #2563eb); }

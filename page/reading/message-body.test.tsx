@@ -109,6 +109,23 @@ test('a letter wider than the pane scrolls in its frame, under which its scroll 
   expect(document.querySelector('.reader-content')?.scrollWidth).toBe(500);
 });
 
+test('a newsletter made for a wider window fits, and its large lines keep their distance', async () => {
+  const sheet = (width: string, children: MailDocumentNode[]): MailDocumentNode => ({
+    tag: 'table',
+    attributes: { width },
+    children: [{ tag: 'tr', children: [{ tag: 'td', children }] }],
+  });
+  const title: MailDocumentNode = {
+    tag: 'h1',
+    attributes: { style: 'font-size:60px;margin:0' },
+    children: ['Что смотреть в этом месяце'],
+  };
+  await render(<Letter document={[sheet('100%', [sheet('700', [title])])]} />);
+  await shown('Что смотреть');
+  await vi.waitUntil(() => letter().body.scrollWidth <= 500);
+  expect(letter().querySelector('h1')?.clientHeight).toBeGreaterThan(2 * 60);
+});
+
 test('a search marks what can be seen, also across paragraphs, and jumps to it', async () => {
   const nodes: MailDocumentNode[] = [
     { tag: 'div', children: ['смета готова'], attributes: { style: 'display:none' } },

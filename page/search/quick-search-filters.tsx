@@ -1,3 +1,4 @@
+import { CalendarDays, Paperclip } from 'lucide-react';
 import type { ReactNode } from 'react';
 
 export type QuickSearchFiltersProps = {
@@ -35,13 +36,22 @@ export function QuickSearchFilters(props: QuickSearchFiltersProps) {
       <button
         type="button"
         className="filter"
+        title="С вложениями"
         aria-pressed={attachmentsOnly}
         onClick={() => onToggle('attachments')}
       >
-        С вложениями
+        <Paperclip />
+        <span>С вложениями</span>
       </button>
-      <button type="button" className="filter" aria-pressed={recent} onClick={() => onToggle('recent')}>
-        За 7 дней
+      <button
+        type="button"
+        className="filter"
+        title="За 7 дней"
+        aria-pressed={recent}
+        onClick={() => onToggle('recent')}
+      >
+        <CalendarDays />
+        <span>За 7 дней</span>
       </button>
       {props.actions}
     </div>

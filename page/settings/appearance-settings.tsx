@@ -1,5 +1,6 @@
 import { Check } from 'lucide-react';
 import { useId } from 'react';
+import { offers } from '../kit/bridge.ts';
 import {
   APPEARANCE_ACCENTS,
   APPEARANCE_THEMES,
@@ -107,12 +108,14 @@ export function AppearanceSettings({ appearance, onChange }: Props) {
         checked={focus}
         onChange={(checked) => onChange({ focus: checked })}
       />
-      <AppearanceSwitch
-        label="Яркие цвета в календаре"
-        description="Выделяет события календаря насыщенным акцентным цветом в любой теме."
-        checked={brightCalendar}
-        onChange={(checked) => onChange({ brightCalendar: checked })}
-      />
+      {offers('listCalendarEvents') && (
+        <AppearanceSwitch
+          label="Яркие цвета в календаре"
+          description="Выделяет события календаря насыщенным акцентным цветом в любой теме."
+          checked={brightCalendar}
+          onChange={(checked) => onChange({ brightCalendar: checked })}
+        />
+      )}
     </div>
   );
 }
