@@ -4,6 +4,7 @@ import type { MessageBus } from 'dbus-next';
 
 const ANSWER_TIMEOUT = 10_000;
 
+type Call = Parameters<DesktopBus['call']>;
 type Signal = { interface: string; member: string; path?: string };
 
 /** The session's or the system's message bus, over which the desktop's own services are reached. */
@@ -46,21 +47,20 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
     return connected;
   }
 
-  const call: DesktopBus['call'] = async (service, member, signature = '', ...body) => {
-    const connection = await bus();
+  async function callOver(connection: MessageBus, ...[service, member, signature = '', ...body]: Call) {
     const { Message } = await import('dbus-next');
     const { name: destination, ...target } = service;
-    const reply = await inTime(
-      connection.call(new Message({ destination, ...target, member, signature, body })),
-    );
-    return reply?.body ?? [];
-  };
+    const message = new Message({ destination, ...target, member, signature, body });
+    return (await inTime(connection.call(message)))?.body ?? [];
+  }
 
   return {
-    call,
+    call: async (...call) => callOver(await bus(), ...call),
     async on(signal, listener) {
       const connection = await bus();
-      const rule = Object.entries({ type: 'signal', ...signal }).map(([key, value]) => `${key}='${value}'`);
+      const rule = Object.entries({ type: 'signal', ...signal })
+        .map(([key, value]) => `${key}='${value}'`)
+        .join();
       const receive = (message: Signal & { body: unknown[] }) => {
         const isWanted = Object.entries(signal).every(
           ([key, value]) => message[key as keyof Signal] === value,
@@ -68,8 +68,12 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
         if (isWanted) listener(...message.body);
       };
       connection.on('message', receive);
-      await call(BUS_ITSELF, 'AddMatch', 's', rule.join());
-      return () => connection.off('message', receive);
+      await callOver(connection, BUS_ITSELF, 'AddMatch', 's', rule);
+      return () => {
+        connection.off('message', receive);
+        // Otherwise every file dialog would leave a rule behind, of which the bus allows only so many.
+        callOver(connection, BUS_ITSELF, 'RemoveMatch', 's', rule).catch(() => {});
+      };
     },
     async ownName() {
       return String(((await bus()) as MessageBus & { name: string }).name);

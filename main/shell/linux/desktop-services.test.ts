@@ -108,3 +108,16 @@ test('a notice shows mail text as text and tells of its click once', async () =>
   await vi.waitUntil(() => ended.mock.calls.length > 0);
   expect(ended.mock.calls).toEqual([['clicked']]);
 });
+
+test('whoever stops listening leaves nothing behind on the bus', async () => {
+  const bus = { name: 'org.freedesktop.DBus', path: '/org/freedesktop/DBus' };
+  const rules = async () => {
+    const answer = await client.call({ ...bus, interface: `${bus.name}.Debug.Stats` }, 'GetAllMatchRules');
+    return JSON.stringify(answer);
+  };
+  const before = await rules();
+  const stop = await client.on({ interface: 'test.Service', member: 'Changed' }, () => {});
+  expect(await rules()).toContain('test.Service');
+  stop();
+  expect(await rules()).toBe(before);
+});
