@@ -28,24 +28,10 @@ export function planFolderChange<Operation extends FolderOperation>(
   if (subfolders.some(isService)) refuse('В этой папке находятся служебные папки.');
 
   const parent = parentPath === undefined ? undefined : findFolder(folders, parentPath);
-  if (parent && (!parent.delimiter || parent.canCreateChild === false || parent.delimiter !== delimiter)) {
-    refuse('В этой папке нельзя создавать вложенные папки.');
-  }
-  if (parent && current && (parent === current || isBelow(parent.path, current.path, delimiter))) {
-    refuse('Нельзя переместить папку в неё саму или в её вложенную папку.');
-  }
-
-  const leaf = current && operation === 'moveMailFolder' ? current.name : validPath(name).trim();
-  if (delimiter !== '' && leaf.includes(delimiter)) {
-    refuse(`Название папки не должно содержать разделитель «${delimiter}».`);
-  }
-  const renaming = current !== undefined && operation === 'renameMailFolder';
-  const prefix = renaming
-    ? current.path.slice(0, current.path.length - current.name.length)
-    : parent
-      ? parent.path + delimiter
-      : namespacePrefix(folders);
-  const newPath = validPath(prefix + leaf);
+  if (parent) requireRoomBelow(parent, current, delimiter);
+  const leaf = current && operation === 'moveMailFolder' ? current.name : folderName(name, delimiter);
+  const renamed = operation === 'renameMailFolder' ? current : undefined;
+  const newPath = validPath(pathPrefix(folders, renamed, parent, delimiter) + leaf);
   const moved = current?.path !== newPath;
   if (moved && folders.some(({ path }) => samePath(path, newPath) || isBelow(path, newPath, delimiter))) {
     refuse('Папка с таким названием уже существует.');
@@ -57,7 +43,7 @@ export function planFolderChange<Operation extends FolderOperation>(
     path: newPath,
     delimiter,
     selectable: true,
-    parentPath: (renaming ? current.parentPath : parent?.path) ?? '',
+    parentPath: (renamed ? renamed.parentPath : parent?.path) ?? '',
   };
   if (!current) return { path: newPath, entry, delimiter, renamedPaths: [] };
   const renamedPaths = [current, ...subfolders].map(({ path }): [string, string] => [
@@ -71,6 +57,34 @@ export function planFolderChange<Operation extends FolderOperation>(
     delimiter,
     renamedPaths: moved ? renamedPaths : [],
   };
+}
+
+function requireRoomBelow(parent: MailFolder, moving: MailFolder | undefined, delimiter: string): void {
+  if (!parent.delimiter || parent.canCreateChild === false || parent.delimiter !== delimiter) {
+    refuse('В этой папке нельзя создавать вложенные папки.');
+  }
+  if (moving && (parent === moving || isBelow(parent.path, moving.path, delimiter))) {
+    refuse('Нельзя переместить папку в неё саму или в её вложенную папку.');
+  }
+}
+
+function folderName(typed: unknown, delimiter: string): string {
+  const name = validPath(typed).trim();
+  if (delimiter !== '' && name.includes(delimiter)) {
+    refuse(`Название папки не должно содержать разделитель «${delimiter}».`);
+  }
+  return name;
+}
+
+/** What stands before the name in the new path. A renamed folder stays where it is. */
+function pathPrefix(
+  folders: readonly MailFolder[],
+  renamed: MailFolder | undefined,
+  parent: MailFolder | undefined,
+  delimiter: string,
+): string {
+  if (renamed) return renamed.path.slice(0, renamed.path.length - renamed.name.length);
+  return parent ? parent.path + delimiter : namespacePrefix(folders);
 }
 
 /** The folders that the plans lead to. Applying a plan that the list already shows changes nothing. */

@@ -57,7 +57,7 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
     for (const [index, page] of pages.entries()) {
       if (page.status === 'fulfilled') {
         listing.messages.push(...(page.value?.messages ?? []));
-        listing.hasMore ||= (page.value as { hasMore?: boolean } | undefined)?.hasMore === true;
+        listing.hasMore ||= page.value?.hasMore === true;
       } else {
         listing.errors.push({ accountId: accounts[index]?.id ?? '', message: describeError(page.reason) });
       }

@@ -10,9 +10,12 @@ import type {
 } from '../services/mail/mail-provider.ts';
 
 /** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
-export type ListedPage = { messages: MessageSummary[]; next?: ListPosition | null | undefined } & Partial<
-  Omit<MessagePage, 'messages' | 'next'>
->;
+export type ListedPage = Partial<Omit<MessagePage, 'next'>> & {
+  messages: MessageSummary[];
+  next?: ListPosition | null | undefined;
+  /** Only told by a page that was asked for by offset. */
+  hasMore?: boolean;
+};
 export type ListingMail = {
   listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined>;
   listAcrossFolders(account: MailAccount, options: AcrossFoldersOptions): Promise<FolderPages | undefined>;
