@@ -4,13 +4,18 @@ import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
 
 /** What the page can do with messages and folders in one run of the program, over any server. */
-export function openMailPage(store: ProfileInMemory, mail: MailProvider) {
+export function openMailPage(
+  store: ProfileInMemory,
+  mail: MailProvider,
+  others: Partial<Parameters<typeof createMailbox>[0]> = {},
+) {
   const { operations, queue } = createMailbox({
     store,
     mail,
     dialogs: { open: async () => [], save: async () => undefined },
     accountsChanged: () => {},
     archiveChanged: () => {},
+    ...others,
   });
   return {
     ...operations,

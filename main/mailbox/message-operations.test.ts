@@ -158,3 +158,21 @@ test('rules, searches and marks follow a folder, and a rule keeps its folder fro
   expect(profile.savedSearches?.[0]?.criteria.folder).toBe('Работа/Сад');
   expect(profile.folderAppearances).toEqual({ a: { 'Работа/Сад': { emoji: '🌱', color } } });
 });
+
+test('a letter shows before its copy for reading offline is stored', async () => {
+  const mailbox = new SimulatedMailbox(account);
+  mailbox.add('INBOX', ['Счёт']);
+  const store = createProfileInMemory({ accounts: [account], offlineReading: true });
+  const saved: string[] = [];
+  const offlineMail = {
+    save: ({ subject }: { subject: string }) => {
+      saved.push(subject);
+      return new Promise<void>(() => {});
+    },
+  };
+  const page = openMailPage(store, mailbox as unknown as MailProvider, { offlineMail });
+  const [listed] = await page.list(account, 'INBOX');
+  if (!listed) throw new Error('The inbox is empty');
+  expect(await page.readMessage(refOf(listed))).toMatchObject({ subject: 'Счёт' });
+  expect(saved).toEqual(['Счёт']);
+});

@@ -119,7 +119,8 @@ export function createMessageOperations(dependencies: Dependencies) {
     const profile = await load();
     if (!profile.accounts.some(({ id }) => id === message.accountId)) return;
     recentImages?.record(message);
-    if (profile.offlineReading === true) await offlineMail?.save(message).catch(() => {});
+    // All copies lie in one file: nobody waits for it before the letter shows.
+    if (profile.offlineReading === true) offlineMail?.save(message).catch(() => {});
   }
 }
 
