@@ -6,7 +6,7 @@ import { selectedAccountFolders } from '../messages/message-place.ts';
 import { unavailableReason } from '../search/saved-search-actions.ts';
 import { SavedSearchList } from '../search/saved-search-list.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from '../workspace/constants.ts';
-import { SCREEN } from '../workspace/landmarks.ts';
+import { LANDMARKS } from '../workspace/landmarks.ts';
 import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
 import { FOLDER_SCREENS, offeredScreens } from '../workspace/screens.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -25,7 +25,7 @@ export function FolderSidebar() {
   const [major, minor] = state.snapshot.version.split('.');
   return (
     <aside
-      id={SCREEN.sidebar}
+      id={LANDMARKS.sidebar}
       className="folder-sidebar"
       aria-label="Папки"
       data-pane="folders"
@@ -54,7 +54,7 @@ export function FolderSidebar() {
         <RetryFolders />
       </nav>
       <SyncStatus />
-      <PaneResizeHandle pane="folders" controls={SCREEN.sidebar} />
+      <PaneResizeHandle pane="folders" controls={LANDMARKS.sidebar} />
     </aside>
   );
 }

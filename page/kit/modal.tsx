@@ -2,6 +2,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
+import { focusHome } from './kept-focus.ts';
 
 type Props = { title: string; children: ReactNode; onClose: () => void; wide?: boolean };
 
@@ -38,8 +39,8 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
       document.removeEventListener('keydown', onKeyDown);
       openDialogs.splice(openDialogs.indexOf(element), 1);
       // What opened the dialog may be gone by now, such as the folder that it deleted.
-      const home = document.querySelector<HTMLElement>('[data-focus-home]');
-      if (opener instanceof HTMLElement) (opener.isConnected ? opener : home)?.focus({ focusVisible });
+      if (opener?.isConnected === false) focusHome();
+      else if (opener instanceof HTMLElement) opener.focus({ focusVisible });
     };
   }, []);
 

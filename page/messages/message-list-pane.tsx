@@ -7,7 +7,7 @@ import { SaveSearchControl } from '../search/save-search-control.tsx';
 import { defaultSavedSearchName, hasSearchCriteria } from '../search/search-criteria.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../workspace/constants.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
-import { focusSearchField, SCREEN } from '../workspace/landmarks.ts';
+import { focusSearchField, LANDMARKS } from '../workspace/landmarks.ts';
 import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
@@ -48,7 +48,7 @@ export function MessageListPane() {
       <SelectionToolbar />
       <ListNotices />
       <div
-        id={SCREEN.list}
+        id={LANDMARKS.list}
         className="message-list"
         aria-busy={feed.loading || view.searchTyping}
         data-selecting={isSelecting(state.selection, view.signature) || undefined}
@@ -80,7 +80,7 @@ function ListHeading() {
   return (
     <header className="list-heading">
       <div>
-        <h2 id={SCREEN.heading} data-focus-home tabIndex={-1} title={title} className="ellipsis">
+        <h2 id={LANDMARKS.heading} data-focus-home tabIndex={-1} title={title} className="ellipsis">
           {title}
         </h2>
         <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
@@ -112,7 +112,8 @@ function ListHeading() {
       {!view.draftsView && (
         <IconButton
           label="Обновить почту"
-          disabled={!view.feedEnabled || refreshing || feed.loadingMore}
+          disabled={!view.feedEnabled}
+          busy={refreshing || feed.loadingMore}
           onClick={workspace.refreshMail}
         >
           <RefreshCw className={refreshing ? 'spin' : ''} />
@@ -143,7 +144,7 @@ function SearchField() {
     <div className="search-field">
       <Search />
       <input
-        id={SCREEN.search}
+        id={LANDMARKS.search}
         type="text"
         aria-label="Поиск писем"
         aria-keyshortcuts="Control+F Meta+F"

@@ -1,7 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
 import { letterKey } from '../messages/message-keys.ts';
-import { focusRow, rowAfterOpen } from '../messages/row-focus.ts';
-import { focusListHeading } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { Letter, Loading } from './letter.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';
@@ -18,17 +16,6 @@ export function ReadingPane() {
     // Asking an unmoved pane to scroll would cost a layout of the whole page.
     if (hasMoved.current) scroller.current?.scrollTo({ top: 0 });
     hasMoved.current = false;
-  }, [key]);
-  const neighbour = useRef<HTMLElement>(null);
-  useLayoutEffect(() => {
-    if (key) {
-      neighbour.current = rowAfterOpen();
-      return;
-    }
-    // The pressed button has gone with its letter. The keyboard goes on where the letter stood.
-    if (document.activeElement !== document.body) return;
-    if (neighbour.current?.isConnected) focusRow(neighbour.current);
-    else focusListHeading();
   }, [key]);
   return (
     <main className="reading-pane" aria-label="Просмотр письма" data-pane="reader">

@@ -1,5 +1,8 @@
+import { flushSync } from 'react-dom';
+import { focusHome } from '../kit/kept-focus.ts';
+
 /** The few places that actions scroll or focus. */
-export const SCREEN = {
+export const LANDMARKS = {
   sidebar: 'folder-sidebar',
   list: 'message-list',
   heading: 'list-heading',
@@ -7,33 +10,41 @@ export const SCREEN = {
 } as const;
 
 export function scrollListToTop(): void {
-  document.getElementById(SCREEN.list)?.scrollTo({ top: 0 });
+  document.getElementById(LANDMARKS.list)?.scrollTo({ top: 0 });
 }
 
 export function focusListHeading(): void {
-  document.getElementById(SCREEN.heading)?.focus();
+  showChanges();
+  focusHome();
 }
 
 export function focusSearchField(): void {
-  document.getElementById(SCREEN.search)?.focus();
+  showChanges();
+  document.getElementById(LANDMARKS.search)?.focus();
 }
 
 /** The open saved search, else the first that can be opened, else the first. */
 export function focusSavedSearch(): void {
+  showChanges();
   const entry = (state: string) => document.querySelector<HTMLElement>(`[data-saved-search]${state}`);
   (entry('[aria-current]') ?? entry(':not([aria-disabled=true])') ?? entry(''))?.focus();
 }
 
+/** On a narrow window a place may be hidden until the change that leads to it is drawn, and takes no focus before. */
+function showChanges(): void {
+  flushSync(() => {});
+}
+
 /** On a narrow window the folders show only when they are asked for. */
 export function isSidebarHidden(): boolean {
-  return document.getElementById(SCREEN.sidebar)?.checkVisibility() === false;
+  return document.getElementById(LANDMARKS.sidebar)?.checkVisibility() === false;
 }
 
 /** Where the focus begins in each pane, the best place first. */
 const ENTRANCES: Record<string, string[]> = {
   rail: ['[aria-pressed=true]', 'button'],
   folders: ['[aria-current=page]', 'button'],
-  messages: ['[data-open] .message-row-open', '.message-row-open', `#${SCREEN.search}`],
+  messages: ['[data-open] .message-row-open', '.message-row-open', `#${LANDMARKS.search}`],
   reader: ['button:not(:disabled)'],
 };
 

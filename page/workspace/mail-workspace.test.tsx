@@ -2,6 +2,7 @@ import axe from 'axe-core';
 import { afterEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import '../kit/theme.css';
 import '../kit/controls.css';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
@@ -16,6 +17,12 @@ afterEach(() => {
   delete window.velmora;
 });
 
+async function open(bridge: Partial<DesktopBridge> = {}): Promise<void> {
+  window.velmora = scriptedBridge(messages, bridge);
+  localStorage.clear();
+  await render(<MailWorkspace />);
+}
+
 async function expectAccessible(): Promise<void> {
   const { violations } = await axe.run(document, {
     runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'],
@@ -29,9 +36,7 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await page.viewport(1440, 900);
   // A colour on its way from one theme to the next would be measured as it is at that moment.
   document.documentElement.style.setProperty('--motion', '0s');
-  window.velmora = scriptedBridge(messages);
-  localStorage.clear();
-  await render(<MailWorkspace />);
+  await open();
   await row(3).click();
   await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
   await expectAccessible();
@@ -57,4 +62,42 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await expectAccessible();
   await userEvent.keyboard('{Escape}');
   await expect.element(button('Настройки')).toHaveFocus();
+});
+
+test('the focus has a place when what had it is gone or was disabled for a while', async () => {
+  await page.viewport(1440, 900);
+  const moves: PromiseWithResolvers<void>[] = [];
+  await open({
+    moveMessage: async () => ({ ok: true, destination: 'Archive' }),
+    batchMessages: async (actions) => {
+      const answer = Promise.withResolvers<void>();
+      moves.push(answer);
+      await answer.promise;
+      return actions.map(() => ({ moved: false }));
+    },
+  });
+  await row(3).click();
+  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  (button('В архив').element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(row(2)).toHaveFocus();
+
+  await userEvent.keyboard('{Control>}a{/Control}');
+  const markRead = button('Отметить выбранные письма прочитанными');
+  (markRead.element() as HTMLElement).focus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(markRead).toBeDisabled();
+  await new Promise((resolve) => setTimeout(resolve, 100));
+  moves[0]?.resolve();
+  await expect.element(page.getByText(/Отмечено/)).toBeVisible();
+  await expect.poll(() => document.activeElement).not.toBe(document.body);
+});
+
+test('in a narrow window the search takes the keyboard although a letter covers it', async () => {
+  await page.viewport(640, 800);
+  await open();
+  await row(3).click();
+  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await userEvent.keyboard('{Control>}f{/Control}договор');
+  await expect.element(page.getByRole('textbox', { name: 'Поиск писем' })).toHaveValue('договор');
 });

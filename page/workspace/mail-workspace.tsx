@@ -5,6 +5,7 @@ import { MessageListPane } from '../messages/message-list-pane.tsx';
 import { ReadingPane } from '../reading/reading-pane.tsx';
 import { applyAppearance, saveAppearance } from '../settings/appearance.ts';
 import { OpenDialogs } from './dialogs.tsx';
+import { FocusKeeper } from './focus-keeper.ts';
 import { startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
@@ -46,6 +47,7 @@ function Screen() {
       </WorkspaceShell>
       <OpenDialogs />
       <Toast />
+      <FocusKeeper />
     </>
   );
 }

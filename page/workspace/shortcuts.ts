@@ -40,7 +40,7 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
     if (get().demo || get().snapshot.savedSearches.length === 0) return;
     event.preventDefault();
     if (isSidebarHidden()) workspace.set({ foldersPaneOpen: true });
-    requestAnimationFrame(focusSavedSearch);
+    focusSavedSearch();
   } else if (!event.shiftKey && (is('k') || is('f'))) {
     event.preventDefault();
     if (get().globalSearch && isNarrowLayout()) workspace.closeOpenMessage();
