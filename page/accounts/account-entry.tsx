@@ -1,7 +1,8 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { ContextMenuTrigger } from '../kit/context-menu.tsx';
 import { accountInitials } from '../kit/format.ts';
-import { RailUnreadBadge, railUnreadText, type UnreadCounts, type UnreadMode } from './rail-unread.tsx';
+import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
+import type { UnreadCounts } from './unread-counts.ts';
 
 export type RailAccount = PublicMailAccount & {
   label: string;

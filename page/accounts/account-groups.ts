@@ -16,7 +16,7 @@ export function collectGroupAccountIds(groups: readonly AccountGroup[], groupId:
   return accountIds;
 }
 
-export type GroupsById = ReadonlyMap<string, AccountGroup>;
+type GroupsById = ReadonlyMap<string, AccountGroup>;
 
 /** The groups from the top level down to this one. A broken or circular chain ends where it breaks. */
 export function groupChain(groupId: string | null | undefined, groups: GroupsById): AccountGroup[] {

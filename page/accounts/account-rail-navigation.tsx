@@ -11,18 +11,13 @@ import {
 import { AccountEntry, type RailAccount, railAccounts } from './account-entry.tsx';
 import { AccountGroupTree } from './account-group-tree.tsx';
 import { collectGroupAccountIds } from './account-groups.ts';
-import { useFavoriteAccounts } from './favorite-accounts.ts';
-import {
-  RailUnreadBadge,
-  railUnreadText,
-  sumUnreadCounts,
-  type UnreadCounts,
-  type UnreadMode,
-} from './rail-unread.tsx';
+import { type FavoriteChange, useFavoriteAccounts } from './favorite-accounts.ts';
+import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 import { SectionToggle } from './section-toggle.tsx';
 import { useStoredToggle } from './stored-toggle.ts';
+import { sumUnreadCounts, type UnreadCounts } from './unread-counts.ts';
 
-export type AccountRailNavigationProps = {
+type Props = {
   /** With the names and marks that the user gave the mailboxes. */
   accounts: readonly PublicMailAccount[];
   accountId: string | undefined;
@@ -33,7 +28,7 @@ export type AccountRailNavigationProps = {
   unreadMode: UnreadMode;
   favoriteAccountIds: readonly string[] | undefined;
   /** A missing one hides its control. */
-  onFavoriteChange: ((change: { accountId: string; favorite: boolean }) => void) | undefined;
+  onFavoriteChange: ((change: FavoriteChange) => void) | undefined;
   onOpenAccount: (accountId?: string) => void;
   onOpenGroup: (groupId: string) => void;
   onEditGroup: (group: AccountGroup) => void;
@@ -43,7 +38,7 @@ export type AccountRailNavigationProps = {
   onAddAccount: () => void;
 };
 
-export function AccountRailNavigation(props: AccountRailNavigationProps) {
+export function AccountRailNavigation(props: Props) {
   const { accountId, groupId, groups, unreadCounts, unreadMode, onOpenAccount, onCreateGroup } = props;
   const accounts = railAccounts(props.accounts, props.colors, unreadCounts);
   const { favoriteIds, changeFavorite } = useFavoriteAccounts(

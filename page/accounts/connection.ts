@@ -103,7 +103,7 @@ export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilit
 }
 
 /** The bridge operation that connects the mailbox, with its input. */
-export type ConnectCall =
+type ConnectCall =
   | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }
   | { operation: 'connectManagedImapMailbox'; input: ConnectManagedImapInput }
   | { operation: 'connectMicrosoft'; input: ConnectMicrosoftInput }

@@ -1,20 +1,12 @@
 import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
+import { formatCount } from '../kit/format.ts';
 
 export type UnreadMode = AppearancePreferences['railUnreadIndicator'];
-export type UnreadCounts = Readonly<Record<string, number>>;
-
-const numbers = new Intl.NumberFormat('ru');
-
-export function sumUnreadCounts(accountIds: Iterable<string>, counts: UnreadCounts): number {
-  let sum = 0;
-  for (const id of accountIds) sum += counts[id] ?? 0;
-  return sum;
-}
 
 /** What the indicator says in words; undefined where there is none. */
 export function railUnreadText(mode: UnreadMode, count: number): string | undefined {
   if (mode === 'off' || count <= 0) return undefined;
-  return mode === 'dot' ? 'Есть непрочитанные письма' : `Непрочитанных писем ${numbers.format(count)}`;
+  return mode === 'dot' ? 'Есть непрочитанные письма' : `Непрочитанных писем ${formatCount(count)}`;
 }
 
 /** The entry it belongs to says the same to a screen reader. */
@@ -29,7 +21,7 @@ export function RailUnreadBadge({ mode, count }: { mode: UnreadMode; count: numb
       title={text}
       aria-hidden="true"
     >
-      {mode === 'count' && <span>{numbers.format(count)}</span>}
+      {mode === 'count' && <span>{formatCount(count)}</span>}
     </span>
   );
 }

@@ -6,12 +6,13 @@ import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { accountInitials } from '../kit/format.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../settings/appearance.ts';
-import { ACCOUNT_COLORS } from '../workspace/constants.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
 import { offeredScreens, RAIL_SCREENS } from '../workspace/screens.ts';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
+import { ACCOUNT_COLORS } from './account-colors.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
+import type { FavoriteChange } from './favorite-accounts.ts';
 import { applyMailboxAppearance } from './mailbox-appearance.ts';
 
 export function Rail() {
@@ -131,7 +132,7 @@ const demoUnread = memoizeLast((messages: OpenMessage[]) => {
   return counts;
 });
 
-async function changeFavorite(workspace: Workspace, change: { accountId: string; favorite: boolean }) {
+async function changeFavorite(workspace: Workspace, change: FavoriteChange) {
   await requireDesktopBridge().setRailFavoriteAccounts(change);
   await workspace.refreshStateSnapshot();
 }

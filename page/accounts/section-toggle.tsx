@@ -1,7 +1,7 @@
 import { ChevronRight } from 'lucide-react';
 import type { ReactNode } from 'react';
 
-type SectionToggleProps = {
+type Props = {
   name: string;
   open: boolean;
   /** The open account or group lies inside, even while that can't be seen. */
@@ -12,7 +12,7 @@ type SectionToggleProps = {
 };
 
 /** The heading of a part of the rail that can be collapsed. */
-export function SectionToggle({ name, open, holdsOpenScope, onToggle, badge, children }: SectionToggleProps) {
+export function SectionToggle({ name, open, holdsOpenScope, onToggle, badge, children }: Props) {
   return (
     <button
       type="button"

@@ -10,7 +10,7 @@ import { useSingleAction } from '../kit/single-action.ts';
 import './attachments.css';
 import { isPreviewableAttachment } from './preview-data.ts';
 
-export type AttachmentListProps = {
+type Props = {
   /** The message that the files belong to. */
   message: MessageRef;
   attachments: readonly AttachmentInfo[];
@@ -25,7 +25,7 @@ export type AttachmentListProps = {
 };
 
 /** The files of a letter. */
-export function AttachmentList(props: AttachmentListProps) {
+export function AttachmentList(props: Props) {
   const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
   const hasZip = available && attachments.length > 1 && offers('saveAttachmentsZip');
   return (

@@ -33,7 +33,7 @@ export async function loadEmojiCatalog(): Promise<EmojiEntry[]> {
   return buildEmojiCatalog(records as SourceEmoji[]);
 }
 
-export function buildEmojiCatalog(records: readonly SourceEmoji[]): EmojiEntry[] {
+function buildEmojiCatalog(records: readonly SourceEmoji[]): EmojiEntry[] {
   return records.flatMap(({ unicode, label, tags = [], group }) => {
     if (group === undefined || group === PARTS_GROUP) return [];
     const value = unicode.replace(NEEDLESS_SELECTOR, '');

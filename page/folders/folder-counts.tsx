@@ -1,6 +1,7 @@
+import { formatCount } from '../kit/format.ts';
+
 type Counts = { total?: number | undefined; unread?: number | undefined };
 
-const full = new Intl.NumberFormat('ru');
 const compact = new Intl.NumberFormat('ru', { notation: 'compact', maximumFractionDigits: 1 });
 
 function folderCountOrNothing(count: number | undefined): number | undefined {
@@ -8,7 +9,7 @@ function folderCountOrNothing(count: number | undefined): number | undefined {
 }
 
 function formatFolderCount(count: number): string {
-  return (count >= 10_000 ? compact : full).format(count);
+  return count >= 10_000 ? compact.format(count) : formatCount(count);
 }
 
 /** The counts in words; undefined when none is known. */
@@ -16,8 +17,8 @@ export function folderCountsText(counts: Counts): string | undefined {
   const total = folderCountOrNothing(counts.total);
   const unread = folderCountOrNothing(counts.unread);
   const texts = [
-    total !== undefined && `Всего писем ${full.format(total)}`,
-    unread !== undefined && `Непрочитанных ${full.format(unread)}`,
+    total !== undefined && `Всего писем ${formatCount(total)}`,
+    unread !== undefined && `Непрочитанных ${formatCount(unread)}`,
   ];
   return texts.filter(Boolean).join(', ') || undefined;
 }

@@ -30,7 +30,7 @@ export default function FolderDialog({ workspace, request, onClose }: DialogProp
   );
 }
 
-export function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
+function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
   const currentName = edit.kind === 'rename' ? edit.folder.name : '';
   const [name, setName] = useState(currentName);
   /** The place in the list of destinations; the account's root has no path to tell it by. */

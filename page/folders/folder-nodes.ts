@@ -43,7 +43,7 @@ export function buildFolderTree(folders: readonly MailFolder[]): FolderNodes {
 }
 
 /** The path of the folder above; undefined at an account's root. */
-export function parentFolderPath(
+function parentFolderPath(
   path: string,
   folder: Pick<MailFolder, 'delimiter' | 'parentPath'> | undefined,
   delimiter: string | undefined,

@@ -2,7 +2,7 @@ import { Archive, FilePenLine, Inbox, type LucideIcon, OctagonAlert, Send, Star,
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
-export type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
+type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
 export type StandardFolder = { id: StandardFolderId; label: string; icon: LucideIcon };
 
 /** The folders of every view. "starred" and "drafts" are views of the page, never folders of a server. */

@@ -1,6 +1,10 @@
 const plural = new Intl.PluralRules('ru');
+const numbers = new Intl.NumberFormat('ru');
 const timeOfDay = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' });
 const dayAndMonth = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' });
+const DAY_AND_TIME = { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' } as const;
+const dayAndTime = new Intl.DateTimeFormat('ru', DAY_AND_TIME);
+const yearToTime = new Intl.DateTimeFormat('ru', { ...DAY_AND_TIME, year: 'numeric' });
 
 /** The number with the form of the word that Russian wants after it: 1 письмо, 3 письма, 5 писем. */
 export function pluralRu(count: number, one: string, few: string, many: string): string {
@@ -8,12 +12,25 @@ export function pluralRu(count: number, one: string, few: string, many: string):
   return `${count} ${forms[plural.select(count)] ?? many}`;
 }
 
-/** The time for a date of today, else day and month; empty for a date that can't be read. */
+/** With its thousands apart: 12 480. */
+export const formatCount = (count: number): string => numbers.format(count);
+
+/** The time for a date of today, else day and month. */
 export function formatListDate(date: string, now = new Date()): string {
+  return format(date, (moment) => (moment.toDateString() === now.toDateString() ? timeOfDay : dayAndMonth));
+}
+
+export const formatDay = (date: string): string => format(date, () => dayAndMonth);
+
+/** Day and time, with the year unless it is the present one. */
+export function formatLetterDate(date: string, now = new Date()): string {
+  return format(date, (moment) => (moment.getFullYear() === now.getFullYear() ? dayAndTime : yearToTime));
+}
+
+/** Letters come with dates that nobody can read; those show nothing. */
+function format(date: string, choose: (moment: Date) => Intl.DateTimeFormat): string {
   const moment = new Date(date);
-  if (Number.isNaN(moment.getTime())) return '';
-  const today = moment.toDateString() === now.toDateString();
-  return (today ? timeOfDay : dayAndMonth).format(moment);
+  return Number.isNaN(moment.getTime()) ? '' : choose(moment).format(moment);
 }
 
 export function formatAttachmentSize(bytes: number): string {

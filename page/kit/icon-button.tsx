@@ -2,6 +2,8 @@ import type { ComponentProps, MouseEventHandler, ReactNode } from 'react';
 
 type Props = {
   label: string;
+  /** Where the tooltip says something else than the label. */
+  title?: string;
   children: ReactNode;
   onClick?: MouseEventHandler<HTMLButtonElement>;
   disabled?: boolean;
@@ -13,14 +15,25 @@ type Props = {
 } & Pick<ComponentProps<'button'>, 'ref' | 'aria-expanded' | 'aria-haspopup' | 'aria-controls'>;
 
 export function IconButton(props: Props) {
-  const { label, children, onClick, disabled, busy, className = '', pressed, shortcut, ...rest } = props;
+  const {
+    label,
+    title = label,
+    children,
+    onClick,
+    disabled,
+    busy,
+    className = '',
+    pressed,
+    shortcut,
+    ...rest
+  } = props;
   return (
     <button
       {...rest}
       type="button"
       className={`icon-button ${className}`.trimEnd()}
       aria-label={label}
-      title={shortcut ? `${label} (${shortcut.hint})` : label}
+      title={shortcut ? `${title} (${shortcut.hint})` : title}
       aria-keyshortcuts={shortcut?.key}
       aria-pressed={pressed}
       aria-busy={busy || undefined}

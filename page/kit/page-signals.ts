@@ -1,7 +1,14 @@
-import type { FeedDependencies } from '../messages/feed/message-feed.ts';
+/** Time and the state of the window. Tests let them pass and change as they need. */
+export type PageSignals = {
+  now(): number;
+  /** Runs something later; answers a function that prevents it. */
+  after(delay: number, run: () => void): () => void;
+  isHidden(): boolean;
+  /** Reports until `signal` ends: the user came back to the page, the network is back, the archive changed. */
+  watchPage(events: { shown(): void; online(): void; archiveChanged(): void }, signal: AbortSignal): void;
+};
 
-/** Time and the state of the window, as the browser tells them. */
-export const browserPage: Omit<FeedDependencies, 'list' | 'publish'> = {
+export const browserPage: PageSignals = {
   now: () => Date.now(),
   after(delay, run) {
     const timer = setTimeout(run, delay);

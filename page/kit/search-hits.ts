@@ -1,5 +1,5 @@
 /** Offsets in UTF-16 code units, `end` exclusive. */
-export type SearchHitRange = { start: number; end: number };
+type SearchHitRange = { start: number; end: number };
 
 const SNIPPET_BEFORE = 24;
 const SNIPPET_AFTER = 90;

@@ -4,7 +4,7 @@ import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-m
 import { IconButton } from '../kit/icon-button.tsx';
 import type { BulkAction } from './message-actions.ts';
 
-export type BulkSelectionToolbarProps = {
+type BulkSelectionToolbarProps = {
   count: number;
   total: number;
   busy: boolean;
@@ -113,9 +113,7 @@ function SelectAllBox({ count, total, disabled, onChange }: SelectAllBoxProps) {
 function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
   const [menu, setMenu] = useState<ContextMenuAnchor>();
   const isEmpty = actions.length === 0;
-  useEffect(() => {
-    if (isEmpty) setMenu(undefined);
-  }, [isEmpty]);
+  if (menu && isEmpty) setMenu(undefined);
 
   return (
     <>
@@ -128,7 +126,7 @@ function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
       >
         <Ellipsis />
       </IconButton>
-      {menu && !isEmpty && (
+      {menu && (
         <ContextMenu
           {...menu}
           toggleOnOpener

@@ -4,7 +4,7 @@ import { IconButton } from '../kit/icon-button.tsx';
 import type { GroupingMode, MessageGroup } from './grouping.ts';
 import './group-section.css';
 
-export type MessageGroupSectionProps = {
+type MessageGroupSectionProps = {
   group: MessageGroup;
   mode: GroupingMode;
   expanded: boolean;

@@ -46,7 +46,7 @@ export function groupOf(
 }
 
 /** Groups in the order in which the list reaches them. `foldersOf` knows the folders of a message's account. */
-export function buildMessageGroups(
+function buildMessageGroups(
   messages: readonly MessageSummary[],
   mode: GroupingMode,
   foldersOf: (message: MessageSummary) => readonly MailFolder[],

@@ -1,3 +1,4 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { sidebarFolders } from '../folders/sidebar-folders.ts';
 import { DEFAULT_FOLDERS } from '../folders/standard-folders.ts';
 import { pluralRu } from '../kit/format.ts';
@@ -83,11 +84,20 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
 export function errorLine(state: WorkspaceState, { accounts }: WorkspaceView): string {
   const { errorText, feed, connectivityProblem } = state;
   if (errorText) return errorText;
-  const email = (id: string | undefined) => accounts.find((account) => account.id === id)?.email;
-  const failures = feed.errors.map(({ accountId, message }) => {
-    const name = email(accountId);
-    return name ? `${name}: ${message}` : message;
+  const copies = (connectivityProblem ? feed.offlineAccounts : []).map((id) => {
+    const account = accounts.find((candidate) => candidate.id === id);
+    return `${account?.email ?? 'Аккаунт'}: показана офлайн-копия.`;
   });
-  const copies = connectivityProblem ? feed.offlineAccounts : [];
-  return [...failures, ...copies.map((id) => `${email(id) ?? 'Аккаунт'}: показана офлайн-копия.`)].join('\n');
+  return [...failureLines(feed.errors, accounts), ...copies].join('\n');
+}
+
+/** What a listing says of the accounts that failed, one line for each. */
+export function failureLines(
+  errors: WorkspaceState['feed']['errors'],
+  accounts: readonly PublicMailAccount[],
+): string[] {
+  return errors.map(({ accountId, message }) => {
+    const account = accounts.find(({ id }) => id === accountId);
+    return account ? `${account.email}: ${message}` : message;
+  });
 }

@@ -2,10 +2,10 @@ import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, Search, SlidersHorizo
 import { inboxUnreadTotal } from '../folders/sidebar-folders.ts';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
-import { QuickSearchFilters } from '../search/quick-search-filters.tsx';
+import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
+import { FilterButton, QuickSearchFilters } from '../search/quick-search-filters.tsx';
 import { SaveSearchControl } from '../search/save-search-control.tsx';
 import { defaultSavedSearchName, hasSearchCriteria } from '../search/search-criteria.ts';
-import { SHORTCUT_MODIFIER_LABEL } from '../workspace/constants.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
 import { focusSearchField, LANDMARKS } from '../workspace/landmarks.ts';
 import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
@@ -86,16 +86,14 @@ function ListHeading() {
         <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
       </div>
       {view.groupingAvailable && <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />}
-      <button
-        type="button"
-        className="icon-button"
-        aria-label="Компактный вид списка писем"
-        aria-pressed={compact}
+      <IconButton
+        label="Компактный вид списка писем"
         title={compact ? 'Вернуть обычный вид' : 'Включить компактный вид'}
+        pressed={compact}
         onClick={() => workspace.changeAppearance({ messageListView: compact ? 'regular' : 'compact' })}
       >
         <Rows3 />
-      </button>
+      </IconButton>
       {view.draftsView && view.accounts.some((account) => account.sharedDrafts) && (
         <IconButton
           label="Обновить черновики"
@@ -244,22 +242,12 @@ function Filters() {
   if (view.draftsView || emptyGroup) return null;
   return (
     <>
-      <button
-        type="button"
-        className="filter"
-        aria-pressed={!unreadOnly}
-        onClick={workspace.resetQuickFilters}
-      >
+      <FilterButton pressed={!unreadOnly} onClick={workspace.resetQuickFilters}>
         Все письма
-      </button>
-      <button
-        type="button"
-        className="filter"
-        aria-pressed={unreadOnly}
-        onClick={() => !unreadOnly && workspace.toggleQuickFilter('unread')}
-      >
+      </FilterButton>
+      <FilterButton pressed={unreadOnly} onClick={() => !unreadOnly && workspace.toggleQuickFilter('unread')}>
         Непрочитанные {unread > 0 && <span className="count">{unread}</span>}
-      </button>
+      </FilterButton>
       <SelectionToggle />
     </>
   );

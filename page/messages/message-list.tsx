@@ -1,8 +1,8 @@
 import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { colorAt } from '../accounts/account-colors.ts';
 import { folderLabelOf } from '../folders/standard-folders.ts';
 import { formatListDate } from '../kit/format.ts';
-import { colorAt } from '../workspace/constants.ts';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
 import type { FolderList, OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';

@@ -8,7 +8,7 @@ import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from './messa
 import { shownPreview, shownSender } from './row-texts.ts';
 import './message-row.css';
 
-export type MessageRowProps = {
+type Props = {
   message: MessageSummary & { text?: string };
   compact: boolean;
   mailbox: PublicMailAccount | undefined;
@@ -33,7 +33,7 @@ export type MessageRowProps = {
 
 const NO_KEYS = { ctrlKey: false, metaKey: false, shiftKey: false };
 
-export function MessageRow(props: MessageRowProps) {
+export function MessageRow(props: Props) {
   const { message, compact, mailbox, folderLabel, time, searchQuery, senderQuery } = props;
   const { threadCount, threadCountPartial } = message;
   const sender = shownSender(message.from, searchQuery, senderQuery);

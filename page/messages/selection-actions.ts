@@ -12,8 +12,7 @@ import {
 } from './selection.ts';
 
 /** The keys held during a click. */
-export type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
-export type SelectionActions = ReturnType<typeof createSelectionActions>;
+type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 
 const NONE: ReadonlySet<string> = new Set();
 

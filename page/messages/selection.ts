@@ -2,7 +2,7 @@ import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { messageKey } from './message-keys.ts';
 
 /** Every message of one sender, found by walking all pages; `messages` is absent while the walk runs. */
-export type SenderSelection = {
+type SenderSelection = {
   address: string;
   /** What was searched, in words. */
   scope: string;

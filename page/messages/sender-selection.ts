@@ -7,8 +7,9 @@ import { isNarrowLayout } from '../workspace/pane-layout.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
-import { viewFolderLabel } from './list-texts.ts';
-import { collapseEmailCopies, messageKey } from './message-keys.ts';
+import { failureLines, viewFolderLabel } from './list-texts.ts';
+import { messageKey } from './message-keys.ts';
+import { collapseEmailCopies } from './message-lists.ts';
 import { type MessageSelection, selectionKey } from './selection.ts';
 import { collectSenderMessages } from './sender-walk.ts';
 
@@ -45,17 +46,13 @@ export function createSenderSelection(core: WorkspaceCore) {
       if (get().selection !== pending) return;
       const kept = allFolders ? collapseEmailCopies(found.messages) : found.messages;
       const messages = new Map(kept.map((candidate) => [selectionKey(candidate, allFolders), candidate]));
-      const lines = found.errors.map(({ accountId, message: text }) => {
-        const email = view().accounts.find(({ id }) => id === accountId)?.email;
-        return email ? `${email}: ${text}` : text;
-      });
       set({
         selection: {
           ...pending,
           keys: new Set(messages.keys()),
           sender: { address, scope: pending.sender?.scope ?? '', messages },
         },
-        errorText: lines.join('\n'),
+        errorText: failureLines(found.errors, view().accounts).join('\n'),
       });
     } catch (failure) {
       if (get().selection === pending) set({ selection: undefined, errorText: errorMessage(failure) });

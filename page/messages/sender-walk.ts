@@ -1,8 +1,9 @@
 import type { ListCursor, ListingError, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FEED_PAGE_SIZE } from './feed/mail-feed.ts';
+import { FEED_PAGE_SIZE } from './feed/feed-state.ts';
 import { requestMessageList } from './feed/message-list-request.ts';
-import { feedScopeKey, messageKey, sortMessageSummaries } from './message-keys.ts';
+import { feedScopeKey, messageKey } from './message-keys.ts';
+import { sortMessageSummaries } from './message-lists.ts';
 
 /** Tells one position of a listing from another, whatever the order of its scopes. */
 export function cursorSignature(cursor: ListCursor | undefined, offset: number): string {

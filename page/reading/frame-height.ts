@@ -1,5 +1,5 @@
 /** The tallest a letter's frame grows; a longer letter scrolls inside it. */
-export const MAIL_FRAME_MAX_HEIGHT = 12_000;
+const MAIL_FRAME_MAX_HEIGHT = 12_000;
 const MAIL_FRAME_MIN_HEIGHT = 24;
 
 /** Keeps the frame as tall as its letter, until the answered function is called. */

@@ -15,7 +15,7 @@ export function markSearchHits(letter: Document, query: string): Range[] {
 type TextPiece = { node: Text; start: number; end: number };
 
 /** The hits that a reader can see. They may run from one element into the next. */
-export function findSearchRanges(letter: Document, query: string): Range[] {
+function findSearchRanges(letter: Document, query: string): Range[] {
   if (!query.trim()) return [];
   const { text, pieces } = visibleText(letter);
   const ranges: Range[] = [];

@@ -7,7 +7,7 @@ import {
 } from '../../shared/mail/document.ts';
 
 /** A picture from the network, as the letter describes it. */
-export type RemoteImageNode = Extract<MailDocumentNode, { remoteImage: string }>;
+type RemoteImageNode = Extract<MailDocumentNode, { remoteImage: string }>;
 /** What stands in the letter in place of a picture from the network. */
 export type ImagePlaceholder = { element: HTMLElement; node: RemoteImageNode };
 
@@ -104,7 +104,7 @@ function linkElement(
   return link;
 }
 
-export function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}): void {
+function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}): void {
   for (const [name, value] of Object.entries(attributes)) {
     if (LETTER_ATTRIBUTES.has(name)) element.setAttribute(name, value);
   }

@@ -1,26 +1,22 @@
 import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
 import { Fragment } from 'react';
 import type { MailAddress } from '../../shared/mail/message.ts';
+import { colorAt } from '../accounts/account-colors.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { folderLabelOf } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
-import { accountInitials } from '../kit/format.ts';
+import { accountInitials, formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { searchHitRanges } from '../kit/search-hits.ts';
 import { viewFolderLabel } from '../messages/list-texts.ts';
 import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
 import { foldersOf, isListed } from '../messages/message-place.ts';
-import { colorAt } from '../workspace/constants.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { ImageLine, loadedImages } from './letter-images.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
-
-const dayAndTime = { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' } as const;
-const thisYear = new Intl.DateTimeFormat('ru', dayAndTime);
-const anyYear = new Intl.DateTimeFormat('ru', { ...dayAndTime, year: 'numeric' });
 
 export function Letter({ message }: { message: OpenMessage }) {
   const { workspace, state, view } = useWorkspace();
@@ -73,7 +69,7 @@ export function Letter({ message }: { message: OpenMessage }) {
           </p>
         </div>
         <time dateTime={message.date} title={message.date}>
-          {letterDate(message.date)}
+          {formatLetterDate(message.date)}
         </time>
       </header>
       <Fragment key={key}>
@@ -156,12 +152,6 @@ function recipients(to: readonly MailAddress[], query: string): string {
   return to
     .map(({ name, address }) => (name && searchHitRanges(address, query).length === 0 ? name : address))
     .join(', ');
-}
-
-function letterDate(date: string): string {
-  const moment = new Date(date);
-  if (Number.isNaN(moment.getTime())) return '';
-  return (moment.getFullYear() === new Date().getFullYear() ? thisYear : anyYear).format(moment);
 }
 
 export function Loading() {

@@ -5,7 +5,7 @@ import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-m
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 
-export type ReaderImageControlsProps = {
+type Props = {
   hasImages: boolean;
   enabled: boolean;
   sender: { address: string; domain: string } | undefined;
@@ -16,7 +16,7 @@ export type ReaderImageControlsProps = {
 };
 
 /** Whether the pictures of this letter load, and whose pictures always do. */
-export function ReaderImageControls(props: ReaderImageControlsProps) {
+export function ReaderImageControls(props: Props) {
   const { hasImages, enabled, sender, preferences, onToggle, onRule } = props;
   return (
     <div className="letter-note">

@@ -16,7 +16,8 @@ test('a conversation stays open while its letters are read, and keeps what it kn
     return answer.promise;
   };
   Object.assign(window, { velmora: { listThread } });
-  const [first, second, other] = [1, 2, 3].map((uid) => listedMessage(uid)) as [
+  // Nobody can read these dates; some letters come with such.
+  const [first, second, other] = [1, 2, 3].map((uid) => listedMessage(uid, { date: 'вчера' })) as [
     MessageSummary,
     MessageSummary,
     MessageSummary,

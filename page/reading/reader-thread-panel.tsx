@@ -3,13 +3,14 @@ import { useId, useRef, useState } from 'react';
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { formatDay } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
 import { messageKey, messageRef } from '../messages/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { countHint, type KnownThread, shownThreadCount } from './thread-count.ts';
 
-export type ReaderThreadPanelProps = {
+type Props = {
   message: OpenMessage;
   /** Its row in the list, if it is listed. */
   summary: MessageSummary | undefined;
@@ -26,7 +27,7 @@ type PanelState = {
   error?: string;
 };
 
-export function ReaderThreadPanel({ message, summary, reading, onOpen }: ReaderThreadPanelProps) {
+export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) {
   const [state, setState] = useState<PanelState>();
   const request = useRef(0);
   const id = useId();
@@ -86,9 +87,7 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: ReaderT
   );
 }
 
-const dayAndMonth = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' });
-
-type ConversationProps = Pick<ReaderThreadPanelProps, 'onOpen'> & { thread: ThreadListing; openKey: string };
+type ConversationProps = Pick<Props, 'onOpen'> & { thread: ThreadListing; openKey: string };
 
 function Conversation({ thread, openKey, onOpen }: ConversationProps) {
   const { messages, partial } = thread;
@@ -118,7 +117,7 @@ function Conversation({ thread, openKey, onOpen }: ConversationProps) {
                 <span className="ellipsis">{message.subject || 'Без темы'}</span>
                 <small className="ellipsis">{message.from.name || message.from.address}</small>
                 {message.hasAttachments && <AttachmentIndicator />}
-                <time dateTime={message.date}>{dayAndMonth.format(new Date(message.date))}</time>
+                <time dateTime={message.date}>{formatDay(message.date)}</time>
               </button>
             </li>
           );

@@ -1,9 +1,10 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
-import type { MailFeed } from '../messages/feed/mail-feed.ts';
+import type { MailFeed } from '../messages/feed/feed-state.ts';
 import type { MessageFeed } from '../messages/feed/message-feed.ts';
 import { groupOf, shownGroups } from '../messages/grouping.ts';
-import { mergeRetainedMessages, messageKey } from '../messages/message-keys.ts';
+import { messageKey } from '../messages/message-keys.ts';
+import { mergeRetainedMessages } from '../messages/message-lists.ts';
 import type { MessageOperations } from '../messages/message-operations.ts';
 import { foldersOf } from '../messages/message-place.ts';
 import type { RowPositions } from '../messages/selection.ts';
@@ -29,7 +30,7 @@ export type AutoAdvance = {
 const PLACE = ['view', 'group', 'anchor', 'readRevision'] as const;
 
 /** Where the open message stands among those it can be left for. */
-export type ReadingPosition = {
+type ReadingPosition = {
   /** "2 / 1248", or empty when the message isn't in the sequence. */
   label: string;
   /** The name of the group that the sequence belongs to. */

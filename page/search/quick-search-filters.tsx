@@ -1,59 +1,70 @@
 import { CalendarDays, Paperclip } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { formatCount } from '../kit/format.ts';
 
-export type QuickSearchFiltersProps = {
+export type QuickFilter = 'unread' | 'attachments' | 'recent';
+
+type Props = {
   unreadOnly: boolean;
   attachmentsOnly: boolean;
   recent: boolean;
-  advanced?: boolean;
-  unreadCount?: number;
-  onToggle: (kind: 'unread' | 'attachments' | 'recent') => void;
+  /** Something else narrows the list, so that it doesn't show all messages. */
+  advanced: boolean;
+  unreadCount: number;
+  onToggle: (kind: QuickFilter) => void;
   onReset: () => void;
   /** A further control after the buttons. */
-  actions?: ReactNode;
+  actions: ReactNode;
 };
 
-const formatCount = new Intl.NumberFormat('ru');
-
-export function QuickSearchFilters(props: QuickSearchFiltersProps) {
-  const { unreadOnly, attachmentsOnly, recent, advanced = false, unreadCount = 0, onToggle, onReset } = props;
+export function QuickSearchFilters(props: Props) {
+  const { unreadOnly, attachmentsOnly, recent, advanced, unreadCount, onToggle, onReset, actions } = props;
   const none = !unreadOnly && !attachmentsOnly && !recent && !advanced;
   return (
     <div className="quick-filters" role="group" aria-label="Быстрые фильтры">
-      <button type="button" className="filter" aria-pressed={none} onClick={onReset}>
+      <FilterButton pressed={none} onClick={onReset}>
         Все письма
-      </button>
-      <button
-        type="button"
-        className="filter"
-        aria-pressed={unreadOnly}
-        aria-description={unreadCount > 0 ? `${formatCount.format(unreadCount)} в папке` : undefined}
+      </FilterButton>
+      <FilterButton
+        pressed={unreadOnly}
+        description={unreadCount > 0 ? `${formatCount(unreadCount)} в папке` : undefined}
         onClick={() => onToggle('unread')}
       >
         Непрочитанные{' '}
         {unreadCount > 0 && <span className="count">{unreadCount > 99 ? '99+' : unreadCount}</span>}
-      </button>
-      <button
-        type="button"
-        className="filter"
-        title="С вложениями"
-        aria-pressed={attachmentsOnly}
-        onClick={() => onToggle('attachments')}
-      >
+      </FilterButton>
+      <FilterButton title="С вложениями" pressed={attachmentsOnly} onClick={() => onToggle('attachments')}>
         <Paperclip />
         <span>С вложениями</span>
-      </button>
-      <button
-        type="button"
-        className="filter"
-        title="За 7 дней"
-        aria-pressed={recent}
-        onClick={() => onToggle('recent')}
-      >
+      </FilterButton>
+      <FilterButton title="За 7 дней" pressed={recent} onClick={() => onToggle('recent')}>
         <CalendarDays />
         <span>За 7 дней</span>
-      </button>
-      {props.actions}
+      </FilterButton>
+      {actions}
     </div>
+  );
+}
+
+type ButtonProps = {
+  pressed: boolean;
+  title?: string;
+  description?: string | undefined;
+  onClick: () => void;
+  children: ReactNode;
+};
+
+export function FilterButton({ pressed, title, description, onClick, children }: ButtonProps) {
+  return (
+    <button
+      type="button"
+      className="filter"
+      title={title}
+      aria-pressed={pressed}
+      aria-description={description}
+      onClick={onClick}
+    >
+      {children}
+    </button>
   );
 }

@@ -7,7 +7,7 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { SAVED_SEARCH_NAME_MAX } from './search-criteria.ts';
 import './search.css';
 
-export type SaveSearchControlProps = {
+type Props = {
   suggestedName: string;
   /** Fails with the text to show. */
   onSave: (name: string) => Promise<void>;
@@ -15,7 +15,7 @@ export type SaveSearchControlProps = {
 };
 
 /** Keeps what the list shows as a saved search, under a name asked for in a small panel. */
-export function SaveSearchControl({ suggestedName, onSave, disabled }: SaveSearchControlProps) {
+export function SaveSearchControl({ suggestedName, onSave, disabled }: Props) {
   const [isOpen, setOpen] = useState(false);
   const [isSaving, setSaving] = useState(false);
   const control = useRef<HTMLDivElement>(null);

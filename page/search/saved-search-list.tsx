@@ -2,8 +2,8 @@ import { Search, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
 import './search.css';
 
-export type SavedSearchEntry = { id: string; name: string; unavailable?: string };
-export type SavedSearchListProps = {
+type SavedSearchEntry = { id: string; name: string; unavailable?: string };
+type Props = {
   searches: readonly SavedSearchEntry[];
   activeId: string | undefined;
   onOpen: (id: string) => void;
@@ -11,7 +11,7 @@ export type SavedSearchListProps = {
   removingId: string | undefined;
 };
 
-export function SavedSearchList({ searches, activeId, onOpen, onRemove, removingId }: SavedSearchListProps) {
+export function SavedSearchList({ searches, activeId, onOpen, onRemove, removingId }: Props) {
   return (
     <section className="saved-searches" aria-label="Сохранённые поиски">
       <h3 className="section-label">Сохранённые поиски</h3>

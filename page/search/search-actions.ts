@@ -3,9 +3,8 @@ import { focusListHeading, scrollListToTop } from '../workspace/landmarks.ts';
 import { listLeft } from '../workspace/navigation.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { ListSearch } from '../workspace/workspace-state.ts';
+import type { QuickFilter } from './quick-search-filters.tsx';
 import { type SearchOptions, toggleQuickFilterOption, withoutQuickFilters } from './search-criteria.ts';
-
-export type QuickFilter = 'unread' | 'attachments' | 'recent';
 
 export function createSearchActions(core: WorkspaceCore, { openDialog }: DialogActions) {
   const { get, set } = core;

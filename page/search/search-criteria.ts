@@ -42,7 +42,7 @@ export function criteriaKey(criteria: LooseSearchCriteria): string {
   return JSON.stringify(normalizeSearchCriteria(criteria));
 }
 
-export function isStarredPseudoFolder({ folder, exactFolder }: LooseSearchCriteria): boolean {
+function isStarredPseudoFolder({ folder, exactFolder }: LooseSearchCriteria): boolean {
   return folder === 'starred' && !exactFolder;
 }
 
@@ -87,7 +87,7 @@ export function filterSummaryLabel(options: SearchOptions, showAllFolders: boole
 
 type QuickFilterKind = 'attachments' | 'recent';
 
-export function isQuickFilterOn(options: SearchOptions, kind: QuickFilterKind): boolean {
+function isQuickFilterOn(options: SearchOptions, kind: QuickFilterKind): boolean {
   return kind === 'attachments' ? options.attachmentsOnly === true : options.recentDays === 7;
 }
 

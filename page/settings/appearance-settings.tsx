@@ -127,7 +127,7 @@ type SwitchProps = {
   onChange: (checked: boolean) => void;
 };
 
-export function AppearanceSwitch({ label, description, checked, onChange }: SwitchProps) {
+function AppearanceSwitch({ label, description, checked, onChange }: SwitchProps) {
   const id = useId();
   return (
     <div className="setting-row">

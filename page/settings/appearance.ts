@@ -8,11 +8,11 @@ import { readStored, readStoredJson, store } from '../kit/page-storage.ts';
 
 /** The page's appearance. The scale belongs to this screen and never leaves the computer. */
 export type LocalAppearance = AppearancePreferences & { scale: number };
-export type Theme = AppearancePreferences['theme'];
-export type Accent = AppearancePreferences['accent'];
+type Theme = AppearancePreferences['theme'];
+type Accent = AppearancePreferences['accent'];
 
 export const APPEARANCE_STORAGE_KEY = 'velmora-appearance';
-export const LEGACY_THEME_STORAGE_KEY = 'velmora-theme';
+const LEGACY_THEME_STORAGE_KEY = 'velmora-theme';
 export const SCALE_MIN = 80;
 export const SCALE_MAX = 125;
 export const SCALE_STEP = 5;

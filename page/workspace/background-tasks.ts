@@ -1,6 +1,6 @@
+import { sanitizeUnreadCounts } from '../accounts/unread-counts.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { sanitizeUnreadCounts } from '../messages/message-keys.ts';
 import { followsSavedFolder } from './refresh-mail.ts';
 import type { Workspace } from './workspace.ts';
 

@@ -1,5 +1,6 @@
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
-import { messageKey, sanitizeUnreadCounts } from '../messages/message-keys.ts';
+import { sanitizeUnreadCounts } from '../accounts/unread-counts.ts';
+import { messageKey } from '../messages/message-keys.ts';
 import type { MessageSelection } from '../messages/selection.ts';
 import { criteriaKey } from '../search/search-criteria.ts';
 import type { OpenDialog } from './dialog-requests.ts';

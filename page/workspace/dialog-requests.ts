@@ -9,7 +9,7 @@ import type { MailRule } from '../../shared/rules/mail-rule.ts';
 
 export type SettingsTab = 'sync' | 'accounts' | 'calendars' | 'appearance';
 export type ComposeAction = { message: FormattedMessage; mode: 'reply' | 'replyAll' | 'forward' };
-export type RuleDestination = { accountId: string; path: string; spam: boolean };
+type RuleDestination = { accountId: string; path: string; spam: boolean };
 export type MoveDestination = { path?: string; label: string };
 
 /** What the folder dialog is asked to do. */

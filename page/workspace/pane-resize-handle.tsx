@@ -2,14 +2,14 @@ import { useContext } from 'react';
 import { PANE_WIDTHS, type PaneName } from './pane-layout.ts';
 import { PaneResizingContext } from './pane-resizing.ts';
 
-export type PaneResizeHandleProps = {
+type Props = {
   pane: PaneName;
   /** The id of the pane element. */
   controls: string;
 };
 
 /** The edge of a pane. It draws nothing while its pane isn't beside the others. */
-export function PaneResizeHandle({ pane, controls }: PaneResizeHandleProps) {
+export function PaneResizeHandle({ pane, controls }: Props) {
   const resizing = useContext(PaneResizingContext);
   if (!resizing?.shown[pane].visible) return null;
   const { width } = resizing.shown[pane];

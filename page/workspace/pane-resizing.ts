@@ -22,7 +22,7 @@ const PANE_KEY_STEP = 8;
 
 type PaneDrag = { pane: PaneName; pointerId: number; startX: number; startWidth: number; width: number };
 
-export type PaneResizing = {
+type PaneResizing = {
   /** What is shown: with the dragged width while a drag runs. */
   shown: PaneLayout;
   /** How far each pane can go: without the dragged width. */

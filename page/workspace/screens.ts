@@ -17,7 +17,7 @@ import type { WorkspaceState } from './workspace-state.ts';
 import type { WorkspaceView } from './workspace-view.ts';
 
 /** An entry that opens a screen of its own. */
-export type ScreenEntry = {
+type ScreenEntry = {
   key: DialogKey;
   label: string;
   icon: LucideIcon;

@@ -3,7 +3,7 @@ import { PaneResizeHandle } from './pane-resize-handle.tsx';
 import { PaneResizingContext, usePaneResizing } from './pane-resizing.ts';
 import '../accounts/rail.css';
 
-export type WorkspaceShellProps = {
+type Props = {
   rail: ReactNode;
   /** The folder sidebar and the main area. */
   children: ReactNode;
@@ -16,7 +16,7 @@ export type WorkspaceShellProps = {
 const RAIL_ID = 'account-rail';
 
 /** The frame of the panes. It sets their widths as style variables. */
-export function WorkspaceShell({ rail, children, scale, focusEnabled }: WorkspaceShellProps) {
+export function WorkspaceShell({ rail, children, scale, focusEnabled }: Props) {
   const resizing = usePaneResizing(scale);
   const [activePane, setActivePane] = useState('messages');
 

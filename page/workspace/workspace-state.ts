@@ -6,7 +6,7 @@ import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { demoMessages } from '../demo/demo-messages.ts';
 import type { ContextMenuAnchor } from '../kit/context-menu.tsx';
-import { EMPTY_FEED, type MailFeed } from '../messages/feed/mail-feed.ts';
+import { EMPTY_FEED, type MailFeed } from '../messages/feed/feed-state.ts';
 import type { GroupingMode } from '../messages/grouping.ts';
 import type { MessageSelection } from '../messages/selection.ts';
 import type { AutoAdvance, RetainedMessages } from '../reading/reading-sequence.ts';
@@ -18,13 +18,13 @@ import type { OpenDialog } from './dialog-requests.ts';
 export type MailScope = { accountId?: string; groupId?: string };
 
 export type ListSearch = { query: string; options: SearchOptions; unreadOnly: boolean };
-export type GlobalSearch = ListSearch & { savedId?: string };
+type GlobalSearch = ListSearch & { savedId?: string };
 
 /** The message in the reader: what the list knows of it at first, then all of it. */
 export type OpenMessage = MessageSummary & Partial<FormattedMessage>;
 
 export type FolderList = { accountId: string; folders: MailFolder[]; error?: string };
-export type UndoRecord = { text: string; actions: MailAction[]; demo: boolean };
+type UndoRecord = { text: string; actions: MailAction[]; demo: boolean };
 
 export type WorkspaceState = {
   starting: boolean;

@@ -11,7 +11,7 @@ import { DEMO_ACCOUNTS } from '../demo/demo-messages.ts';
 import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { GroupingMode } from '../messages/grouping.ts';
-import { collapseEmailCopies, sortMessageSummaries } from '../messages/message-keys.ts';
+import { collapseEmailCopies, sortMessageSummaries } from '../messages/message-lists.ts';
 import {
   buildListQuery,
   criteriaKey,

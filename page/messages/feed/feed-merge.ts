@@ -1,15 +1,10 @@
 import type { CursorListing, ListCursor, ListPosition } from '../../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary, ObservedMessage } from '../../../shared/mail/message.ts';
-import {
-  feedScopeKey,
-  mergeMessageSummaries,
-  messageKey,
-  messageRef,
-  scopeAccount,
-} from '../message-keys.ts';
-import { FEED_PAGE_SIZE, type MailFeed } from './mail-feed.ts';
+import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../message-keys.ts';
+import { mergeMessageSummaries } from '../message-lists.ts';
+import { FEED_PAGE_SIZE, type MailFeed } from './feed-state.ts';
 
-export const VERIFY_BATCH_MAX = 512;
+const VERIFY_BATCH_MAX = 512;
 /** The UID validity of a message whose move is still queued. */
 const PROVISIONAL = '0';
 

@@ -1,8 +1,9 @@
 import type { ListCursor } from '../../../shared/mail/listing.ts';
-import { feedScopeKey, mergeMessageSummaries, scopeAccount } from '../message-keys.ts';
+import { feedScopeKey, scopeAccount } from '../message-keys.ts';
+import { mergeMessageSummaries } from '../message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
 import type { FeedReply, LoadFacts } from './feed-merge.ts';
-import type { MailFeed } from './mail-feed.ts';
+import type { MailFeed } from './feed-state.ts';
 
 /** An answer of the archive never stands against one that the server gave before. */
 export function withoutStaleArchive(
@@ -69,9 +70,4 @@ export function mergeNextPage(
     cursor: reply.nextCursor,
     hasMore: reply.hasMore,
   };
-}
-
-export function knownCounts(counts: Record<string, number | null>): Record<string, number> {
-  const known = Object.entries(counts).filter((entry): entry is [string, number] => entry[1] !== null);
-  return Object.fromEntries(known);
 }

@@ -1,8 +1,11 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { sanitizeUnreadCounts } from '../../accounts/unread-counts.ts';
 import { errorMessage } from '../../kit/error-message.ts';
-import { feedScopeKey, fillMissingPreviews, mergeMessageSummaries, messageKey } from '../message-keys.ts';
+import type { PageSignals } from '../../kit/page-signals.ts';
+import { feedScopeKey, messageKey } from '../message-keys.ts';
+import { fillMissingPreviews, mergeMessageSummaries } from '../message-lists.ts';
 import { backedOff, type Listing, type LoadKind, listingKey, newListing } from './feed-listing.ts';
 import {
   applyObservedFlags,
@@ -14,25 +17,19 @@ import {
   settledMoves,
   verificationWindow,
 } from './feed-merge.ts';
-import { knownCounts, loadFacts, mergeNextPage, withOpenEnds, withoutStaleArchive } from './feed-reply.ts';
-import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from './mail-feed.ts';
+import { loadFacts, mergeNextPage, withOpenEnds, withoutStaleArchive } from './feed-reply.ts';
+import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from './feed-state.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
 const FOCUS_REFRESH_MIN_MS = 5_000;
 const ARCHIVE_CHANGE_DEBOUNCE_MS = 2_000;
 
-export type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
+type LoadOutcome = 'loaded' | 'failed' | 'interrupted';
 export type UnreadChange = { accountId: string; change: number };
 
 /** What the feed needs of its surroundings. */
-export type FeedDependencies = {
+export type FeedDependencies = PageSignals & {
   list(request: MailListQuery, signal: AbortSignal): Promise<FeedReply>;
-  now(): number;
-  /** Runs something later; answers a function that prevents it. */
-  after(delay: number, run: () => void): () => void;
-  isHidden(): boolean;
-  /** Reports until `signal` ends: the user came back to the page, the network is back, the archive changed. */
-  watchPage(events: { shown(): void; online(): void; archiveChanged(): void }, signal: AbortSignal): void;
   publish(feed: MailFeed): void;
 };
 
@@ -331,7 +328,7 @@ export class MessageFeed {
       ...(first && {
         loading: false,
         refreshing: listing.busy,
-        inboxUnread: { ...knownCounts(reply.inboxUnread), ...feed.inboxUnread },
+        inboxUnread: { ...sanitizeUnreadCounts(reply.inboxUnread), ...feed.inboxUnread },
       }),
     });
   }

@@ -1,5 +1,6 @@
 import type { MailListQuery } from '../../../shared/mail/listing.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { untilAborted } from '../../kit/until-aborted.ts';
 import type { FeedReply } from './feed-merge.ts';
 
 const LIST_TIMEOUT_MS = 35_000;
@@ -67,17 +68,14 @@ async function withinTime<Answer>(
   limit: number,
   signal: AbortSignal,
 ): Promise<Answer> {
-  const { promise: interrupted, reject } = Promise.withResolvers<never>();
+  const late = new AbortController();
   const timer = setTimeout(
-    () => reject(new Error('Время ожидания списка писем истекло. Повторите попытку.')),
+    () => late.abort(new Error('Время ожидания списка писем истекло. Повторите попытку.')),
     limit,
   );
-  const abort = () => reject(signal.reason);
-  signal.addEventListener('abort', abort);
   try {
-    return await Promise.race([answer, interrupted]);
+    return await untilAborted(answer, AbortSignal.any([signal, late.signal]));
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', abort);
   }
 }

@@ -1,6 +1,3 @@
-export const isMacPlatform = navigator.platform.startsWith('Mac');
-export const SHORTCUT_MODIFIER_LABEL = isMacPlatform ? '⌘' : 'Ctrl';
-
 /** An account takes the colour at its position in the account list, a sender the one of the message's UID. */
 export const ACCOUNT_COLORS = ['#5b73d8', '#b2743d', '#8f68b7', '#3d897d', '#a75d75'] as const;
 
