@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { PublicDraft } from '../shared/compose/draft.ts';
 import { createProfileInMemory } from '../tests/profile-in-memory.ts';
 import type { MailMutationJob } from './changes/mail-mutation.ts';
-import { validateAccount } from './services/mail/mail-account.ts';
+import { validateAccount } from './services/mail/account/mail-account.ts';
 import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 

@@ -11,7 +11,7 @@ import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { moveFolderAppearances } from './changes/folder-appearance-moves.ts';
 import type { MailMutationQueue } from './changes/mail-mutation.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
-import { publicAccount } from './services/mail/mail-account.ts';
+import { publicAccount } from './services/mail/account/mail-account.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from './services/sync/folder-appearances.ts';
 import { effectiveExternalImagePreferences } from './services/sync/image-policies.ts';
 import { effectiveAppearance } from './services/sync/portable-appearance.ts';

@@ -8,8 +8,8 @@ import {
   type AuthorizationServer,
   startAuthorizationServer,
 } from '../../tests/sign-in/authorization-server.ts';
-import { createImapClient } from '../services/mail/imap-client.ts';
-import { validateAccount } from '../services/mail/mail-account.ts';
+import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { createImapClient } from '../services/mail/imap/imap-client.ts';
 import { MailService } from '../services/mail/mail-service.ts';
 import { createMailOAuth } from '../services/sign-in/mail-oauth.ts';
 import { createMicrosoftOAuth } from '../services/sign-in/microsoft-oauth.ts';

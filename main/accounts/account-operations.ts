@@ -11,9 +11,9 @@ import {
   publicAccount,
   validateAccount,
   withoutAccountGrant,
-} from '../services/mail/mail-account.ts';
+} from '../services/mail/account/mail-account.ts';
+import { personalYandexLogin } from '../services/mail/account/yandex-login.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
-import { personalYandexLogin } from '../services/mail/yandex-login.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
 
 type Dependencies = ProfileStore & {

@@ -3,9 +3,13 @@ import type { MailAccount, PublicMailAccount } from '../../shared/accounts/accou
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { publicAccount, validateAccount, withoutAccountGrant } from '../services/mail/mail-account.ts';
+import {
+  publicAccount,
+  validateAccount,
+  withoutAccountGrant,
+} from '../services/mail/account/mail-account.ts';
+import { microsoftConfiguration } from '../services/mail/account/sign-in-servers.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
-import { microsoftConfiguration } from '../services/mail/sign-in-servers.ts';
 import type { MailOAuthService } from '../services/sign-in/mail-oauth.ts';
 import type { MicrosoftOAuthService } from '../services/sign-in/microsoft-oauth.ts';
 import type { OAuthGrant } from '../services/sign-in/token-endpoint.ts';

@@ -9,17 +9,17 @@ import {
   type ThreadListing,
 } from '../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
+import {
+  readArchivedAttachments,
+  readArchivedMessage,
+  withArchivedAttachment,
+} from '../services/mail/letter/stored-letter.ts';
 import type { AccountMessageRef, MailProvider } from '../services/mail/mail-provider.ts';
 import {
   requireCurrentMethodRef,
   sameMethodEpoch,
   staleMethodRef,
 } from '../services/mail/method-reference.ts';
-import {
-  readArchivedAttachments,
-  readArchivedMessage,
-  withArchivedAttachment,
-} from '../services/mail/stored-letter.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { localConversation } from './local-conversation.ts';
 import { localMessage, openCopy } from './local-copies.ts';

@@ -1,6 +1,6 @@
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
 import type { ArchiveFolderEntry } from '../services/archive/archive-folder-entry.ts';
-import { folderCounts } from '../services/mail/imap-values.ts';
+import { folderCounts } from '../services/mail/imap/imap-values.ts';
 
 /** A stored folder as the server's own list would show it. */
 export function archivedFolder(entry: ArchiveFolderEntry): MailFolder {

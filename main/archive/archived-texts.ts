@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { readArchivedText } from '../services/mail/letter/stored-letter.ts';
 import type { ListingOptions } from '../services/mail/mail-provider.ts';
-import { readArchivedText } from '../services/mail/stored-letter.ts';
 import type { LocalMail } from './archive-trust.ts';
 import { unlessDamaged } from './local-copies.ts';
 

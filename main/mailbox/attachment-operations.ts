@@ -15,7 +15,7 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { saveFile } from '../files/save-file.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
-import { safeFilename } from '../services/mail/attachment-content.ts';
+import { safeFilename } from '../services/mail/letter/attachment-content.ts';
 import type { AccountMessageRef, MailProvider } from '../services/mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';

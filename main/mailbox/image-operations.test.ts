@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { FormattedMessage, MailDocumentNode } from '../../shared/mail/document.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { validateAccount } from '../services/mail/mail-account.ts';
+import { validateAccount } from '../services/mail/account/mail-account.ts';
 import { createImageOperations } from './image-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 

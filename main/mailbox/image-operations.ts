@@ -9,7 +9,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import { inputText } from '../bridge/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { type ExternalImageLoader, safeExternalImageUrl } from '../services/mail/external-images.ts';
+import { type ExternalImageLoader, safeExternalImageUrl } from '../services/mail/letter/external-images.ts';
 import { accountImagePolicy, writeExternalImagePreferences } from '../services/sync/image-policies.ts';
 import type { RecentImages } from './recent-images.ts';
 

@@ -4,7 +4,7 @@ import { mailError } from '../bridge/mail-error.ts';
 import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
-import { createExternalImageLoader } from '../services/mail/external-images.ts';
+import { createExternalImageLoader } from '../services/mail/letter/external-images.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';

@@ -1,6 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
-import { withoutAccountGrant } from '../services/mail/mail-account.ts';
+import { withoutAccountGrant } from '../services/mail/account/mail-account.ts';
 import { profileDrafts } from '../services/sync/sync-profiles.ts';
 import type { ProfileDocument } from './profile-document.ts';
 

@@ -7,7 +7,7 @@ import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { testDraft } from '../../tests/test-draft.ts';
 import type { StoredDraft } from '../services/compose/stored-draft.ts';
-import { validateAccount } from '../services/mail/mail-account.ts';
+import { validateAccount } from '../services/mail/account/mail-account.ts';
 import { SYNC_ORIGIN } from '../services/sync/sync-origin.ts';
 import type { ProfileConsequences } from './profile-consequences.ts';
 import type { ProfileDocument } from './profile-document.ts';

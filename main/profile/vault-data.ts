@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { validateAccount } from '../services/mail/mail-account.ts';
+import { validateAccount } from '../services/mail/account/mail-account.ts';
 import { jsonBytes } from './json-document.ts';
 
 export const MAX_VAULT_BYTES = 1_000_000;

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { moveOver } from '../files/replace-file.ts';
-import { validateAccount } from '../services/mail/mail-account.ts';
+import { validateAccount } from '../services/mail/account/mail-account.ts';
 import { createVault } from './vault.ts';
 
 let directory: string;

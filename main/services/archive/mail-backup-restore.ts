@@ -1,7 +1,7 @@
 import { type FileHandle, mkdir, mkdtemp, open, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
-import { inSlices } from '../mail/slices.ts';
+import { inSlices } from '../mail/sending/slices.ts';
 import { requireSpace } from './mail-backup-disk.ts';
 import {
   type BackupMetadata,

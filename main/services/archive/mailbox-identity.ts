@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import type { MailAccount, ServerConfig } from '../../../shared/accounts/account.ts';
-import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from '../mail/yandex-login.ts';
+import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from '../mail/account/yandex-login.ts';
 
 /**
  * Names the mailbox behind an account. Everything stored of a mailbox carries it, so that a copy is never shown for

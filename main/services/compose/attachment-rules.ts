@@ -2,7 +2,7 @@ import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { safeFilename } from '../mail/attachment-content.ts';
+import { safeFilename } from '../mail/letter/attachment-content.ts';
 import { MAX_ATTACHMENT_BYTES } from '../mail/mail-limits.ts';
 
 export const MAX_ATTACHMENTS = 20;

@@ -5,7 +5,7 @@ import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { DeliveryResult, DraftInput, OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { UnconfirmedDelivery } from '../mail/smtp-send-error.ts';
+import { UnconfirmedDelivery } from '../mail/sending/smtp-send-error.ts';
 import { createComposer } from './composer.ts';
 import { createDraftAttachmentStore } from './draft-attachments.ts';
 

@@ -5,7 +5,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { UnconfirmedDelivery } from '../mail/smtp-send-error.ts';
+import { UnconfirmedDelivery } from '../mail/sending/smtp-send-error.ts';
 import { accountSenderDisplayName } from '../sync/sender-names.ts';
 import { readAttachmentIds } from './attachment-rules.ts';
 import { rememberRecipients } from './compose-preferences.ts';

@@ -4,7 +4,7 @@ import { basename } from 'node:path';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
-import { safeFilename } from '../mail/attachment-content.ts';
+import { safeFilename } from '../mail/letter/attachment-content.ts';
 import { assertAttachmentSize, MAX_ATTACHMENTS } from './attachment-rules.ts';
 import { readWholeFile } from './read-whole-file.ts';
 

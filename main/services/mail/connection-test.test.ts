@@ -9,7 +9,7 @@ import { freePort } from '../../../tests/mail-servers/free-port.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { testConnection } from './connection-test.ts';
-import { createImapClient } from './imap-client.ts';
+import { createImapClient } from './imap/imap-client.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };

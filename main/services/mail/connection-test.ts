@@ -1,10 +1,10 @@
 import type { MailAccount, PublicMailAccount, ServerConfig } from '../../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { authRejected } from './imap-values.ts';
-import { publicAccount } from './mail-account.ts';
+import { publicAccount } from './account/mail-account.ts';
+import { authRejected } from './imap/imap-values.ts';
 import { type DirectAccount, directAccount, withClient } from './mail-connection.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
-import { smtpTransport } from './smtp-connection.ts';
+import { smtpTransport } from './sending/smtp-connection.ts';
 
 type Protocol = 'IMAP' | 'SMTP';
 

@@ -1,8 +1,9 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { FetchedMessage, ImapClient } from './imap-client.ts';
-import { mailboxEpoch } from './imap-values.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { mailboxEpoch } from './imap/imap-values.ts';
+import { parseLetter } from './letter/parse-letter.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { fail, folderName, messageUid } from './mail-input.ts';
 import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limits.ts';
@@ -10,7 +11,6 @@ import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './m
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
-import { parseLetter } from './parse-letter.ts';
 import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 
 const PREFIX_BYTES = 64 * 1024;

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
 import { type Script, startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
-import { createImapClient } from './imap-client.ts';
+import { createImapClient } from './imap/imap-client.ts';
 import { withClient, withListClient } from './mail-connection.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 

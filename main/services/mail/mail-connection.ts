@@ -5,9 +5,9 @@ import type {
   PasswordAccount,
 } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ImapClient } from './imap-client.ts';
-import { authRejected } from './imap-values.ts';
-import { validateAccount } from './mail-account.ts';
+import { validateAccount } from './account/mail-account.ts';
+import type { ImapClient } from './imap/imap-client.ts';
+import { authRejected } from './imap/imap-values.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */

@@ -1,5 +1,5 @@
-import type { ImapClient, ImapFolder } from './imap-client.ts';
-import { assertMailboxEpoch, isSelectableFolder } from './imap-values.ts';
+import type { ImapClient, ImapFolder } from './imap/imap-client.ts';
+import { assertMailboxEpoch, isSelectableFolder } from './imap/imap-values.ts';
 import { fail, folderName } from './mail-input.ts';
 import type { AccountMessageRef } from './mail-provider.ts';
 

@@ -7,9 +7,9 @@ import {
   validPath,
 } from '../../../shared/mail/folder.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { ImapClient, ImapFolder, Namespace } from './imap-client.ts';
-import { ImapFailure } from './imap-failure.ts';
-import { isSelectableFolder } from './imap-values.ts';
+import type { ImapClient, ImapFolder, Namespace } from './imap/imap-client.ts';
+import { ImapFailure } from './imap/imap-failure.ts';
+import { isSelectableFolder } from './imap/imap-values.ts';
 import { findSpamFolder } from './mail-folder-roles.ts';
 import { fail } from './mail-input.ts';
 

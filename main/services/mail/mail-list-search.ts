@@ -1,5 +1,5 @@
-import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap-client.ts';
-import { isServerRefusal } from './imap-failure.ts';
+import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap/imap-client.ts';
+import { isServerRefusal } from './imap/imap-failure.ts';
 import { fail } from './mail-input.ts';
 
 const FIRST_SPAN = 1_024;

@@ -1,8 +1,8 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ListPosition } from '../../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap-client.ts';
-import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap-values.ts';
+import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap/imap-client.ts';
+import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
 import { findSpamFolder, resolveFolder } from './mail-folder-roles.ts';
 import { cleanString, fail, folderName } from './mail-input.ts';

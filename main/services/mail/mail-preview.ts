@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import { htmlText } from './html-text.ts';
-import type { BodyStructure, FetchedMessage, ImapClient } from './imap-client.ts';
-import { decodeText } from './letter-text.ts';
+import type { BodyStructure, FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { htmlText } from './letter/html-text.ts';
+import { decodeText } from './letter/letter-text.ts';
 import { MAX_SEARCH_SNIPPET_EXPANSIONS, PREVIEW_BYTES, SEARCH_SNIPPET_BYTES } from './mail-limits.ts';
 import { headerMatches, matchSnippet, normalizeText } from './search-snippet.ts';
 

@@ -2,8 +2,13 @@ import { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageRef, ThreadListing } from '../../../shared/mail/message.ts';
-import type { FetchedMessage, ImapClient } from './imap-client.ts';
-import { assertMailboxEpoch, mailboxEpoch } from './imap-values.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
+import {
+  readArchivedAttachments,
+  readArchivedMessage,
+  validateAttachmentIndices,
+} from './letter/stored-letter.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { openReferredFolder, referredFolder } from './mail-folder-roles.ts';
@@ -13,7 +18,6 @@ import type { AccountMessageRef } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { collectThread } from './mail-threads.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
-import { readArchivedAttachments, readArchivedMessage, validateAttachmentIndices } from './stored-letter.ts';
 
 /** Most letters come in one piece. A larger one is never held whole, nor does it hold up the process. */
 const PIECE_BYTES = 512 * 1024;

@@ -2,10 +2,10 @@ import { createTransport, type SendMailOptions } from 'nodemailer';
 import MailComposer from 'nodemailer/lib/mail-composer';
 import type { MailAccount, MailProviderKey, OAuthAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../../shared/compose/draft.ts';
-import { createImapClient, type ImapClient } from './imap-client.ts';
+import { createImapClient, type ImapClient } from './imap/imap-client.ts';
 import { type ImapSettings, signInRequired } from './mail-connection.ts';
-import type { OutgoingLetter } from './outgoing-letter.ts';
-import type { SmtpOptions, SmtpTransport } from './smtp-connection.ts';
+import type { OutgoingLetter } from './sending/outgoing-letter.ts';
+import type { SmtpOptions, SmtpTransport } from './sending/smtp-connection.ts';
 
 /** What every mail operation works with. Each function can be replaced. */
 export type MailServiceContext = {

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { testConnection } from './connection-test.ts';
-import { countInboxUnread } from './imap-values.ts';
+import { countInboxUnread } from './imap/imap-values.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
 import { withClient } from './mail-connection.ts';
@@ -10,9 +10,9 @@ import { fail } from './mail-input.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ArchiveMailboxWindow, MailProvider } from './mail-provider.ts';
 import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
-import { sendMessage } from './mail-send.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
+import { sendMessage } from './sending/mail-send.ts';
 
 type Arguments<Operation extends keyof MailProvider> = Parameters<MailProvider[Operation]>;
 

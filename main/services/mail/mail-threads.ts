@@ -1,6 +1,6 @@
 import type { MessageSummary, ThreadListing } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap-client.ts';
+import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 

@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { BodyStructure, FetchedMessage } from './imap-client.ts';
-import { addresses } from './imap-values.ts';
+import type { BodyStructure, FetchedMessage } from './imap/imap-client.ts';
+import { addresses } from './imap/imap-values.ts';
 import { threadMetadata } from './thread-headers.ts';
 
 /** What a server must be asked for to make a full summary. */

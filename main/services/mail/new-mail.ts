@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { ImapClient } from './imap-client.ts';
-import { isServerRefusal } from './imap-failure.ts';
-import { assertMailboxEpoch, mailboxEpoch } from './imap-values.ts';
+import type { ImapClient } from './imap/imap-client.ts';
+import { isServerRefusal } from './imap/imap-failure.ts';
+import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { fail, folderName, messageUid } from './mail-input.ts';
 import type { InboxNotificationPage, InboxPosition, MailProvider } from './mail-provider.ts';

@@ -4,8 +4,8 @@ import {
   type MessageSummary,
   type ObservedMessage,
 } from '../../../shared/mail/message.ts';
-import type { FetchedMessage, ImapClient } from './imap-client.ts';
-import { mailboxEpoch } from './imap-values.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { mailboxEpoch } from './imap/imap-values.ts';
 import { MAX_LIST_VERIFY_UIDS } from './mail-limits.ts';
 
 type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'accountId'>;

@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import type { FetchedMessage } from './imap-client.ts';
+import type { FetchedMessage } from './imap/imap-client.ts';
 
 /** The header fields that tie the messages of a conversation together. */
 export const THREAD_HEADER_FIELDS = ['message-id', 'references', 'in-reply-to'];

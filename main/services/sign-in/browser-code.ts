@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { createServer, type IncomingMessage, type Server } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { tokenValue } from '../mail/sign-in-servers.ts';
+import { tokenValue } from '../mail/account/sign-in-servers.ts';
 import { sendResultPage } from './result-page.ts';
 
 /** How a provider is asked for an authorization code through the system browser. */

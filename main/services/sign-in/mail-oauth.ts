@@ -2,7 +2,7 @@ import type { MailAccount, OAuthAccount } from '../../../shared/accounts/account
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { BrowserSignInProvider } from '../mail/sign-in-servers.ts';
+import type { BrowserSignInProvider } from '../mail/account/sign-in-servers.ts';
 import { createAccessTokens, storedOAuthAccount } from './access-tokens.ts';
 import { browserCode } from './browser-code.ts';
 import { mailOAuthProvider, type OAuthProviderSettings } from './mail-oauth-providers.ts';

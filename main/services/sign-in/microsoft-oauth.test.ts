@@ -5,7 +5,7 @@ import {
   type AuthorizationServer,
   startAuthorizationServer,
 } from '../../../tests/sign-in/authorization-server.ts';
-import { validateAccount } from '../mail/mail-account.ts';
+import { validateAccount } from '../mail/account/mail-account.ts';
 import { createMicrosoftOAuth } from './microsoft-oauth.ts';
 
 let server: AuthorizationServer;

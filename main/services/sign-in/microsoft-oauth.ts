@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, MicrosoftConfiguration } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
-import { microsoftConfiguration } from '../mail/sign-in-servers.ts';
+import { microsoftConfiguration } from '../mail/account/sign-in-servers.ts';
 import { createAccessTokens, storedOAuthAccount } from './access-tokens.ts';
 import { type BrowserCodeSettings, browserCode } from './browser-code.ts';
 import { MAIL_SIGN_IN_CONFIRMED } from './result-page.ts';

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type BrowserSignInProvider, mailOAuthConfiguration } from '../mail/sign-in-servers.ts';
+import { type BrowserSignInProvider, mailOAuthConfiguration } from '../mail/account/sign-in-servers.ts';
 import { isClientSecret, isGoogleClientId } from './google-client.ts';
 import type { MailOAuthEnvironment } from './sign-in-environment.ts';
 

@@ -1,6 +1,6 @@
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { tokenValue } from '../mail/sign-in-servers.ts';
+import { tokenValue } from '../mail/account/sign-in-servers.ts';
 
 /** What a finished sign-in or refresh gives. */
 export type OAuthGrant = {

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { validateAccount } from '../mail/mail-account.ts';
+import { validateAccount } from '../mail/account/mail-account.ts';
 import {
   accountFolderAppearances,
   cleanFolderAppearances,

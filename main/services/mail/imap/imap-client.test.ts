@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
-import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { type Dovecot, startDovecot } from '../../../../tests/mail-servers/dovecot.ts';
+import { SERVER_PATIENCE } from '../mail-connection.ts';
 import { createImapClient, type ImapClient } from './imap-client.ts';
-import { SERVER_PATIENCE } from './mail-connection.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const letters = ['Первое', 'Второе', 'Третье'].map((subject) => ({

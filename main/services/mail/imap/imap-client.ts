@@ -1,12 +1,12 @@
 import type { Readable } from 'node:stream';
 import type { FetchMessageObject, FetchQueryObject, MessageStructureObject, SearchObject } from 'imapflow';
 import { mergeFetchRows } from 'imapflow/lib/tools.js';
-import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../../../shared/accounts/account.ts';
+import type { ImapSettings } from '../mail-connection.ts';
 import { ImapFailure, imapFailure } from './imap-failure.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages } from './imap-move.ts';
 import { atom, ImapSession, messageSet } from './imap-session.ts';
-import type { ImapSettings } from './mail-connection.ts';
 
 export type FetchItems = FetchQueryObject;
 export type FetchedMessage = FetchMessageObject;

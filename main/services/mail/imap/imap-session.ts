@@ -7,11 +7,11 @@ import {
   type NamespaceObject,
 } from 'imapflow';
 import { enhanceCommandError, hasCapability, packMessageRange } from 'imapflow/lib/tools.js';
-import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { MailProviderKey } from '../../../../shared/accounts/account.ts';
+import type { ImapSettings } from '../mail-connection.ts';
+import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import type { Namespace } from './imap-client.ts';
 import { imapFailure } from './imap-failure.ts';
-import type { ImapSettings } from './mail-connection.ts';
-import { MAX_MESSAGE_BYTES } from './mail-limits.ts';
 
 export type Argument = string | { type: 'ATOM' | 'SEQUENCE'; value: string } | Argument[];
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;

@@ -9,13 +9,13 @@ import type {
   PasswordAccount,
   PublicCloudConnection,
   PublicMailAccount,
-} from '../../../shared/accounts/account.ts';
-import { normalizeBadge } from '../../../shared/accounts/badge.ts';
-import { PRESETS, providerKey } from '../../../shared/accounts/presets.ts';
-import { isRecord, type JsonRecord } from '../../../shared/records.ts';
-import { isIdentifier, matches } from '../../../shared/text.ts';
+} from '../../../../shared/accounts/account.ts';
+import { normalizeBadge } from '../../../../shared/accounts/badge.ts';
+import { PRESETS, providerKey } from '../../../../shared/accounts/presets.ts';
+import { isRecord, type JsonRecord } from '../../../../shared/records.ts';
+import { isIdentifier, matches } from '../../../../shared/text.ts';
+import { cleanString, email, fail } from '../mail-input.ts';
 import { INVALID_CONNECTION, validateCloudConnection } from './cloud-connection.ts';
-import { cleanString, email, fail } from './mail-input.ts';
 import { serverConfig } from './mail-servers.ts';
 import {
   type MailServers,

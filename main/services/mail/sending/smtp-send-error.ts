@@ -1,8 +1,8 @@
-import type { ServerConfig } from '../../../shared/accounts/account.ts';
-import { isRecord } from '../../../shared/records.ts';
-import { UserError } from '../../../shared/user-error.ts';
-import { serverAddress, tlsMode } from './connection-test.ts';
-import type { DirectAccount } from './mail-connection.ts';
+import type { ServerConfig } from '../../../../shared/accounts/account.ts';
+import { isRecord } from '../../../../shared/records.ts';
+import { UserError } from '../../../../shared/user-error.ts';
+import { serverAddress, tlsMode } from '../connection-test.ts';
+import type { DirectAccount } from '../mail-connection.ts';
 
 type Stage = { stage: string; reason: string };
 

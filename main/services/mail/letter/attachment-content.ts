@@ -1,4 +1,4 @@
-import type { EncodedAttachment } from '../../../shared/mail/message.ts';
+import type { EncodedAttachment } from '../../../../shared/mail/message.ts';
 
 const MAX_FILENAME_LENGTH = 200;
 

@@ -2,9 +2,9 @@ import { connect, type Socket } from 'node:net';
 import type { Readable } from 'node:stream';
 import type { SendMailOptions } from 'nodemailer';
 import type SMTPTransport from 'nodemailer/lib/smtp-transport';
-import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { credentials, directAccount, SERVER_PATIENCE } from './mail-connection.ts';
-import type { MailServiceContext } from './mail-service-context.ts';
+import type { MailAccount } from '../../../../shared/accounts/account.ts';
+import { credentials, directAccount, SERVER_PATIENCE } from '../mail-connection.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
 
 export type SmtpOptions = SMTPTransport.Options;
 type LeavingMessage = { createReadStream(): Readable };

@@ -2,11 +2,11 @@ import type {
   MailOAuthConfiguration,
   MicrosoftConfiguration,
   ServerConfig,
-} from '../../../shared/accounts/account.ts';
-import { PRESETS } from '../../../shared/accounts/presets.ts';
-import type { JsonRecord } from '../../../shared/records.ts';
-import { isLowerCaseUuid, matches } from '../../../shared/text.ts';
-import { UserError } from '../../../shared/user-error.ts';
+} from '../../../../shared/accounts/account.ts';
+import { PRESETS } from '../../../../shared/accounts/presets.ts';
+import type { JsonRecord } from '../../../../shared/records.ts';
+import { isLowerCaseUuid, matches } from '../../../../shared/text.ts';
+import { UserError } from '../../../../shared/user-error.ts';
 
 export type BrowserSignInProvider = 'gmail' | 'yandex';
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };

@@ -2,8 +2,8 @@ import { Resolver } from 'node:dns/promises';
 import type { IncomingMessage } from 'node:http';
 import https, { type RequestOptions } from 'node:https';
 import { BlockList, isIPv4, type LookupFunction } from 'node:net';
-import { exactDomain } from '../../../shared/mail/external-images.ts';
-import { boundedRaster, IMAGE_TYPES, MAX_IMAGE_BYTES } from '../../../shared/mail/raster-image.ts';
+import { exactDomain } from '../../../../shared/mail/external-images.ts';
+import { boundedRaster, IMAGE_TYPES, MAX_IMAGE_BYTES } from '../../../../shared/mail/raster-image.ts';
 
 const MAX_ADDRESS_LENGTH = 2_048;
 const MAX_LOADS = 8;

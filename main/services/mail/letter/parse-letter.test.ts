@@ -4,10 +4,10 @@ import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { simpleParser } from 'mailparser';
 import { expect, test } from 'vitest';
-import { longestPause } from '../../../tests/longest-pause.ts';
+import { longestPause } from '../../../../tests/longest-pause.ts';
 import { parseLetter } from './parse-letter.ts';
 
-const SAMPLES = new URL('../../../tests/letters/', import.meta.url);
+const SAMPLES = new URL('../../../../tests/letters/', import.meta.url);
 
 async function readSample(name: string) {
   const attachments: { filename: string | undefined; contentType: string; content: Buffer }[] = [];

@@ -1,7 +1,7 @@
 import type { ImapResponse } from 'imapflow';
 import { parseCopyUid } from 'imapflow/lib/commands/copyuid-parser.js';
 import { encodePath } from 'imapflow/lib/tools.js';
-import { UserError } from '../../../shared/user-error.ts';
+import { UserError } from '../../../../shared/user-error.ts';
 import type { CopiedUids } from './imap-client.ts';
 import { atom, type ImapSession, messageSet } from './imap-session.ts';
 

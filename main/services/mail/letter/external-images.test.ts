@@ -2,8 +2,8 @@ import { once } from 'node:events';
 import https, { type RequestOptions } from 'node:https';
 import type { AddressInfo } from 'node:net';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
-import { MAX_IMAGE_BYTES } from '../../../shared/mail/raster-image.ts';
-import { trustedCertificate } from '../../../tests/mail-servers/certificate.ts';
+import { MAX_IMAGE_BYTES } from '../../../../shared/mail/raster-image.ts';
+import { trustedCertificate } from '../../../../tests/mail-servers/certificate.ts';
 import { createExternalImageLoader, safeExternalImageUrl } from './external-images.ts';
 
 const PUBLIC = '93.184.215.14';

@@ -4,11 +4,11 @@ import { pipeline } from 'node:stream/promises';
 import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 import libmime from 'libmime';
 import { parseAddressHeader } from 'mailparser';
-import type { MailAddress } from '../../../shared/mail/message.ts';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { addresses } from './imap-values.ts';
+import type { MailAddress } from '../../../../shared/mail/message.ts';
+import { errorCode, UserError } from '../../../../shared/user-error.ts';
+import { addresses } from '../imap/imap-values.ts';
+import { messageIds } from '../thread-headers.ts';
 import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
-import { messageIds } from './thread-headers.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;

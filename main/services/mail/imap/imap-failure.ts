@@ -1,4 +1,4 @@
-import { errorCode } from '../../../shared/user-error.ts';
+import { errorCode } from '../../../../shared/user-error.ts';
 
 /** What is known about a failed IMAP operation. */
 type Details = {

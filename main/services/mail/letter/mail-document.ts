@@ -5,8 +5,8 @@ import {
   type MailDocument,
   type MailDocumentAppearance,
   type MailDocumentNode,
-} from '../../../shared/mail/document.ts';
-import { MAX_IMAGE_BYTES, rasterImageType } from '../../../shared/mail/raster-image.ts';
+} from '../../../../shared/mail/document.ts';
+import { MAX_IMAGE_BYTES, rasterImageType } from '../../../../shared/mail/raster-image.ts';
 import { safeExternalImageUrl } from './external-images.ts';
 import { type HtmlReader, readHtml } from './read-html.ts';
 

@@ -1,6 +1,6 @@
-import { escapeHtmlLines } from '../../../shared/html.ts';
+import { escapeHtmlLines } from '../../../../shared/html.ts';
+import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';
-import { MAX_LETTER_TEXT } from './mail-limits.ts';
 
 export type LetterText = {
   kind: 'plain' | 'html';

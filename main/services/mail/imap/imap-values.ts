@@ -1,8 +1,8 @@
-import type { MailAddress } from '../../../shared/mail/message.ts';
-import { isRecord } from '../../../shared/records.ts';
-import { errorCode } from '../../../shared/user-error.ts';
+import type { MailAddress } from '../../../../shared/mail/message.ts';
+import { isRecord } from '../../../../shared/records.ts';
+import { errorCode } from '../../../../shared/user-error.ts';
+import { fail } from '../mail-input.ts';
 import type { ImapClient } from './imap-client.ts';
-import { fail } from './mail-input.ts';
 
 type WithMailbox = { readonly mailbox: { uidValidity: string } | undefined };
 

@@ -1,13 +1,13 @@
 import { simpleParser } from 'mailparser';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { PasswordAccount } from '../../../shared/accounts/account.ts';
-import type { OutgoingMessage } from '../../../shared/compose/draft.ts';
-import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
-import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
-import { testAccount } from '../../../tests/test-account.ts';
-import { withClient } from './mail-connection.ts';
+import type { PasswordAccount } from '../../../../shared/accounts/account.ts';
+import type { OutgoingMessage } from '../../../../shared/compose/draft.ts';
+import { type Dovecot, startDovecot } from '../../../../tests/mail-servers/dovecot.ts';
+import { type Smtp, startSmtp } from '../../../../tests/mail-servers/smtp.ts';
+import { testAccount } from '../../../../tests/test-account.ts';
+import { withClient } from '../mail-connection.ts';
+import { mailServiceContext } from '../mail-service-context.ts';
 import { sendMessage } from './mail-send.ts';
-import { mailServiceContext } from './mail-service-context.ts';
 import { buildLetter, recipients } from './outgoing-letter.ts';
 import { smtpSendError } from './smtp-send-error.ts';
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { longestPause } from '../../../tests/longest-pause.ts';
+import { longestPause } from '../../../../tests/longest-pause.ts';
 import { mailDocument } from './mail-document.ts';
 
 const PNG = Buffer.from('89504e470d0a1a0a', 'hex');

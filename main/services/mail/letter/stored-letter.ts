@@ -1,11 +1,11 @@
 import type { Readable } from 'node:stream';
-import type { FormattedMessage } from '../../../shared/mail/document.ts';
-import type { EncodedAttachment, MessageSummary } from '../../../shared/mail/message.ts';
-import { rasterImageType } from '../../../shared/mail/raster-image.ts';
+import type { FormattedMessage } from '../../../../shared/mail/document.ts';
+import type { EncodedAttachment, MessageSummary } from '../../../../shared/mail/message.ts';
+import { rasterImageType } from '../../../../shared/mail/raster-image.ts';
+import { fail } from '../mail-input.ts';
+import { MAX_ARCHIVE_INLINE_BYTES, MAX_ATTACHMENT_BYTES } from '../mail-limits.ts';
 import { attachmentMetadata, collectArchiveAttachment, encodedAttachment } from './attachment-content.ts';
 import { mailDocument } from './mail-document.ts';
-import { fail } from './mail-input.ts';
-import { MAX_ARCHIVE_INLINE_BYTES, MAX_ATTACHMENT_BYTES } from './mail-limits.ts';
 import { parseLetter } from './parse-letter.ts';
 
 const MAX_INDEX = 1_000;

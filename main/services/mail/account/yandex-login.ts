@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailAccount } from '../../../../shared/accounts/account.ts';
 
 /** Both names lead to the same mailboxes. */
 export const YANDEX_IMAP_HOSTS = ['imap.yandex.ru', 'imap.yandex.com'];
