@@ -13,6 +13,10 @@ import type { MailMutationQueue } from './mail-mutation.ts';
 import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
 import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
+/**
+ * Keeps every change in the profile until its server has it. `enqueue.ts` writes it down, `job-runner.ts` and
+ * `job-processor.ts` bring it to the server, and `mail-projection.ts` shows it in listings from the first moment on.
+ */
 export function createMailMutationQueue(dependencies: JobDependencies): MailMutationQueue {
   const { load, mutate, changed } = dependencies;
   const stopping = new AbortController();

@@ -1,5 +1,6 @@
 import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import { type DevToolsPipe, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
@@ -49,9 +50,14 @@ const PERMISSIONS = [
 const BLOCK = 2;
 
 const FOLDER_PREFIX = 'browser-';
+/** Also a slow disk has read the browser by then. */
+const START_TIMEOUT = 60_000;
 
 /** Opens a window of the installed browser that keeps nothing on disk and reaches no network. */
-export async function launchBrowser(options: BrowserOptions): Promise<DevToolsPipe> {
+export async function launchBrowser(
+  options: BrowserOptions,
+  startTimeout = START_TIMEOUT,
+): Promise<DevToolsPipe> {
   if (!options.env.DISPLAY && !options.env.WAYLAND_DISPLAY) {
     throw new UserError(
       'Нет графического экрана, поэтому окно не открыть. Попробовать программу без экрана: npm run sandbox.',
@@ -66,9 +72,13 @@ export async function launchBrowser(options: BrowserOptions): Promise<DevToolsPi
     .then(() => rm(folder, { recursive: true, force: true, maxRetries: 5 }))
     .catch(() => {});
   try {
-    await browser.browser.send('Browser.getVersion');
+    const late = delay(startTimeout, undefined, { ref: false }).then(() => {
+      throw new Error('The browser does not answer');
+    });
+    await Promise.race([browser.browser.send('Browser.getVersion'), late]);
     return { ...browser, ended };
   } catch (cause) {
+    browser.process.kill('SIGKILL');
     throw new UserError(`Не удалось открыть окно браузера. ${lastWords()}`.trim(), { cause });
   }
 }
