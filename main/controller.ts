@@ -97,6 +97,14 @@ export function createController(options: ControllerOptions): Controller {
     localCopies: [archiveSync, offlineMail],
   });
 
+  let isStopped = false;
+  function startBackgroundWork() {
+    if (isStopped) return;
+    archiveSync.start();
+    mailbox.queue.wake();
+    accountRemoval.clearRemovedAccounts().catch(() => {});
+  }
+
   return {
     operations: {
       ...createStateSnapshot({
@@ -129,11 +137,11 @@ export function createController(options: ControllerOptions): Controller {
       ...createWebLinks({ openAddress }),
     },
     start() {
-      archiveSync.start();
-      mailbox.queue.wake();
-      void accountRemoval.clearRemovedAccounts().catch(() => {});
+      // A locked keyring asks the user for its password at every try: only the page may try again.
+      void store.opened.then(startBackgroundWork);
     },
     async stop() {
+      isStopped = true;
       await mailbox.queue.stop();
       await localArchive.stop();
       await serializeWrites(() => {});

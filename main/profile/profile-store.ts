@@ -16,10 +16,11 @@ export type QueuedProfileStore = ProfileStore & {
 };
 
 /** Keeps the one decrypted profile in memory and is the only way to change it. */
-export function createProfileStore(dependencies: Dependencies): QueuedProfileStore {
+export function createProfileStore(dependencies: Dependencies) {
   const { vault } = dependencies;
   const currentStep = new AsyncLocalStorage<{ ended: boolean } | undefined>();
   const inTurn = createSerialQueue();
+  const { promise: opened, resolve: noteOpened } = Promise.withResolvers<void>();
   let committed: ProfileDocument | undefined;
   let reading: Promise<ProfileDocument> | undefined;
 
@@ -28,6 +29,7 @@ export function createProfileStore(dependencies: Dependencies): QueuedProfileSto
     reading ??= readProfile(dependencies)
       .then((profile) => {
         committed = profile;
+        noteOpened();
         return profile;
       })
       .finally(() => {
@@ -70,7 +72,13 @@ export function createProfileStore(dependencies: Dependencies): QueuedProfileSto
       return result;
     });
 
-  return { load, mutate, serializeWrites };
+  return {
+    load,
+    mutate,
+    serializeWrites,
+    /** Settles when the profile has been read for the first time. */
+    opened,
+  } satisfies QueuedProfileStore & { opened: Promise<void> };
 }
 
 async function readProfile({ vault, syncOrigin, draftAttachments }: Dependencies): Promise<ProfileDocument> {
