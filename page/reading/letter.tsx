@@ -1,13 +1,11 @@
 import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
 import { Fragment } from 'react';
-import type { MailAddress } from '../../shared/mail/message.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { folderLabelOf } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { accountInitials, formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
-import { searchHitRanges } from '../kit/search-hits.ts';
 import { viewFolderLabel } from '../messages/list-texts.ts';
 import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
 import { foldersOf, isListed } from '../messages/message-place.ts';
@@ -15,6 +13,7 @@ import { hasDialog } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { ImageLine, loadedImages } from './letter-images.tsx';
+import { LetterRecipients } from './letter-recipients.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 
@@ -58,15 +57,12 @@ export function Letter({ message }: { message: OpenMessage }) {
               &gt;
             </span>
           </p>
-          <p>
-            <span>
-              Кому:{' '}
-              <HighlightedText
-                text={recipients(message.to, highlightQuery) || (account?.email ?? '')}
-                query={highlightQuery}
-              />
-            </span>
-          </p>
+          <LetterRecipients
+            key={key}
+            to={message.to}
+            ownAddress={account?.email ?? ''}
+            query={highlightQuery}
+          />
         </div>
         <time dateTime={message.date} title={message.date}>
           {formatLetterDate(message.date)}
@@ -145,13 +141,6 @@ function ReplyButtons({ message }: { message: OpenMessage }) {
       </button>
     </div>
   );
-}
-
-/** Names; an address where there is no name, or where the search found it. */
-function recipients(to: readonly MailAddress[], query: string): string {
-  return to
-    .map(({ name, address }) => (name && searchHitRanges(address, query).length === 0 ? name : address))
-    .join(', ');
 }
 
 export function Loading() {
