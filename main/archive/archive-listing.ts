@@ -2,6 +2,7 @@ import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ListedPage } from '../mailbox/merged-listing.ts';
+import { authRejected } from '../services/mail/imap/imap-values.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,
@@ -143,5 +144,5 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
 }
 
 function toldFailure(error: unknown): { error?: unknown } {
-  return TOLD_FAILURES.includes(errorCode(error) ?? '') ? { error } : {};
+  return authRejected(error) || TOLD_FAILURES.includes(errorCode(error) ?? '') ? { error } : {};
 }

@@ -10,6 +10,7 @@ import { testMessage } from '../../tests/test-message.ts';
 import type { ArchiveFolderState } from '../services/archive/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../services/archive/mail-archive-worker.ts';
 import { mailboxIdentity } from '../services/archive/mailbox-identity.ts';
+import { ImapFailure } from '../services/mail/imap/imap-failure.ts';
 import type { BatchInput, ListingOptions, MailProvider } from '../services/mail/mail-provider.ts';
 import { createMailArchiveView, type MailArchiveView } from './mail-archive-view.ts';
 
@@ -117,6 +118,12 @@ test('without the server everything that is stored can be listed, read and saved
   );
   expect(saved).toEqual({ saved: ['plan.txt', 'Зал 3'] });
   await expect(view.readAttachment(account, { ...ref(2), index: 5 })).rejects.toThrow('Вложение не найдено');
+});
+
+test('a refused password is told beside what is stored', async () => {
+  const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
+  server.listMessages = () => Promise.reject(refusal);
+  expect(await view.listMessages(account, listing)).toMatchObject({ offline: true, error: refusal });
 });
 
 test.each([

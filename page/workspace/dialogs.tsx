@@ -15,6 +15,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   attachmentPreview: lazy(() => import('../attachments/attachment-preview-dialog.tsx')),
   searchOptions: lazy(() => import('../search/search-options-dialog.tsx')),
   account: lazy(() => import('../accounts/account-dialog.tsx')),
+  accountSettings: lazy(() => import('../accounts/account-settings-dialog.tsx')),
   compose: lazy(() => import('../compose/compose-dialog.tsx')),
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
   folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),

@@ -57,6 +57,8 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await expect.element(row(1)).toHaveFocus();
 
   await button('Настройки').click();
+  await expectAccessible();
+  await button('Темы и оформление').click();
   await page.getByRole('radio', { name: 'Космос' }).click({ force: true });
   expect(document.documentElement.dataset.appearanceTheme).toBe('cosmos');
   await expectAccessible();

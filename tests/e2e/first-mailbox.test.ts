@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { openProgram } from './harness.ts';
 
-test('a first mailbox is connected after a refused password, and its folders can be changed', async () => {
+test('a first mailbox is connected after a refused password, its folders and password are changed, and it is removed', async () => {
   const [anna] = sampleAccounts;
   if (!anna) throw new Error('No sample account');
   await using app = await openProgram({ account: false });
@@ -45,4 +45,22 @@ test('a first mailbox is connected after a refused password, and its folders can
   await button('Удалить').click();
   await page.getByText('Папка удалена').waitFor();
   await button('Счета и чеки').waitFor({ state: 'detached' });
+
+  imap.changeUser({ ...anna, password: 'other' });
+  await imap.stop();
+  await imap.start();
+  await button('Обновить почту').click();
+  await page.getByRole('alert').getByText('сервер отклонил вход').waitFor();
+  imap.changeUser(anna);
+  await chooseInMenu(anna.email, 'Настройки аккаунта');
+  await field('Пароль для почтовой программы').fill(anna.password);
+  await button('Проверить и сохранить').click();
+  await page.getByText('Настройки почтового аккаунта сохранены').waitFor();
+  await page.getByRole('alert').waitFor({ state: 'detached' });
+
+  await button('Настройки').click();
+  await button(`Удалить аккаунт ${anna.email}`).click();
+  await button('Удалить').click();
+  await button('Подключить первый аккаунт').waitFor();
+  expect((await app.call('getState')).accounts).toEqual([]);
 });

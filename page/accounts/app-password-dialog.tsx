@@ -1,0 +1,75 @@
+import { LoaderCircle } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import { APP_PASSWORD_HELP_PAGES, type BrowserSignInProvider } from './provider-presets.ts';
+
+type Props = AccountDialogProps & { provider: BrowserSignInProvider };
+
+/** Opens a mailbox with an application password from now on, instead of through the browser. */
+export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props) {
+  const [password, setPassword] = useState('');
+  const { busy, failure, setFailure, run } = useSingleAction();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    void run(async () => {
+      await requireDesktopBridge().useMailAppPassword({ accountId: account.id, password: password.trim() });
+      setPassword('');
+      await onSaved();
+    });
+  }
+
+  async function showHelp() {
+    try {
+      await requireDesktopBridge().openExternal(APP_PASSWORD_HELP_PAGES[provider]);
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title="Перейти на пароль приложения" onClose={close}>
+      <form className="account-form" onSubmit={submit}>
+        <p className="note">{account.email}</p>
+        <label className="field">
+          Пароль приложения
+          <input
+            type="password"
+            required
+            maxLength={4096}
+            autoComplete="off"
+            value={password}
+            disabled={busy}
+            onChange={({ target }) => setPassword(target.value)}
+          />
+          <small>
+            Создайте пароль приложения у почтового провайдера.
+            {offers('syncAuth') && ' Velmora Sync может перенести его на другой ПК в зашифрованной копии.'}
+          </small>
+        </label>
+        <button type="button" className="link-button" onClick={showHelp}>
+          Где создать пароль приложения
+        </button>
+        {failure && <InlineError>{failure}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Назад
+          </button>
+          <button type="submit" className="button primary" disabled={busy || password.trim() === ''}>
+            {busy && <LoaderCircle className="spin" />}
+            {busy ? 'Проверяем подключение…' : 'Проверить и сохранить'}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}

@@ -1,0 +1,140 @@
+import { LoaderCircle } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { IdentityFields, useIdentity } from './account-identity.tsx';
+import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import { AppPasswordDialog } from './app-password-dialog.tsx';
+import { MicrosoftAppFields } from './microsoft-fields.tsx';
+import { BROWSER_SIGNIN_NAMES, browserSignInProvider } from './provider-presets.ts';
+
+/** The settings of a mailbox that is opened through the provider's page in the browser. */
+export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialogProps) {
+  const identity = useIdentity(account);
+  const provider = browserSignInProvider(account.provider);
+  const signInName = provider ? BROWSER_SIGNIN_NAMES[provider] : 'Microsoft';
+  const [microsoft, setMicrosoft] = useState(account.oauth);
+  const [signingIn, setSigningIn] = useState(false);
+  const [choosesPassword, setChoosesPassword] = useState(false);
+  const { busy, failure, setFailure, run } = useSingleAction();
+  const { displayName, badge, badgeChanged, nameChanged } = identity;
+  const change = { id: account.id, ...(nameChanged && { displayName }), ...badge };
+
+  function signIn(event: FormEvent) {
+    event.preventDefault();
+    void run(async () => {
+      setSigningIn(true);
+      try {
+        const bridge = requireDesktopBridge();
+        if (microsoft) {
+          const { clientId, tenant, mailbox } = microsoft;
+          const { id, email } = account;
+          await bridge.connectMicrosoft({ id, email, displayName, clientId, tenant, mailbox, ...badge });
+        } else {
+          await bridge.accountReconnectMailOAuth(account.id);
+          if (nameChanged || badgeChanged) await bridge.updateAccount(change);
+        }
+      } finally {
+        setSigningIn(false);
+      }
+      await onSaved();
+    });
+  }
+
+  function saveIdentity() {
+    void run(async () => {
+      await requireDesktopBridge().updateAccount(change);
+      await onSaved();
+    });
+  }
+
+  /** A sign-in that waits in the browser is ended instead; its own failure then says so. */
+  async function close() {
+    if (!busy) return onClose();
+    if (!signingIn) return;
+    try {
+      const bridge = requireDesktopBridge();
+      await (microsoft ? bridge.cancelMicrosoftAuth() : bridge.accountCancelMailOAuth());
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+  }
+
+  if (choosesPassword && provider) {
+    return (
+      <AppPasswordDialog
+        account={account}
+        provider={provider}
+        onSaved={onSaved}
+        onClose={() => setChoosesPassword(false)}
+      />
+    );
+  }
+  const needsSignIn = account.authRequired || account.oauth?.needsAuthorization;
+  return (
+    <Modal title={microsoft ? 'Подключение Microsoft' : 'Настройки почтового аккаунта'} onClose={close}>
+      <form className="account-form" onSubmit={signIn}>
+        <p className="note">
+          {account.email}
+          {needsSignIn && ' · Требуется повторный вход'}
+        </p>
+        <IdentityFields identity={identity} busy={busy} />
+        {provider && offers('useMailAppPassword') && (
+          <button
+            type="button"
+            className="link-button"
+            disabled={busy}
+            onClick={() => setChoosesPassword(true)}
+          >
+            Перейти на пароль приложения
+          </button>
+        )}
+        {microsoft && (
+          <MicrosoftAppFields
+            value={microsoft}
+            onChange={(value) => setMicrosoft({ ...microsoft, ...value })}
+            busy={busy}
+          />
+        )}
+        {signingIn && (
+          <p className="progress-line" role="status">
+            Завершите вход в браузере.
+          </p>
+        )}
+        {failure && <InlineError>{failure}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy && !signingIn} onClick={close}>
+            {signingIn ? 'Отменить вход' : 'Назад'}
+          </button>
+          {(badgeChanged || (nameChanged && !microsoft)) && (
+            <button
+              type="button"
+              className="button"
+              disabled={busy || displayName === ''}
+              onClick={saveIdentity}
+            >
+              {busy && !signingIn
+                ? 'Сохраняем…'
+                : badge.color !== undefined
+                  ? 'Сохранить оформление'
+                  : badge.emoji !== undefined
+                    ? 'Сохранить эмодзи'
+                    : 'Сохранить название'}
+            </button>
+          )}
+          <button type="submit" className="button primary" disabled={busy || displayName === ''}>
+            {signingIn && <LoaderCircle className="spin" />}
+            {signingIn
+              ? microsoft
+                ? 'Подключаем Microsoft…'
+                : 'Ожидаем входа…'
+              : `Войти через ${signInName}`}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}

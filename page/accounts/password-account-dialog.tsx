@@ -1,0 +1,110 @@
+import { LoaderCircle } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { IdentityFields, useIdentity } from './account-identity.tsx';
+import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import { DEFAULT_SERVERS, type MailServers, trimServerHosts } from './provider-presets.ts';
+import { ImapSmtpServerFields } from './server-fields.tsx';
+
+/** The settings of a mailbox that is opened with a password: its name, its servers and a new password. */
+export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDialogProps) {
+  const identity = useIdentity(account);
+  const saved: MailServers = {
+    imap: account.imap ?? DEFAULT_SERVERS.imap,
+    smtp: account.smtp ?? DEFAULT_SERVERS.smtp,
+  };
+  const [servers, setServers] = useState(saved);
+  const [username, setUsername] = useState('');
+  const [password, setPassword] = useState('');
+  const { busy, failure, run } = useSingleAction();
+  const connectionChanged = username.trim() !== '' || !sameServers(trimServerHosts(servers), saved);
+  const needsCheck = connectionChanged || password !== '' || !identity.badgeChanged;
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    void run(async () => {
+      await requireDesktopBridge().updateAccount({
+        id: account.id,
+        displayName: identity.displayName,
+        ...(username.trim() && { username: username.trim() }),
+        password,
+        ...trimServerHosts(servers),
+        ...identity.badge,
+      });
+      setPassword('');
+      await onSaved();
+    });
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title="Настройки почтового аккаунта" onClose={close}>
+      <form className="account-form" onSubmit={submit}>
+        <p className="note">{account.email}</p>
+        <IdentityFields identity={identity} busy={busy} />
+        <label className="field">
+          Имя пользователя
+          <input
+            maxLength={320}
+            autoComplete="off"
+            spellCheck={false}
+            placeholder="Оставить текущее"
+            value={username}
+            disabled={busy}
+            onChange={({ target }) => setUsername(target.value)}
+          />
+        </label>
+        <label className="field">
+          {account.provider === 'custom' ? 'Пароль для почтовой программы' : 'Пароль приложения'}
+          <input
+            type="password"
+            maxLength={4096}
+            autoComplete="off"
+            required={connectionChanged}
+            placeholder={connectionChanged ? 'Введите пароль для новых настроек' : 'Оставить текущий'}
+            value={password}
+            disabled={busy}
+            onChange={({ target }) => setPassword(target.value)}
+          />
+        </label>
+        <ImapSmtpServerFields
+          value={servers}
+          onChange={setServers}
+          busy={busy}
+          savedSmtpPort={account.smtp !== undefined}
+        />
+        {failure && <InlineError>{failure}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Назад
+          </button>
+          <button type="submit" className="button primary" disabled={busy || identity.displayName === ''}>
+            {busy && <LoaderCircle className="spin" />}
+            {needsCheck
+              ? busy
+                ? 'Проверяем подключение…'
+                : 'Проверить и сохранить'
+              : busy
+                ? 'Сохраняем…'
+                : 'Сохранить'}
+          </button>
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+function sameServers(a: MailServers, b: MailServers): boolean {
+  return (['imap', 'smtp'] as const).every(
+    (kind) =>
+      a[kind].host.toLowerCase() === b[kind].host.toLowerCase() &&
+      a[kind].port === b[kind].port &&
+      a[kind].secure === b[kind].secure,
+  );
+}

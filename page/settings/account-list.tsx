@@ -1,0 +1,113 @@
+import { LoaderCircle, Plus, Settings, Trash2 } from 'lucide-react';
+import { useState } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { colorAt } from '../accounts/account-colors.ts';
+import { RailChip } from '../accounts/account-entry.tsx';
+import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { confirmStep } from '../kit/confirm.tsx';
+import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import './account-list.css';
+
+/** The mailboxes of this computer, and what can be done with each. */
+export function AccountList() {
+  const { workspace, state } = useWorkspace();
+  const { accounts, drafts, mailboxAppearance } = state.snapshot;
+  const [removing, setRemoving] = useState<string>();
+  const { busy, failure, run } = useSingleAction();
+  const disabled = state.demo || busy;
+
+  async function remove({ id, email }: PublicMailAccount) {
+    const own = drafts.filter(({ accountId }) => accountId === id).length;
+    const question =
+      `Удалить ${email} из приложения? Письма на почтовом сервере сохранятся.` +
+      (own > 0 ? ` Локальные черновики этого аккаунта (${own}) будут удалены.` : '');
+    if (!(await confirmStep(question, { confirm: 'Удалить', destructive: true }))) return;
+    setRemoving(id);
+    await run(async () => {
+      await requireDesktopBridge().removeAccount(id);
+      workspace.showToast('Аккаунт удалён с этого устройства');
+      await workspace.refreshStateSnapshot();
+    });
+    setRemoving(undefined);
+  }
+
+  return (
+    <section className="account-list" aria-labelledby="account-list-title">
+      <header>
+        <div>
+          <h3 id="account-list-title">Ваши почтовые аккаунты</h3>
+          <p className="note">Аккаунты хранятся на этом компьютере в зашифрованном виде.</p>
+        </div>
+        {accounts.length > 0 && (
+          <button type="button" className="button" disabled={disabled} onClick={workspace.openAddAccount}>
+            <Plus />
+            Добавить
+          </button>
+        )}
+      </header>
+      {accounts.length === 0 && (
+        <>
+          <p className="note">Почтовые аккаунты пока не подключены.</p>
+          <button type="button" className="button" disabled={disabled} onClick={workspace.openAddAccount}>
+            Подключить первый аккаунт
+          </button>
+        </>
+      )}
+      <ul>
+        {accounts.map((account, index) => {
+          const { id, email } = account;
+          const { displayName, emoji, color } = applyMailboxAppearance(account, mailboxAppearance[id]);
+          const name = displayName || email;
+          return (
+            <li key={id}>
+              <RailChip emoji={emoji} name={name} color={color || colorAt(index)} />
+              <span>
+                <b className="ellipsis">{name}</b>
+                <small className="ellipsis">{[email, ...signInNotes(account)].join(' · ')}</small>
+              </span>
+              {offers('updateAccount') && (
+                <IconButton
+                  label={`Настроить аккаунт ${email}`}
+                  disabled={disabled}
+                  onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
+                >
+                  <Settings />
+                </IconButton>
+              )}
+              {offers('removeAccount') && !account.cloudConnection && (
+                <IconButton
+                  label={`Удалить аккаунт ${email}`}
+                  className="danger"
+                  disabled={disabled}
+                  onClick={() => remove(account)}
+                >
+                  {removing === id ? <LoaderCircle className="spin" /> : <Trash2 />}
+                </IconButton>
+              )}
+            </li>
+          );
+        })}
+      </ul>
+      {failure && <InlineError>{failure}</InlineError>}
+      {accounts.length > 0 && (
+        <p className="note">
+          <b>Защищённое локальное хранение</b>
+          <br />
+          Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых копиях
+          аккаунт остаётся.
+        </p>
+      )}
+    </section>
+  );
+}
+
+function signInNotes({ oauth, authRequired }: PublicMailAccount): string[] {
+  return [
+    ...(oauth?.needsAuthorization ? ['Нужен вход Microsoft'] : []),
+    ...(authRequired ? ['Требуется повторный вход'] : []),
+  ];
+}
