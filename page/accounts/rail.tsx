@@ -14,6 +14,7 @@ import { ACCOUNT_COLORS } from './account-colors.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
 import type { FavoriteChange } from './favorite-accounts.ts';
 import { applyMailboxAppearance } from './mailbox-appearance.ts';
+import './rail.css';
 
 export function Rail() {
   const { workspace, state, view } = useWorkspace();

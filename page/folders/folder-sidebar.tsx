@@ -19,6 +19,7 @@ import {
   resolveDefaultFolders,
   type StandardFolder,
 } from './standard-folders.ts';
+import './folders.css';
 
 export function FolderSidebar() {
   const { workspace, state } = useWorkspace();

@@ -4,7 +4,6 @@ import { render } from 'vitest-browser-react';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import '../kit/theme.css';
 import '../kit/controls.css';
-import '../workspace/workspace.css';
 import { FolderAppearanceDialog } from './folder-appearance-dialog.tsx';
 import { FolderCounts } from './folder-counts.tsx';
 import { type FolderActions, FolderTree } from './folder-tree.tsx';

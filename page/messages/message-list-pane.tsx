@@ -1,24 +1,20 @@
-import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, Search, SlidersHorizontal, X } from 'lucide-react';
-import { inboxUnreadTotal } from '../folders/sidebar-folders.ts';
+import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
-import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
-import { FilterButton, QuickSearchFilters } from '../search/quick-search-filters.tsx';
-import { SaveSearchControl } from '../search/save-search-control.tsx';
-import { defaultSavedSearchName, hasSearchCriteria } from '../search/search-criteria.ts';
+import { ListFilters, SearchField, SearchScope } from '../search/search-field.tsx';
 import { hasDialog } from '../workspace/dialogs.tsx';
-import { focusSearchField, LANDMARKS } from '../workspace/landmarks.ts';
+import { LANDMARKS } from '../workspace/landmarks.ts';
 import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
-import { connectionText, listTitle, listTotal, searchScopeLine, showsWholeInbox } from './list-texts.ts';
+import { connectionText, listTitle, listTotal } from './list-texts.ts';
 import { stepThroughRows } from './row-focus.ts';
 import { isSelecting } from './selection.ts';
-import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
+import { RowMenu, SelectionToolbar } from './selection-controls.tsx';
 import { handleListKey } from './selection-keys.ts';
+import './message-list.css';
 
 export function MessageListPane() {
   const { workspace, state, view } = useWorkspace();
@@ -43,7 +39,7 @@ export function MessageListPane() {
       <SearchField />
       <SearchScope />
       <div className="list-filters">
-        <Filters />
+        <ListFilters />
       </div>
       <SelectionToolbar />
       <ListNotices />
@@ -131,124 +127,5 @@ function ListHeading() {
         </IconButton>
       )}
     </header>
-  );
-}
-
-function SearchField() {
-  const { workspace, state, view } = useWorkspace();
-  const { globalSearch } = state;
-  const { query } = view.search;
-  return (
-    <div className="search-field">
-      <Search />
-      <input
-        id={LANDMARKS.search}
-        type="text"
-        aria-label="Поиск писем"
-        aria-keyshortcuts="Control+F Meta+F"
-        placeholder={globalSearch ? 'Тема, отправитель, текст' : 'Поиск по всем ящикам'}
-        maxLength={300}
-        autoComplete="off"
-        spellCheck={false}
-        value={query}
-        onFocus={workspace.openGlobalSearch}
-        onClick={workspace.openGlobalSearch}
-        onChange={(event) => workspace.typeSearch(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) workspace.commitSearch();
-        }}
-      />
-      {query ? (
-        <IconButton
-          label="Очистить поиск"
-          className="small"
-          onClick={() => {
-            if (!globalSearch) {
-              workspace.changeSearch(() => ({ query: '' }));
-              return;
-            }
-            workspace.typeSearch('');
-            focusSearchField();
-          }}
-        >
-          <X />
-        </IconButton>
-      ) : (
-        !globalSearch && <kbd>{SHORTCUT_MODIFIER_LABEL} F</kbd>
-      )}
-      {view.liveList &&
-        !view.emptyGlobalSearch &&
-        offers('saveMailSearch') &&
-        hasSearchCriteria(view.criteria) && (
-          <SaveSearchControl
-            suggestedName={defaultSavedSearchName(view.criteria)}
-            onSave={workspace.saveSearch}
-            disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
-          />
-        )}
-      {view.accounts.length > 0 && hasDialog('searchOptions') && (
-        <IconButton label="Параметры поиска" className="small" onClick={workspace.openSearchOptions}>
-          <SlidersHorizontal />
-        </IconButton>
-      )}
-    </div>
-  );
-}
-
-/** What narrows the list besides the filters below, and the way out of it. */
-function SearchScope() {
-  const { workspace, state, view } = useWorkspace();
-  const scopeLine = searchScopeLine(state, view);
-  if (!scopeLine) return null;
-  return (
-    <p className="search-scope">
-      <span className="ellipsis" title={scopeLine}>
-        {scopeLine}
-      </span>
-      <button
-        type="button"
-        className="link-button"
-        aria-label={state.globalSearch ? 'Сбросить фильтры' : undefined}
-        onClick={() => {
-          if (state.globalSearch) workspace.resetQuickFilters();
-          else workspace.changeSearch(() => ({ options: EMPTY_SEARCH.options }));
-        }}
-      >
-        Сбросить
-      </button>
-    </p>
-  );
-}
-
-function Filters() {
-  const { workspace, state, view } = useWorkspace();
-  const { options, unreadOnly } = view.search;
-  const unread = showsWholeInbox(state, view) ? inboxUnreadTotal(state, view) : 0;
-  if (view.liveList || (state.demo && state.globalSearch)) {
-    return (
-      <QuickSearchFilters
-        unreadOnly={unreadOnly}
-        attachmentsOnly={Boolean(options.attachmentsOnly)}
-        recent={options.recentDays === 7}
-        advanced={Boolean(state.globalSearch && searchScopeLine(state, view))}
-        unreadCount={unread}
-        onToggle={workspace.toggleQuickFilter}
-        onReset={workspace.resetQuickFilters}
-        actions={<SelectionToggle />}
-      />
-    );
-  }
-  const emptyGroup = state.scope.groupId !== undefined && view.accountsInView.length === 0;
-  if (view.draftsView || emptyGroup) return null;
-  return (
-    <>
-      <FilterButton pressed={!unreadOnly} onClick={workspace.resetQuickFilters}>
-        Все письма
-      </FilterButton>
-      <FilterButton pressed={unreadOnly} onClick={() => !unreadOnly && workspace.toggleQuickFilter('unread')}>
-        Непрочитанные {unread > 0 && <span className="count">{unread}</span>}
-      </FilterButton>
-      <SelectionToggle />
-    </>
   );
 }

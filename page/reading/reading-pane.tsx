@@ -4,6 +4,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { Letter, Loading } from './letter.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';
 import { WelcomePane } from './welcome-pane.tsx';
+import './reading.css';
 
 export function ReadingPane() {
   const { state } = useWorkspace();

@@ -11,7 +11,6 @@ import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
 import { createWorkspace, useWorkspaceValue, WorkspaceContext } from './workspace.ts';
 import { WorkspaceShell } from './workspace-shell.tsx';
-import './workspace.css';
 
 /** The page's one root screen. Everything else is a dialog over it. */
 export function MailWorkspace() {

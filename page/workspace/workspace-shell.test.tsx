@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../kit/theme.css';
 import '../kit/controls.css';
-import './workspace.css';
+import '../folders/folders.css';
 import { clampPaneWidth, computePaneLayout, readSavedWidths, type SavedWidths } from './pane-layout.ts';
 import { PaneResizeHandle } from './pane-resize-handle.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';

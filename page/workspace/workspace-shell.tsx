@@ -1,7 +1,7 @@
 import { type ReactNode, type SyntheticEvent, useState } from 'react';
 import { PaneResizeHandle } from './pane-resize-handle.tsx';
 import { PaneResizingContext, usePaneResizing } from './pane-resizing.ts';
-import '../accounts/rail.css';
+import './workspace.css';
 
 type Props = {
   rail: ReactNode;

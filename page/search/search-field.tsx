@@ -1,0 +1,135 @@
+import { Search, SlidersHorizontal, X } from 'lucide-react';
+import { inboxUnreadTotal } from '../folders/sidebar-folders.ts';
+import { offers } from '../kit/bridge.ts';
+import { IconButton } from '../kit/icon-button.tsx';
+import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
+import { searchScopeLine, showsWholeInbox } from '../messages/list-texts.ts';
+import { SelectionToggle } from '../messages/selection-controls.tsx';
+import { hasDialog } from '../workspace/dialogs.tsx';
+import { focusSearchField, LANDMARKS } from '../workspace/landmarks.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
+import { FilterButton, QuickSearchFilters } from './quick-search-filters.tsx';
+import { SaveSearchControl } from './save-search-control.tsx';
+import { defaultSavedSearchName, hasSearchCriteria } from './search-criteria.ts';
+import './search.css';
+
+/** The search over all mailboxes. In a saved search of one folder it shows what that one asks for. */
+export function SearchField() {
+  const { workspace, state, view } = useWorkspace();
+  const { globalSearch } = state;
+  const { query } = view.search;
+  return (
+    <div className="search-field">
+      <Search />
+      <input
+        id={LANDMARKS.search}
+        type="text"
+        aria-label="Поиск писем"
+        aria-keyshortcuts="Control+F Meta+F"
+        placeholder={globalSearch ? 'Тема, отправитель, текст' : 'Поиск по всем ящикам'}
+        maxLength={300}
+        autoComplete="off"
+        spellCheck={false}
+        value={query}
+        onFocus={workspace.openGlobalSearch}
+        onClick={workspace.openGlobalSearch}
+        onChange={(event) => workspace.typeSearch(event.target.value)}
+        onKeyDown={(event) => {
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) workspace.commitSearch();
+        }}
+      />
+      {query ? (
+        <IconButton
+          label="Очистить поиск"
+          className="small"
+          onClick={() => {
+            if (!globalSearch) {
+              workspace.changeSearch(() => ({ query: '' }));
+              return;
+            }
+            workspace.typeSearch('');
+            focusSearchField();
+          }}
+        >
+          <X />
+        </IconButton>
+      ) : (
+        !globalSearch && <kbd>{SHORTCUT_MODIFIER_LABEL} F</kbd>
+      )}
+      {view.liveList &&
+        !view.emptyGlobalSearch &&
+        offers('saveMailSearch') &&
+        hasSearchCriteria(view.criteria) && (
+          <SaveSearchControl
+            suggestedName={defaultSavedSearchName(view.criteria)}
+            onSave={workspace.saveSearch}
+            disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
+          />
+        )}
+      {view.accounts.length > 0 && hasDialog('searchOptions') && (
+        <IconButton label="Параметры поиска" className="small" onClick={workspace.openSearchOptions}>
+          <SlidersHorizontal />
+        </IconButton>
+      )}
+    </div>
+  );
+}
+
+/** What narrows the list besides the filters below, and the way out of it. */
+export function SearchScope() {
+  const { workspace, state, view } = useWorkspace();
+  const scopeLine = searchScopeLine(state, view);
+  if (!scopeLine) return null;
+  return (
+    <p className="search-scope">
+      <span className="ellipsis" title={scopeLine}>
+        {scopeLine}
+      </span>
+      <button
+        type="button"
+        className="link-button"
+        aria-label={state.globalSearch ? 'Сбросить фильтры' : undefined}
+        onClick={() => {
+          if (state.globalSearch) workspace.resetQuickFilters();
+          else workspace.changeSearch(() => ({ options: EMPTY_SEARCH.options }));
+        }}
+      >
+        Сбросить
+      </button>
+    </p>
+  );
+}
+
+export function ListFilters() {
+  const { workspace, state, view } = useWorkspace();
+  const { options, unreadOnly } = view.search;
+  const unread = showsWholeInbox(state, view) ? inboxUnreadTotal(state, view) : 0;
+  if (view.liveList || (state.demo && state.globalSearch)) {
+    return (
+      <QuickSearchFilters
+        unreadOnly={unreadOnly}
+        attachmentsOnly={Boolean(options.attachmentsOnly)}
+        recent={options.recentDays === 7}
+        advanced={Boolean(state.globalSearch && searchScopeLine(state, view))}
+        unreadCount={unread}
+        onToggle={workspace.toggleQuickFilter}
+        onReset={workspace.resetQuickFilters}
+        actions={<SelectionToggle />}
+      />
+    );
+  }
+  const emptyGroup = state.scope.groupId !== undefined && view.accountsInView.length === 0;
+  if (view.draftsView || emptyGroup) return null;
+  return (
+    <>
+      <FilterButton pressed={!unreadOnly} onClick={workspace.resetQuickFilters}>
+        Все письма
+      </FilterButton>
+      <FilterButton pressed={unreadOnly} onClick={() => !unreadOnly && workspace.toggleQuickFilter('unread')}>
+        Непрочитанные {unread > 0 && <span className="count">{unread}</span>}
+      </FilterButton>
+      <SelectionToggle />
+    </>
+  );
+}
