@@ -1,7 +1,7 @@
+import { MAX_ATTACHMENT_BYTES } from '../../shared/compose/draft.ts';
 import type { AttachmentPreview } from '../../shared/mail/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { MAX_ATTACHMENT_BYTES } from '../services/mail/mail-limits.ts';
 
 const MAX_BASE64_LENGTH = Math.ceil(MAX_ATTACHMENT_BYTES / 3) * 4;
 const MEDIA_TYPE = /^[a-z0-9!#$&^_.+-]{1,63}\/[a-z0-9!#$&^_.+-]{1,63}$/;

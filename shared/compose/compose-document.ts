@@ -27,13 +27,19 @@ export const COMPOSE_LINK_TYPES = ['link', 'button', 'image', 'video', 'audio', 
 export type ComposeTextType = (typeof COMPOSE_TEXT_TYPES)[number];
 export type ComposeLinkType = (typeof COMPOSE_LINK_TYPES)[number];
 
+export type TextBlock = { type: ComposeTextType; text: string };
+export type LinkBlock = { type: ComposeLinkType; text: string; url: string };
+export type ListBlock =
+  | { type: 'bulleted-list' | 'numbered-list'; items: string[] }
+  | { type: 'checklist'; items: { text: string; checked: boolean }[] };
+
 /** One block of a composed letter. */
 export type ComposeBlock =
-  | { type: ComposeTextType; text: string }
-  | { type: ComposeLinkType; text: string; url: string }
+  | TextBlock
+  | LinkBlock
+  | ListBlock
   | { type: 'divider' }
-  | { type: 'bulleted-list' | 'numbered-list' | 'columns'; items: string[] }
-  | { type: 'checklist'; items: { text: string; checked: boolean }[] }
+  | { type: 'columns'; items: string[] }
   | { type: 'table'; rows: string[][] }
   | { type: 'definition-list'; items: { term: string; definition: string }[] }
   | { type: 'details'; title: string; text: string };
@@ -51,9 +57,9 @@ export const COMPOSE_COLUMNS = [2, 4] as const;
 export const COMPOSE_TABLE_ROWS = [1, 50] as const;
 export const COMPOSE_TABLE_COLUMNS = [1, 12] as const;
 
-const isTextType = (type: unknown): type is ComposeTextType =>
+export const isTextType = (type: unknown): type is ComposeTextType =>
   (COMPOSE_TEXT_TYPES as readonly unknown[]).includes(type);
-const isLinkType = (type: unknown): type is ComposeLinkType =>
+export const isLinkType = (type: unknown): type is ComposeLinkType =>
   (COMPOSE_LINK_TYPES as readonly unknown[]).includes(type);
 
 /** A checked copy that holds only what the format defines; absent stays absent. */

@@ -1,8 +1,6 @@
 import { escapeHtml, escapeHtmlLines as lines } from '../html.ts';
 import { UserError } from '../user-error.ts';
-import type { ComposeBlock, ComposeDocument, ComposeLinkType } from './compose-document.ts';
-
-type LinkBlock = Extract<ComposeBlock, { type: ComposeLinkType }>;
+import type { ComposeBlock, ComposeDocument, ComposeLinkType, LinkBlock } from './compose-document.ts';
 
 const MAX_HTML_BYTES = 2_000_000;
 const tableStyle = 'border-collapse:collapse;margin:0 0 12px;';

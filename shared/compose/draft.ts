@@ -2,6 +2,12 @@ import type { MessageRef } from '../mail/message.ts';
 import type { ComposeDocument } from './compose-document.ts';
 import type { MessageSignature } from './signature.ts';
 
+export const MAX_SUBJECT_LENGTH = 998;
+export const MAX_REFERENCES = 100;
+export const MAX_ATTACHMENTS = 20;
+/** The attachments of one letter together, written or read. */
+export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
+
 /** What the user wrote. Recipients stay as typed until the message is sent. */
 export type DraftContent = {
   to: string;

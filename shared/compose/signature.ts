@@ -38,11 +38,12 @@ export const SIGNATURE_IMAGE_MAX_BYTES = 48 * 1024;
 export const MAX_SIGNATURE_TEMPLATES = 20;
 export const MAX_SIGNATURE_BLOCKS = 12;
 export const MAX_SIGNATURE_IMAGES = 2;
+/** Of the template's name and texts, a picture's description, and what an account fills in. */
+export const SIGNATURE_LENGTHS = { name: 80, text: 1_000, alt: 160, title: 160, address: 500 };
 
 const MAX_SETTINGS_BYTES = 192 * 1024;
-const MAX_TEMPLATE_TEXT = 1_000;
 /** A template text full of the shortest variable, each filled with the longest account field. */
-const MAX_RESOLVED_TEXT = Math.ceil(MAX_TEMPLATE_TEXT / '{{email}}'.length) * 500;
+const MAX_RESOLVED_TEXT = Math.ceil(SIGNATURE_LENGTHS.text / '{{email}}'.length) * SIGNATURE_LENGTHS.address;
 const IMAGE_STARTS = { 'image/png': '\x89PNG\r\n\x1a\n', 'image/jpeg': '\xff\xd8\xff' };
 
 /** A web or mail address that a signature may link to. */
@@ -88,7 +89,7 @@ export function normalizeSignatureSettings(value: unknown): SignatureSettings {
 
 function readTemplate(value: unknown): SignatureTemplate {
   const template = readObject(value);
-  const name = readText(template.name, 80);
+  const name = readText(template.name, SIGNATURE_LENGTHS.name);
   if (!isLowerCaseUuid(template.id) || name === '') throw malformed();
   const blocks = readBlocks(template.blocks, true);
   if (blocks.every((block) => block.type === 'text' && block.text === '')) throw malformed();
@@ -98,9 +99,9 @@ function readTemplate(value: unknown): SignatureTemplate {
 function readAccountFields(value: unknown, readTemplateId: (id: unknown) => string): AccountSignatureFields {
   const { templateId, title = '', website = '', personalUrl = '' } = readObject(value);
   const fields = {
-    title: readText(title, 160),
-    website: readText(website, 500),
-    personalUrl: readText(personalUrl, 500),
+    title: readText(title, SIGNATURE_LENGTHS.title),
+    website: readText(website, SIGNATURE_LENGTHS.address),
+    personalUrl: readText(personalUrl, SIGNATURE_LENGTHS.address),
   };
   for (const address of [fields.website, fields.personalUrl]) {
     if (address && !(/^https?:/i.test(address) && isSignatureUrl(address))) {
@@ -119,7 +120,7 @@ function readBlocks(value: unknown, isTemplate: boolean): SignatureBlock[] {
 }
 
 function readBlock(block: JsonRecord, isTemplate: boolean): SignatureBlock {
-  const maxLength = isTemplate ? MAX_TEMPLATE_TEXT : MAX_RESOLVED_TEXT;
+  const maxLength = isTemplate ? SIGNATURE_LENGTHS.text : MAX_RESOLVED_TEXT;
   const { type, style, mimeType } = block;
   if (type === 'text' && (style === 'normal' || style === 'bold' || style === 'italic')) {
     return { type, text: readText(block.text, maxLength), style };
@@ -136,7 +137,12 @@ function readBlock(block: JsonRecord, isTemplate: boolean): SignatureBlock {
     );
   }
   if (type === 'image' && (mimeType === 'image/png' || mimeType === 'image/jpeg')) {
-    return { type, mimeType, content: readImage(block.content, mimeType), alt: readText(block.alt, 160) };
+    return {
+      type,
+      mimeType,
+      content: readImage(block.content, mimeType),
+      alt: readText(block.alt, SIGNATURE_LENGTHS.alt),
+    };
   }
   throw malformed();
 }

@@ -1,11 +1,13 @@
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import {
+  type DraftAttachmentRef,
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENTS,
+} from '../../../shared/compose/draft.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { safeFilename } from '../mail/letter/attachment-content.ts';
-import { MAX_ATTACHMENT_BYTES } from '../mail/mail-limits.ts';
 
-export const MAX_ATTACHMENTS = 20;
 /** The attachments of all local drafts together. */
 export const MAX_STORED_ATTACHMENTS_BYTES = 200 * 1024 * 1024;
 

@@ -1,12 +1,17 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
+import {
+  type ComposePreferences,
+  type ComposeTemplate,
+  MAX_PLAIN_SIGNATURE_LENGTH,
+  MAX_TEMPLATES,
+  TEMPLATE_LENGTHS,
+} from '../../../shared/compose/compose-preferences.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../bridge/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 
-const MAX_TEMPLATES = 20;
 const MAX_TEMPLATES_BYTES = 64 * 1024;
 const MAX_RECIPIENTS = 100;
 
@@ -42,7 +47,7 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
 }
 
 export function validatePreferences(input: { signature: unknown; templates: unknown }): Preferences {
-  const signature = inputText(input.signature, 'подпись', 2_000).trim();
+  const signature = inputText(input.signature, 'подпись', MAX_PLAIN_SIGNATURE_LENGTH).trim();
   if (!Array.isArray(input.templates) || input.templates.length > MAX_TEMPLATES) {
     throw new UserError('Можно сохранить не более 20 шаблонов для одного аккаунта.');
   }
@@ -51,9 +56,9 @@ export function validatePreferences(input: { signature: unknown; templates: unkn
     const source = isRecord(value) ? value : {};
     const template = {
       id: inputText(source.id, 'идентификатор шаблона', 100),
-      name: inputText(source.name, 'название шаблона', 80).trim(),
-      subject: inputText(source.subject, 'тема шаблона', 998).trim(),
-      text: inputText(source.text, 'текст шаблона', 16_000),
+      name: inputText(source.name, 'название шаблона', TEMPLATE_LENGTHS.name).trim(),
+      subject: inputText(source.subject, 'тема шаблона', TEMPLATE_LENGTHS.subject).trim(),
+      text: inputText(source.text, 'текст шаблона', TEMPLATE_LENGTHS.text),
     };
     if (!template.id || !template.name || ids.has(template.id) || /[\r\n]/.test(template.subject)) {
       throw new UserError('Проверьте название и тему шаблона.');

@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
-import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { type DraftAttachmentRef, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { safeFilename } from '../mail/letter/attachment-content.ts';
-import { assertAttachmentSize, MAX_ATTACHMENTS } from './attachment-rules.ts';
+import { assertAttachmentSize } from './attachment-rules.ts';
 import { readWholeFile } from './read-whole-file.ts';
 
 const MAX_PICKS = 500;

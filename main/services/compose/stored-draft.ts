@@ -1,7 +1,12 @@
 import { randomBytes } from 'node:crypto';
 import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
-import type { DraftAttachmentRef, DraftContent, PublicDraft } from '../../../shared/compose/draft.ts';
+import {
+  type DraftAttachmentRef,
+  type DraftContent,
+  MAX_REFERENCES,
+  type PublicDraft,
+} from '../../../shared/compose/draft.ts';
 import { normalizeMessageSignature } from '../../../shared/compose/signature.ts';
 import type { JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -10,7 +15,6 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storedAttachments } from './attachment-rules.ts';
 import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
 
-const MAX_REFERENCES = 100;
 const KEY_BYTES = 32;
 
 /** A draft as the profile keeps it. */

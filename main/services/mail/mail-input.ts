@@ -1,3 +1,4 @@
+import { isMailAddress } from '../../../shared/compose/recipients.ts';
 import { isUid } from '../../../shared/mail/message.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -18,7 +19,7 @@ export function cleanString(value: unknown, name: string, max = 512, required = 
 
 export function email(value: unknown): string {
   const address = cleanString(value, 'email', 320);
-  return /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/.test(address) ? address : fail('Укажите корректный email');
+  return isMailAddress(address) ? address : fail('Укажите корректный email');
 }
 
 /** A folder path as the server spells it; no folder means the inbox. */

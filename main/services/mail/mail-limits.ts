@@ -5,8 +5,6 @@ const MIB = 1024 * KIB;
 export const MAX_MESSAGE_BYTES = 30 * MIB;
 /** The text of one letter, sent or received, in UTF-16 code units. */
 export const MAX_LETTER_TEXT = 2_000_000;
-/** The attachments of one outgoing message or of one read request together. */
-export const MAX_ATTACHMENT_BYTES = 20 * MIB;
 
 export const MAX_ARCHIVE_UIDS = 512;
 /** UIDs per metadata fetch when the archive's fetch is split. */

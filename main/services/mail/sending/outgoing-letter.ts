@@ -2,7 +2,12 @@ import { randomUUID } from 'node:crypto';
 import { normalizeComposeDocument } from '../../../../shared/compose/compose-document.ts';
 import { composeDocumentHtml } from '../../../../shared/compose/compose-html.ts';
 import { composeDocumentText } from '../../../../shared/compose/compose-text.ts';
-import type { OutgoingMessage } from '../../../../shared/compose/draft.ts';
+import {
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENTS,
+  MAX_REFERENCES,
+  type OutgoingMessage,
+} from '../../../../shared/compose/draft.ts';
 import { escapeHtmlLines } from '../../../../shared/html.ts';
 import { isRecord } from '../../../../shared/records.ts';
 import { matches } from '../../../../shared/text.ts';
@@ -10,13 +15,11 @@ import { type RenderedSignature, renderMessageSignature } from '../../compose/re
 import { safeFilename } from '../letter/attachment-content.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { cleanString, email, fail } from '../mail-input.ts';
-import { MAX_ATTACHMENT_BYTES, MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
+import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { base64AsStream, isBase64 } from './slices.ts';
 
 const MAX_RECIPIENTS = 100;
-const MAX_ATTACHMENTS = 20;
-const MAX_REFERENCES = 100;
 
 /** A letter that is ready to leave. */
 export type OutgoingLetter = {
