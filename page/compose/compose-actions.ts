@@ -1,14 +1,18 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import type { DeliveryResult, DraftAttachmentRef } from '../../shared/compose/draft.ts';
+import {
+  type DeliveryResult,
+  type DraftAttachmentRef,
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENTS,
+} from '../../shared/compose/draft.ts';
+import { isMailAddress, recipientAddresses } from '../../shared/compose/recipients.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import type { SourceAttachments } from './source-attachments.ts';
 
-export const MAX_ATTACHMENTS = 20;
-export const MAX_ATTACHMENT_BYTES = 20 * 1024 * 1024;
 const RELEASED_PER_CALL = 20;
 
 export type ComposeBridge = Pick<
@@ -107,9 +111,22 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     return session.get().draft;
   }
 
+  /** What stands beside the addresses goes, and a mistyped one is named before a server refuses them all. */
+  function tidyRecipients(): void {
+    const { to, cc, bcc } = session.get().draft;
+    const tidy = (field: string) => {
+      const addresses = recipientAddresses(field);
+      const wrong = addresses.find((address) => !isMailAddress(address));
+      if (wrong) throw new Error(`Проверьте адрес «${wrong}».`);
+      return addresses.join(', ');
+    };
+    session.edit({ to: tidy(to), cc: tidy(cc), bcc: tidy(bcc) });
+  }
+
   const send = () =>
     session.run('send', async () => {
       if (session.get().sharedState) return;
+      tidyRecipients();
       const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
       if (isDeliveryUnconfirmed && !(await confirm(question, { confirm: 'Отправить' }))) return;
       const letter = await letterToSend();
@@ -135,6 +152,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
       if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
       if (session.isShared() && !hasConsent) throw new Error('Подтвердите отправку через Velmora Sync.');
+      tidyRecipients();
       await saveWhole();
       const { shared, revision } = session.get();
       await bridge().scheduleDraft({

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useState, useSyncExternalStore } from 'react';
+import { type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useKeptFocus } from '../kit/kept-focus.ts';
@@ -9,10 +9,12 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
 import { ComposeFooter } from './compose-footer.tsx';
 import { ComposeHeader } from './compose-header.tsx';
+import { focusFirstGap, handleEnter } from './compose-keys.ts';
 import { ComposeOptions } from './compose-options.tsx';
 import { useComposePreferences } from './compose-preferences-loader.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
+import { keepFocusInPlace } from './lost-focus.ts';
 import { SchedulePanel } from './schedule-panel.tsx';
 import { SharedDraftNotice } from './shared-draft-notice.tsx';
 import { ComposeSignature } from './signature/compose-signature.tsx';
@@ -46,7 +48,13 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     }),
   );
   const { session, signature, body, actions, sources } = composer;
+  const form = useRef<HTMLFormElement>(null);
   useEffect(() => composer.start(), [composer]);
+  useEffect(() => {
+    if (!form.current) return;
+    focusFirstGap(form.current);
+    return keepFocusInPlace(form.current);
+  }, []);
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
   const [panel, setPanel] = useState<Panel>();
@@ -85,7 +93,14 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
       wide
       onClose={() => (isSigning ? closeSignatures() : void actions.close())}
     >
-      <form className="composer" onSubmit={submit}>
+      <form
+        ref={form}
+        className="composer"
+        onSubmit={submit}
+        onKeyDown={(event) =>
+          handleEnter(event, { isWritten: composer.isWritten(), isAlone: !panel && !isScheduling })
+        }
+      >
         <ComposeHeader
           session={session}
           accounts={snapshot.accounts}
@@ -109,21 +124,23 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               }}
               onCancel={closeSignatures}
             />
-          ) : panel === 'options' ? (
-            <ComposeOptions {...preferences} body={body} onDone={() => setPanel(undefined)} />
           ) : (
-            <ComposeEditor
-              text={draft.text}
-              document={draft.bodyDocument}
-              disabled={isOff}
-              onTextChange={body.changeText}
-              onDocumentChange={body.changeDocument}
-              onCaret={body.reportCaret}
-              onLimit={body.reportBlockLimit}
-              onUndo={body.undo}
-              onRedo={body.redo}
-            />
+            panel === 'options' && (
+              <ComposeOptions {...preferences} body={body} onDone={() => setPanel(undefined)} />
+            )
           )}
+          <ComposeEditor
+            text={draft.text}
+            document={draft.bodyDocument}
+            disabled={isOff}
+            isHidden={panel !== undefined}
+            onTextChange={body.changeText}
+            onDocumentChange={body.changeDocument}
+            onCaret={body.reportCaret}
+            onLimit={body.reportBlockLimit}
+            onUndo={body.undo}
+            onRedo={body.redo}
+          />
         </div>
         <div className="compose-additions">
           {offers('getSignatureSettings') && !panel && (

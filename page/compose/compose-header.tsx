@@ -1,8 +1,10 @@
+import { useRef } from 'react';
+import { flushSync } from 'react-dom';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { MAX_SUBJECT_LENGTH } from '../../shared/compose/draft.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import { RecipientInput } from './recipient-input.tsx';
-import { SUBJECT_MAX } from './reply-content.ts';
 
 type Props = {
   session: ComposeSession;
@@ -21,6 +23,7 @@ type Props = {
 export function ComposeHeader(props: Props) {
   const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, showsCopies } = props;
   const { draft } = session.get();
+  const copyField = useRef<HTMLTextAreaElement>(null);
   const edit = (change: Partial<ComposeDraftState>) => session.edit(change);
 
   return (
@@ -43,6 +46,18 @@ export function ComposeHeader(props: Props) {
       </label>
       <div className="header-row">
         <span>Кому</span>
+        {/* Stands behind the field, but is reached before it: from the recipient Tab leads on to the subject. */}
+        <button
+          type="button"
+          className="link-button"
+          aria-expanded={showsCopies}
+          onClick={() => {
+            flushSync(props.onToggleCopies);
+            copyField.current?.focus();
+          }}
+        >
+          {showsCopies ? 'Скрыть копии' : 'Копия / скрытая'}
+        </button>
         <RecipientInput
           label="Кому"
           placeholder="Адрес получателя, через запятую для нескольких"
@@ -52,20 +67,13 @@ export function ComposeHeader(props: Props) {
           disabled={disabled}
           onChange={(to) => edit({ to })}
         />
-        <button
-          type="button"
-          className="link-button"
-          aria-expanded={showsCopies}
-          onClick={props.onToggleCopies}
-        >
-          {showsCopies ? 'Скрыть копии' : 'Копия / скрытая'}
-        </button>
       </div>
       {showsCopies && (
         <>
           <div className="header-row">
             <span>Копия</span>
             <RecipientInput
+              ref={copyField}
               label="Копия"
               placeholder="Необязательно"
               value={draft.cc}
@@ -90,9 +98,10 @@ export function ComposeHeader(props: Props) {
       <label>
         <span>Тема</span>
         <input
+          name="subject"
           aria-label="Тема"
           placeholder="О чём ваше письмо?"
-          maxLength={SUBJECT_MAX}
+          maxLength={MAX_SUBJECT_LENGTH}
           autoComplete="off"
           value={draft.subject}
           disabled={disabled}

@@ -1,14 +1,17 @@
 import { FileText, Plus, Trash2 } from 'lucide-react';
 import { useState } from 'react';
-import type { ComposePreferences, ComposeTemplate } from '../../shared/compose/compose-preferences.ts';
+import {
+  type ComposePreferences,
+  type ComposeTemplate,
+  MAX_PLAIN_SIGNATURE_LENGTH,
+  MAX_TEMPLATES,
+  TEMPLATE_LENGTHS,
+} from '../../shared/compose/compose-preferences.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { keepFromSending } from './form-keys.ts';
-
-const MAX_TEMPLATES = 20;
 
 type Props = {
   preferences: ComposePreferences;
@@ -113,7 +116,7 @@ export function ComposeOptionsPanel(props: Props) {
           Подпись аккаунта
           <textarea
             rows={3}
-            maxLength={2000}
+            maxLength={MAX_PLAIN_SIGNATURE_LENGTH}
             value={signature}
             disabled={busy}
             onChange={(event) => setSignature(event.target.value)}
@@ -184,26 +187,24 @@ function TemplateFields({ template, busy, onChange, onSave, onCancel }: Template
       <label className="field">
         Название шаблона
         <input
-          maxLength={80}
+          maxLength={TEMPLATE_LENGTHS.name}
           value={template.name}
           onChange={(event) => onChange({ ...template, name: event.target.value })}
-          onKeyDown={keepFromSending}
         />
       </label>
       <label className="field">
         Тема шаблона
         <input
-          maxLength={998}
+          maxLength={TEMPLATE_LENGTHS.subject}
           value={template.subject}
           onChange={(event) => onChange({ ...template, subject: event.target.value })}
-          onKeyDown={keepFromSending}
         />
       </label>
       <label className="field">
         Текст шаблона
         <textarea
           rows={3}
-          maxLength={16_000}
+          maxLength={TEMPLATE_LENGTHS.text}
           value={template.text}
           onChange={(event) => onChange({ ...template, text: event.target.value })}
         />

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useId, useState } from 'react';
+import { type KeyboardEvent, type Ref, useId, useState } from 'react';
 import { isUnfinishedAddress, recipientSuggestions } from './recipient-suggestions.ts';
 
 type Props = {
@@ -10,6 +10,7 @@ type Props = {
   disabled: boolean;
   required?: boolean;
   placeholder: string;
+  ref?: Ref<HTMLTextAreaElement>;
 };
 
 /** A field for addresses that offers those known already. Typing goes on freely under the offer. */
@@ -31,21 +32,30 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   }
 
   function handleKey(event: KeyboardEvent): void {
+    const { key, shiftKey } = event;
     if (event.nativeEvent.isComposing) return;
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const choice = offered[active];
-    if (step && offered.length === 0) show(true);
-    else if (step) setPicked((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
-    else if (event.key === 'Enter' && choice) pick(choice.value);
-    else if (event.key === 'Escape' && offered.length > 0) show(false);
-    else return;
+    if (offered.length === 0) {
+      if (step) show(true);
+      return;
+    }
+    if (step) setPicked((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
+    else if (key === 'Enter' && choice) pick(choice.value);
+    else if (key === 'Escape') show(false);
+    else {
+      // Tab goes on to the next field with the address completed.
+      if (key === 'Tab' && !shiftKey && choice) pick(choice.value);
+      return;
+    }
     event.preventDefault();
   }
 
   return (
     <div className="recipient-input">
-      <input
+      <textarea
         {...field}
+        rows={1}
         role="combobox"
         aria-label={label}
         aria-autocomplete="list"
@@ -56,7 +66,8 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         spellCheck={false}
         value={value}
         onChange={(event) => {
-          onChange(event.target.value);
+          // A column of addresses from a table becomes a list.
+          onChange(event.target.value.replaceAll(/\s*[\r\n]+\s*/g, ', '));
           show(true);
         }}
         onKeyDown={handleKey}

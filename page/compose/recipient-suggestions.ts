@@ -1,3 +1,5 @@
+import { recipientAddresses } from '../../shared/compose/recipients.ts';
+
 const MAX_SUGGESTIONS = 12;
 
 export type Suggestion = {
@@ -13,12 +15,7 @@ export function recipientSuggestions(value: string, remembered: readonly string[
   const tail = value.slice(cut);
   const wanted = tail.trim().toLowerCase();
   const blanks = /^\s*/.exec(tail)?.[0] ?? '';
-  const entered = new Set(
-    head
-      .toLowerCase()
-      .split(/[,;]/)
-      .map((part) => part.trim()),
-  );
+  const entered = new Set(recipientAddresses(head.toLowerCase()));
   return remembered
     .filter((address) => !entered.has(address.toLowerCase()) && address.toLowerCase().includes(wanted))
     .slice(0, MAX_SUGGESTIONS)

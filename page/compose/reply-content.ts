@@ -1,12 +1,9 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
-import type { DraftContent } from '../../shared/compose/draft.ts';
+import { type DraftContent, MAX_REFERENCES, MAX_SUBJECT_LENGTH } from '../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailAddress } from '../../shared/mail/message.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
-
-export const SUBJECT_MAX = 998;
-const MAX_REFERENCES = 100;
 
 /** What a reply or a forward begins with. */
 export function replyContent(
@@ -59,7 +56,7 @@ export function uniqueAddressList(addresses: readonly MailAddress[], seen: Set<s
 }
 
 function prefixedSubject(subject: string, prefix: string, prefixed: RegExp): string {
-  return (prefixed.test(subject) ? subject : prefix + subject).slice(0, SUBJECT_MAX);
+  return (prefixed.test(subject) ? subject : prefix + subject).slice(0, MAX_SUBJECT_LENGTH);
 }
 
 /** What joins the reply to its conversation in every mail program. */

@@ -1,5 +1,4 @@
 import { useState } from 'react';
-import { keepFromSending } from './form-keys.ts';
 
 type Props = {
   accountId: string;
@@ -23,7 +22,6 @@ export function SchedulePanel({ accountId, isShared, isBusy, canSchedule, onSche
           value={time}
           disabled={isBusy}
           onChange={({ target }) => setTime(target.value)}
-          onKeyDown={keepFromSending}
         />
       </label>
       <button

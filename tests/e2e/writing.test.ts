@@ -100,6 +100,33 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   expect(forwarded.attachments.map(({ filename }) => filename)).toEqual(['hall-plan.pdf']);
 });
 
+test('the keyboard alone writes a letter, sends it and answers one', async () => {
+  await using app = await openProgram();
+  const { page, smtp } = app;
+  const { keyboard } = page;
+  const closed = () => page.getByRole('dialog').waitFor({ state: 'detached' });
+  const textOf = async (index: number) => (await simpleParser(smtp.received[index]?.source ?? '')).text;
+
+  await page.getByRole('button', { name: /^Написать/ }).press('Enter');
+  await page.getByRole('dialog').waitFor();
+  for (const line of ['studio@example.test', 'Монтаж', 'Осталось:\n/список', 'свет', 'звук', '', 'Анна']) {
+    await keyboard.type(line);
+    if (line !== 'Анна') await keyboard.press('Enter');
+  }
+  expect(smtp.received).toHaveLength(0);
+  await keyboard.press('Control+Enter');
+  await closed();
+  expect(await textOf(0)).toBe('Осталось:\n\n- свет\n- звук\n\nАнна');
+
+  await page.getByText('План выставки').first().click();
+  await page.getByRole('button', { name: 'Ответить', exact: true }).press('Enter');
+  await page.getByRole('dialog').waitFor();
+  await keyboard.type('Спасибо!');
+  await keyboard.press('Control+Enter');
+  await closed();
+  expect(await textOf(1)).toMatch(/^Спасибо!\n\n.+ Глеб Санин .+:\n> /);
+});
+
 test('a refused letter stays in the composer, and one that may have arrived is not sent again unasked', async () => {
   await using app = await openProgram();
   const { page, smtp } = app;

@@ -1,4 +1,4 @@
-import type { FormEvent, KeyboardEvent } from 'react';
+import type { ClipboardEvent, FocusEvent, FormEvent, KeyboardEvent, MouseEvent } from 'react';
 import {
   COMPOSE_BLOCKS_MAX,
   type ComposeBlock,
@@ -6,17 +6,22 @@ import {
 } from '../../../shared/compose/compose-document.ts';
 import {
   type BlockEdit,
-  insertBlock,
-  insertParagraphAfter,
+  endOfLetter,
+  type FieldPlace,
+  joinBefore,
+  joinNext,
   removeBlock,
-  splitParagraph,
+  splitBlock,
 } from './block-edits.ts';
 import { keepBlockKey } from './block-identity.ts';
 import type { BlockMenuState } from './block-menu-place.ts';
 import { matchComposeBlockTypes } from './block-types.ts';
-import { findSlashQuery } from './blocks.ts';
+import { isListBlock } from './blocks.ts';
+import { moveBetweenFields } from './caret-moves.ts';
 import type { ComposeEditorProps } from './compose-editor.tsx';
-import { focusBlock, moveBetweenFields, rememberFields } from './editor-focus.ts';
+import { blockIndex, fieldPlace, focusBlock, rememberFields } from './editor-focus.ts';
+import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
+import { listLines, splitItem } from './list-edits.ts';
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
 
@@ -27,7 +32,8 @@ type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HT
 export class BlockEditing {
   readonly #setMenu: (menu: BlockMenuState | undefined) => void;
   #drawn: Drawn | undefined;
-  #lastFocused = -1;
+  /** Where in the letter the focus was last. */
+  #lastFocused: Element | undefined;
   /** Waits until a change is on the screen. */
   #placeCaret: (() => void) | undefined;
 
@@ -37,7 +43,11 @@ export class BlockEditing {
 
   /** Learns what is on the screen now. */
   update(drawn: Drawn): void {
+    const wasHidden = this.#drawn?.isHidden === true;
     this.#drawn = drawn;
+    // What is put into the letter meanwhile, such as a template, gets the caret afterwards.
+    if (drawn.isHidden && !wasHidden) this.#placeCaret = rememberFields(drawn.editor, this.#lastFocused);
+    if (drawn.isHidden) return;
     this.#placeCaret?.();
     this.#placeCaret = undefined;
   }
@@ -50,83 +60,73 @@ export class BlockEditing {
 
   removeBlock = (index: number): void => this.#apply(removeBlock(this.#blocks, index));
 
-  noteFocus = (index: number): void => {
-    this.#lastFocused = index;
+  noteFocus = ({ target }: FocusEvent): void => {
+    if (target.closest('.compose-block, .plain-text')) this.#lastFocused = target;
   };
 
   dismissMenu = (): void => this.#setMenu(undefined);
 
-  toggleMenu(button: HTMLElement): void {
-    const { menu, document } = this.#drawn ?? {};
-    const isOpen = menu && !menu.range;
-    const index = document ? this.#lastFocused : -1;
-    this.#setMenu(isOpen ? undefined : { index, anchor: button, range: undefined, active: 0 });
+  toggleMenu(anchor: HTMLElement): void {
+    const { menu } = this.#drawn ?? {};
+    this.#setMenu(menu && !menu.range ? undefined : { anchor, range: undefined, active: 0 });
   }
 
   /** Puts a block of this type where the menu was opened. */
   choose = (type: ComposeBlockType): void => {
-    const { menu, text, document } = this.#drawn ?? {};
-    if (!menu || text === undefined) return;
+    if (!this.#drawn?.menu) return;
+    const { menu, text, document, editor } = this.#drawn;
     const { range, anchor } = menu;
-    const fieldText = range && anchor instanceof HTMLTextAreaElement ? anchor.value : '';
+    // Plain text becomes a paragraph on the way.
+    const blocks = document?.blocks ?? paragraphBlocks(text);
     this.#setMenu(undefined);
-    this.#apply(insertBlock(text, document, { ...menu, fieldText }, type));
+    if (range) {
+      const place = fieldPlace(editor, anchor) ?? { index: 0, field: 0, text };
+      this.#apply(replaceSlashLine(blocks, place, range, type));
+    } else this.#apply(insertBlock(blocks, blockIndex(editor, this.#lastFocused), type));
   };
 
   /** Opens the menu when a slash is typed at the start of a line, and follows the words after it. */
-  followInput = (index: number, event: FormEvent<HTMLTextAreaElement>): void => {
+  followInput = (event: FormEvent): void => {
     const { isComposing, inputType, data } = event.nativeEvent as InputEvent;
-    const field = event.currentTarget;
+    const field = event.target;
     const menu = this.#drawn?.menu;
     const isSlash = inputType === 'insertText' && data === '/';
-    if (isComposing || !(isSlash || (menu?.range && menu.anchor === field))) return;
+    if (isComposing || !(field instanceof HTMLTextAreaElement) || !this.#drawn) return;
+    if (!(menu?.range ? menu.anchor === field : isSlash && this.#takesBlocks(field))) return;
     const range = findSlashQuery(field.value, field.selectionStart);
-    this.#setMenu(range && { index, anchor: field, range, active: 0 });
+    this.#setMenu(range && { anchor: field, range, active: 0 });
   };
 
-  /** True when the key was the menu's. */
-  handleMenuKey = (event: KeyboardEvent): boolean => {
-    const menu = this.#drawn?.menu;
-    if (!menu || event.nativeEvent.isComposing) return false;
-    const choices = matchComposeBlockTypes(menu.range?.query ?? '');
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step) {
-      const active = (menu.active + step + choices.length) % (choices.length || 1);
-      this.#setMenu({ ...menu, active });
-    } else if (event.key === 'Enter') {
-      const choice = choices[menu.active];
-      if (choice) this.choose(choice.type);
-    } else if (event.key === 'Escape') this.#setMenu(undefined);
-    else {
-      const leaves = event.key === 'Tab' || (menu.range && LEAVING_KEYS.has(event.key));
-      if (leaves) this.#setMenu(undefined);
-      return false;
+  /** Every key pressed in the editor. */
+  handleKey = (event: KeyboardEvent): void => {
+    if (event.defaultPrevented || event.nativeEvent.isComposing) return;
+    if (this.#handleMenuKey(event) || this.#handleHistoryKey(event) || this.#handleTextKey(event)) {
+      event.preventDefault();
     }
-    event.preventDefault();
-    return true;
   };
 
-  handleBlockKey = (index: number, event: KeyboardEvent<HTMLElement>): void => {
-    if (event.nativeEvent.isComposing || this.handleMenuKey(event)) return;
-    const edit = this.#editByKey(index, event);
+  /** Lines put into a list become its items. */
+  handlePaste = (event: ClipboardEvent): void => {
+    const lines = listLines(event.clipboardData.getData('text/plain'));
+    const place = this.#drawn && fieldPlace(this.#drawn.editor, event.target as Element);
+    const block = place && this.#blocks[place.index];
+    if (!block || !isListBlock(block) || lines.length < 2) return;
+    const edit = splitItem(this.#blocks, block, place, lines);
     if (!edit) return;
     event.preventDefault();
     this.#apply(edit);
   };
 
-  /** The keys that all fields of the letter share. */
-  handleEditorKey = (event: KeyboardEvent): void => {
-    if (event.defaultPrevented || event.nativeEvent.isComposing || !this.#drawn) return;
-    const step = historyStep(event);
-    if (step) {
-      event.preventDefault();
-      this.travel(step);
-    } else moveBetweenFields(this.#drawn.editor, event);
+  /** A press on the empty space below the blocks. */
+  handleMouseDown = (event: MouseEvent): void => {
+    if (event.target !== event.currentTarget || !this.#drawn?.document || this.#drawn.disabled) return;
+    event.preventDefault();
+    this.#apply(endOfLetter(this.#blocks));
   };
 
   travel(step: 'onUndo' | 'onRedo'): void {
     if (!this.#drawn) return;
-    this.#placeCaret = rememberFields(this.#drawn.editor);
+    this.#placeCaret = rememberFields(this.#drawn.editor, this.#lastFocused);
     if (!this.#drawn[step]()) this.#placeCaret = undefined;
   }
 
@@ -134,31 +134,73 @@ export class BlockEditing {
     return this.#drawn?.document?.blocks ?? [];
   }
 
-  #editByKey(index: number, event: KeyboardEvent<HTMLElement>): BlockEdit | undefined {
-    const { key, shiftKey, ctrlKey, altKey, metaKey, currentTarget: field } = event;
-    const block = this.#blocks[index];
-    if (block?.type === 'paragraph' && field instanceof HTMLTextAreaElement) {
-      const { value, selectionStart, selectionEnd } = field;
-      if (key === 'Enter' && !shiftKey) {
-        return splitParagraph(this.#blocks, index, value, [selectionStart, selectionEnd]);
-      }
-      const isEmpty = value === '' && this.#blocks.length > 1;
-      return key === 'Backspace' && isEmpty ? removeBlock(this.#blocks, index) : undefined;
-    }
-    const isLineBreak = key === 'Enter' && !(shiftKey || ctrlKey || altKey || metaKey);
-    const isOneLine = block && block.type !== 'code' && block.type !== 'preformatted';
-    return isLineBreak && isOneLine ? insertParagraphAfter(this.#blocks, index) : undefined;
+  /** Blocks are named in the first field of a block and in every item of a list. */
+  #takesBlocks(field: Element): boolean {
+    const place = this.#drawn && fieldPlace(this.#drawn.editor, field);
+    const block = place && this.#blocks[place.index];
+    return !block || place.field === 0 || isListBlock(block);
   }
 
-  #apply({ blocks, index, atEnd = false }: BlockEdit): void {
+  #handleMenuKey({ key }: KeyboardEvent): boolean {
+    const menu = this.#drawn?.menu;
+    if (!menu) return false;
+    const choices = matchComposeBlockTypes(menu.range?.query ?? '');
+    const step = { ArrowDown: 1, ArrowUp: -1 }[key];
+    if (step) {
+      const active = (menu.active + step + choices.length) % (choices.length || 1);
+      this.#setMenu({ ...menu, active });
+    } else if (key === 'Enter') {
+      const choice = choices[menu.active];
+      if (choice) this.choose(choice.type);
+    } else if (key === 'Escape') this.#setMenu(undefined);
+    else {
+      if (key === 'Tab' || (menu.range && LEAVING_KEYS.has(key))) this.#setMenu(undefined);
+      return false;
+    }
+    return true;
+  }
+
+  #handleHistoryKey(event: KeyboardEvent): boolean {
+    const step = historyStep(event);
+    if (step) this.travel(step);
+    return step !== undefined;
+  }
+
+  #handleTextKey(event: KeyboardEvent): boolean {
+    const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event;
+    const place = this.#drawn && fieldPlace(this.#drawn.editor, target as Element);
+    if (!place || shiftKey || ctrlKey || altKey || metaKey) return false;
+    if (this.#drawn && moveBetweenFields(this.#drawn.editor, target as HTMLElement, key)) return true;
+    const edit = this.#editByKey(key, place);
+    if (edit) this.#apply(edit);
+    return edit !== undefined;
+  }
+
+  #editByKey(key: string, place: FieldPlace): BlockEdit | undefined {
+    const { text, start, end } = place;
+    if (key === 'Enter') return splitBlock(this.#blocks, place);
+    if (start !== end) return undefined;
+    if (key === 'Backspace' && start === 0) return joinBefore(this.#blocks, place);
+    if (start !== text.length) return undefined;
+    if (key === 'Delete') return joinNext(this.#blocks, place);
+    // There is no way out of a table at the end of a letter otherwise.
+    const isLast = place.index === this.#blocks.length - 1;
+    return key === 'ArrowDown' && isLast ? endOfLetter(this.#blocks) : undefined;
+  }
+
+  #apply({ blocks, index, field = 0, caret = 0 }: BlockEdit): void {
     if (!this.#drawn) return;
     const { editor, onLimit, onDocumentChange } = this.#drawn;
     if (blocks.length > COMPOSE_BLOCKS_MAX) {
       onLimit();
       return;
     }
-    this.#placeCaret = () => focusBlock(editor, index, atEnd);
-    if (!onDocumentChange({ blocks })) this.#placeCaret = undefined;
+    const placeCaret = () => focusBlock(editor, index, field, caret);
+    if (blocks === this.#blocks) placeCaret();
+    else {
+      this.#placeCaret = placeCaret;
+      if (!onDocumentChange({ blocks: [...blocks] })) this.#placeCaret = undefined;
+    }
   }
 }
 

@@ -1,76 +1,118 @@
-import type {
-  ComposeBlock,
-  ComposeBlockType,
-  ComposeDocument,
-} from '../../../shared/compose/compose-document.ts';
-import {
-  createComposeBlock,
-  newParagraph,
-  paragraphBlocks,
-  replaceBlockPrimaryText,
-  type SlashQuery,
-  splitTextAtSlash,
-} from './blocks.ts';
+import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import { isLinkBlock, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
+import { appendToItem, itemToParagraph, joinItems, splitItem } from './list-edits.ts';
 
-/** A changed list of blocks, and the block that the caret goes to: its start, or its end. */
-export type BlockEdit = { blocks: ComposeBlock[]; index: number; atEnd?: boolean };
+type Blocks = readonly ComposeBlock[];
 
-type Place = {
-  /** The block that the menu was opened for; -1 for the plain text or none. */
+/** A changed list of blocks and where the caret goes. With the same list, only the caret moves. */
+export type BlockEdit = {
+  blocks: Blocks;
   index: number;
-  /** The line that named the block, when it was named by typing. */
-  range: SlashQuery | undefined;
-  /** What the field holds in which it was typed. */
-  fieldText: string;
+  /** Which field of the block, from 0; the last one is -1. */
+  field?: number;
+  /** How far into its text. */
+  caret?: number;
 };
 
-/** Puts the chosen block where the menu was opened. Plain text becomes a paragraph on the way. */
-export function insertBlock(
-  text: string,
-  document: ComposeDocument | undefined,
-  { index, range, fieldText }: Place,
-  type: ComposeBlockType,
-): BlockEdit {
-  const blocks = document?.blocks ?? paragraphBlocks(text);
+/** A field of a block with its text and what is selected there. */
+export type FieldPlace = {
+  index: number;
+  field: number;
+  text: string;
+  start: number;
+  end: number;
+  /** All fields of the block are empty. */
+  isBlockEmpty: boolean;
+};
+
+const END = Number.MAX_SAFE_INTEGER;
+
+/** What Enter does; nothing where a line break belongs. */
+export function splitBlock(blocks: Blocks, place: FieldPlace): BlockEdit | undefined {
+  const { index, field, text, start, end } = place;
   const block = blocks[index];
-  if (range && (!document || block?.type === 'paragraph')) {
-    const split = splitTextAtSlash(fieldText, range, type);
-    const position = document ? index : 0;
-    return {
-      blocks: blocks.toSpliced(position, 1, ...split.blocks),
-      index: position + split.activeIndex,
-    };
+  if (!block || block.type === 'code' || block.type === 'preformatted') return undefined;
+  if (isListBlock(block)) {
+    return text === '' ? itemToParagraph(blocks, block, place) : splitItem(blocks, block, place);
   }
-  const position = block ? index + 1 : blocks.length;
-  const inserted = blocks.toSpliced(position, 0, createComposeBlock(type));
-  if (range && block) {
-    const rest = fieldText.slice(0, range.start) + fieldText.slice(range.end);
-    inserted[index] = replaceBlockPrimaryText(block, rest);
+  if (isTextBlock(block)) {
+    const [before, after] = [text.slice(0, start), text.slice(end)];
+    // A heading stays one where it has text; what follows its end is plain.
+    const first = before === '' && after !== '' ? newParagraph() : { ...block, text: before };
+    const second = after === '' ? newParagraph() : { ...block, text: after };
+    return { blocks: blocks.toSpliced(index, 1, first, second), index: index + 1 };
   }
-  return { blocks: inserted, index: position };
+  if (block.type === 'divider' || (isLinkBlock(block) && field === 1)) return paragraphAfter(blocks, index);
+  const isOneLine =
+    (field === 0 && (isLinkBlock(block) || block.type === 'details')) ||
+    (field % 2 === 0 && block.type === 'definition-list');
+  return isOneLine ? { blocks, index, field: field + 1, caret: END } : undefined;
 }
 
-/** What was selected goes; the rest of the text moves to a paragraph of its own. */
-export function splitParagraph(
-  blocks: readonly ComposeBlock[],
-  index: number,
-  text: string,
-  [start, end]: readonly [number, number],
-): BlockEdit {
-  const halves = [newParagraph(text.slice(0, start)), newParagraph(text.slice(end))];
-  return { blocks: blocks.toSpliced(index, 1, ...halves), index: index + 1 };
+/** What Backspace does at the start of a field: it takes the block's look away, then joins it to the one before. */
+export function joinBefore(blocks: Blocks, place: FieldPlace): BlockEdit | undefined {
+  const { index, field, text, isBlockEmpty } = place;
+  const block = blocks[index];
+  if (!block) return undefined;
+  if (isListBlock(block)) {
+    return field > 0 ? joinItems(blocks, block, index, field) : itemToParagraph(blocks, block, place);
+  }
+  if (block.type !== 'paragraph') {
+    if (!isTextBlock(block) && !isBlockEmpty) return undefined;
+    return { blocks: blocks.with(index, newParagraph(text)), index };
+  }
+  const before = blocks[index - 1];
+  if (!before) return text === '' && blocks.length > 1 ? removeBlock(blocks, index) : undefined;
+  const joined = appendText(before, text);
+  if (joined) {
+    const { block: whole, caret } = joined;
+    return { blocks: blocks.toSpliced(index - 1, 2, whole), index: index - 1, field: -1, caret };
+  }
+  if (text === '') return removeBlock(blocks, index);
+  if (before.type === 'divider') return { blocks: blocks.toSpliced(index - 1, 1), index: index - 1 };
+  return { blocks, index: index - 1, field: -1, caret: END };
 }
 
-export function insertParagraphAfter(blocks: readonly ComposeBlock[], index: number): BlockEdit {
+/** What Delete does at the end of a field. */
+export function joinNext(blocks: Blocks, { index, field, text }: FieldPlace): BlockEdit | undefined {
+  const block = blocks[index];
+  const next = blocks[index + 1];
+  if (!block) return undefined;
+  if (isListBlock(block) && field < block.items.length - 1) return joinItems(blocks, block, index, field + 1);
+  if (!next) return undefined;
+  if (block.type === 'paragraph' && text === '') return { blocks: blocks.toSpliced(index, 1), index };
+  if (next.type === 'divider') {
+    return { blocks: blocks.toSpliced(index + 1, 1), index, field, caret: text.length };
+  }
+  const joined = isTextBlock(next) ? appendText(block, next.text) : undefined;
+  return joined && { blocks: blocks.toSpliced(index, 2, joined.block), index, field, caret: joined.caret };
+}
+
+/** The block with more text in its last line, and where that begins. Not every block has such a line. */
+function appendText(block: ComposeBlock, text: string): { block: ComposeBlock; caret: number } | undefined {
+  if (isListBlock(block)) return appendToItem(block, -1, text);
+  return isTextBlock(block)
+    ? { block: { ...block, text: block.text + text }, caret: block.text.length }
+    : undefined;
+}
+
+function paragraphAfter(blocks: Blocks, index: number): BlockEdit {
   return { blocks: blocks.toSpliced(index + 1, 0, newParagraph()), index: index + 1 };
 }
 
+/** Writing goes on below the last block, in a new paragraph unless it is one. */
+export function endOfLetter(blocks: Blocks): BlockEdit {
+  const index = blocks.length - 1;
+  return blocks[index]?.type === 'paragraph' ? { blocks, index, caret: END } : paragraphAfter(blocks, index);
+}
+
 /** A letter in blocks always has one. */
-export function removeBlock(blocks: readonly ComposeBlock[], index: number): BlockEdit {
+export function removeBlock(blocks: Blocks, index: number): BlockEdit {
   const rest = blocks.toSpliced(index, 1);
   return {
     blocks: rest.length > 0 ? rest : [newParagraph()],
     index: Math.max(0, index - 1),
-    atEnd: true,
+    field: -1,
+    caret: END,
   };
 }

@@ -1,14 +1,14 @@
-import type { ComponentProps } from 'react';
 import {
   COMPOSE_URL_MAX,
-  type ComposeBlock,
   type ComposeLinkType,
+  type LinkBlock,
+  type TextBlock,
 } from '../../../shared/compose/compose-document.ts';
-import { keepFromSending } from '../form-keys.ts';
-import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-parts.tsx';
+import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
-import { isLinkType } from './blocks.ts';
-import { ChecklistFields, ColumnFields, DefinitionFields, ListFields } from './list-fields.tsx';
+import { isLinkBlock } from './blocks.ts';
+import { ColumnFields } from './column-fields.tsx';
+import { DefinitionFields, ListFields } from './list-fields.tsx';
 import { TableFields } from './table-fields.tsx';
 
 /** The fields of one block, by its type. */
@@ -16,12 +16,11 @@ export function ComposeBlockFields({ block, ...rest }: BlockFieldsProps) {
   if (isLinkBlock(block)) return <LinkFields block={block} {...rest} />;
   switch (block.type) {
     case 'divider':
-      return <Divider {...rest} />;
+      return <Divider disabled={rest.disabled} />;
     case 'bulleted-list':
     case 'numbered-list':
-      return <ListFields block={block} {...rest} />;
     case 'checklist':
-      return <ChecklistFields block={block} {...rest} />;
+      return <ListFields block={block} {...rest} />;
     case 'definition-list':
       return <DefinitionFields block={block} {...rest} />;
     case 'columns':
@@ -35,44 +34,30 @@ export function ComposeBlockFields({ block, ...rest }: BlockFieldsProps) {
   }
 }
 
-const isLinkBlock = (block: ComposeBlock): block is BlockOf<ComposeLinkType> => isLinkType(block.type);
-
-type TextBlock = Extract<ComposeBlock, { text: string; url?: never; title?: never }>;
-
-function TextFields({ block, disabled, primary, onChange }: BlockFieldsProps<TextBlock>) {
+function TextFields({ block, isFirst, disabled, onChange }: BlockFieldsProps<TextBlock>) {
   const label = BLOCK_TYPE_LABELS.get(block.type) ?? 'Текст';
   const isCode = block.type === 'code' || block.type === 'preformatted';
   return (
     <ComposeBlockInput
-      label={label}
+      label={isFirst && block.type === 'paragraph' ? 'Текст письма' : label}
       placeholder={label}
       rows={isCode ? 3 : 1}
       value={block.text}
       disabled={disabled}
-      primary={primary}
       onChange={(text) => onChange({ ...block, text })}
     />
   );
 }
 
-function Divider({ disabled, primary }: Omit<BlockFieldsProps, 'block'>) {
-  const { onKeyDown, onFocus } = primary as unknown as ComponentProps<'div'>;
+function Divider({ disabled }: { disabled: boolean }) {
   return (
-    <div
-      role="group"
-      aria-label="Разделитель"
-      tabIndex={disabled ? -1 : 0}
-      data-primary
-      className="divider-block"
-      onKeyDown={onKeyDown}
-      onFocus={onFocus}
-    >
+    <div role="group" aria-label="Разделитель" tabIndex={disabled ? -1 : 0} className="divider-block">
       <hr />
     </div>
   );
 }
 
-function DetailsFields({ block, disabled, primary, onChange }: BlockFieldsProps<BlockOf<'details'>>) {
+function DetailsFields({ block, disabled, onChange }: BlockFieldsProps<BlockOf<'details'>>) {
   return (
     <>
       <ComposeBlockInput
@@ -80,7 +65,6 @@ function DetailsFields({ block, disabled, primary, onChange }: BlockFieldsProps<
         placeholder="Заголовок"
         value={block.title}
         disabled={disabled}
-        primary={primary}
         onChange={(title) => onChange({ ...block, title })}
       />
       <ComposeBlockInput
@@ -104,7 +88,7 @@ const LINK_TEXT_LABELS: Record<ComposeLinkType, string> = {
   file: 'Название файла',
 };
 
-function LinkFields({ block, disabled, primary, onChange }: BlockFieldsProps<BlockOf<ComposeLinkType>>) {
+function LinkFields({ block, disabled, onChange }: BlockFieldsProps<LinkBlock>) {
   const label = LINK_TEXT_LABELS[block.type];
   return (
     <>
@@ -113,7 +97,6 @@ function LinkFields({ block, disabled, primary, onChange }: BlockFieldsProps<Blo
         placeholder={label}
         value={block.text}
         disabled={disabled}
-        primary={primary}
         onChange={(text) => onChange({ ...block, text })}
       />
       <input
@@ -127,7 +110,6 @@ function LinkFields({ block, disabled, primary, onChange }: BlockFieldsProps<Blo
         value={block.url}
         disabled={disabled}
         onChange={(event) => onChange({ ...block, url: event.target.value })}
-        onKeyDown={keepFromSending}
       />
     </>
   );

@@ -1,9 +1,8 @@
-import type { SlashQuery } from './blocks.ts';
+import type { SlashQuery } from './insert-block.ts';
+import { measureCarets } from './text-measure.ts';
 
 /** An open menu of blocks and what it hangs from. */
 export type BlockMenuState = {
-  /** The block it belongs to; -1 for the plain text, or when no block ever had the focus. */
-  index: number;
   anchor: HTMLElement;
   /** Present when it was opened by typing a slash. */
   range: SlashQuery | undefined;
@@ -26,49 +25,11 @@ export function measureBlockMenuAnchor({ anchor, range }: BlockMenuState): Ancho
   const box = anchor.getBoundingClientRect();
   if (!range || !(anchor instanceof HTMLTextAreaElement))
     return { x: box.left, top: box.top, bottom: box.bottom };
-  const zoom = anchor.currentCSSZoom ?? 1;
-  const line = measureLine(anchor, range.start);
+  const [line] = measureCarets(anchor, anchor.value.slice(0, range.start), [range.start]);
+  if (!line) return { x: box.left, top: box.top, bottom: box.bottom };
   const inside = (y: number) => Math.min(Math.max(y, box.top), box.bottom);
-  const top = inside(box.top + (line.top - anchor.scrollTop) * zoom);
-  return {
-    x: box.left + (line.left - anchor.scrollLeft) * zoom,
-    top,
-    bottom: inside(top + line.height * zoom),
-  };
-}
-
-const COPIED_STYLES = [
-  'boxSizing',
-  'borderWidth',
-  'borderStyle',
-  'padding',
-  'font',
-  'lineHeight',
-  'letterSpacing',
-  'tabSize',
-] as const;
-
-/** A text field doesn't tell where its letters are, so a hidden copy of it is laid out and asked. */
-function measureLine(field: HTMLTextAreaElement, start: number) {
-  const style = getComputedStyle(field);
-  const copy = document.createElement('div');
-  for (const name of COPIED_STYLES) copy.style[name] = style[name];
-  Object.assign(copy.style, {
-    position: 'absolute',
-    visibility: 'hidden',
-    top: '0',
-    left: '0',
-    width: `${field.offsetWidth}px`,
-    whiteSpace: 'pre-wrap',
-    overflowWrap: 'anywhere',
-  });
-  const marker = document.createElement('span');
-  marker.textContent = '\u200b';
-  copy.append(field.value.slice(0, start), marker);
-  (field.parentElement ?? document.body).append(copy);
-  const { offsetTop: top, offsetLeft: left, offsetHeight } = marker;
-  copy.remove();
-  return { top, left, height: Number.parseFloat(style.lineHeight) || offsetHeight };
+  const top = inside(box.top + line.top - anchor.scrollTop * (anchor.currentCSSZoom ?? 1));
+  return { x: box.left + line.left, top, bottom: inside(top + line.height) };
 }
 
 /** Puts the menu under its anchor, or above it where there is more room. */

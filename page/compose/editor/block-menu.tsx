@@ -25,8 +25,6 @@ type Props = {
   onDismiss: () => void;
 };
 
-export const blockOptionId = (menuId: string, type: ComposeBlockType) => `${menuId}-${type}`;
-
 /** The kinds of blocks to choose from. The focus stays where the menu was opened, and the keys with it. */
 export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Props) {
   const list = useRef<HTMLDivElement>(null);
@@ -55,6 +53,17 @@ export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Pro
   useLayoutEffect(() => {
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
   }, [active, choices]);
+
+  // The focus stays in the field or on the button that opened the menu, which points at the highlighted row instead.
+  const highlighted = choices[active]?.type;
+  useLayoutEffect(() => {
+    anchor.setAttribute('aria-controls', id);
+    if (highlighted) anchor.setAttribute('aria-activedescendant', `${id}-${highlighted}`);
+    return () => {
+      anchor.removeAttribute('aria-controls');
+      anchor.removeAttribute('aria-activedescendant');
+    };
+  }, [anchor, id, highlighted]);
 
   useEffect(() => {
     const watching = new AbortController();
@@ -87,7 +96,7 @@ export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Pro
           // biome-ignore lint/a11y/useKeyWithClickEvents: the field that owns the menu has the focus and the keys
           <div
             key={type}
-            id={blockOptionId(id, type)}
+            id={`${id}-${type}`}
             role="option"
             tabIndex={-1}
             className="block-option"

@@ -4,7 +4,6 @@ import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
 import type { BlockEditing } from './block-editing.ts';
 import { ComposeBlockFields } from './block-fields.tsx';
-import type { PrimaryProps } from './block-parts.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
 
 type Props = {
@@ -12,53 +11,31 @@ type Props = {
   index: number;
   disabled: boolean;
   editing: BlockEditing;
-  /** The open menu that belongs to this block's field. */
-  menuId: string | undefined;
-  activeOption: string | undefined;
 };
 
-export const ComposeBlockRow = memo(function ComposeBlockRow(props: Props) {
-  const { block, index, disabled, editing, menuId, activeOption } = props;
+export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, disabled, editing }: Props) {
   const row = useRef<HTMLLIElement>(null);
-  const fieldsBefore = useRef<Set<Element>>(null);
+  const fieldsBefore = useRef<Element[]>([]);
 
-  // The field that a press on "add" has made gets the caret.
+  // A button that adds a field leads into it. One that removes its own place leaves the focus to what remains.
   useLayoutEffect(() => {
-    const known = fieldsBefore.current;
-    fieldsBefore.current = null;
-    if (known)
-      fieldsOf(row.current)
-        .find((field) => !known.has(field))
-        ?.focus();
+    const before = fieldsBefore.current;
+    const fields = [...(row.current?.querySelectorAll('textarea') ?? [])];
+    fieldsBefore.current = fields;
+    const { activeElement } = document;
+    if (fields.length < before.length && activeElement === document.body) fields.at(-1)?.focus();
+    const isPressed = activeElement instanceof HTMLButtonElement && row.current?.contains(activeElement);
+    if (isPressed) fields.find((field) => !before.includes(field))?.focus();
   });
 
-  const isLetterStart = index === 0 && block.type === 'paragraph';
-  const primary: PrimaryProps = {
-    'data-primary': true,
-    ...(isLetterStart && { 'aria-label': 'Текст письма' }),
-    'aria-controls': menuId,
-    'aria-activedescendant': activeOption,
-    onInput: (event) => editing.followInput(index, event),
-    onKeyDown: (event) => editing.handleBlockKey(index, event),
-  };
   const label = BLOCK_TYPE_LABELS.get(block.type) ?? 'Блок';
   return (
-    <li
-      ref={row}
-      className="compose-block"
-      data-type={block.type}
-      onFocus={() => editing.noteFocus(index)}
-      onClickCapture={({ target }) => {
-        if (target instanceof Element && target.closest('[data-adds]')) {
-          fieldsBefore.current = new Set(fieldsOf(row.current));
-        }
-      }}
-    >
+    <li ref={row} className="compose-block" data-type={block.type}>
       <div className="block-fields">
         <ComposeBlockFields
           block={block}
           disabled={disabled}
-          primary={primary}
+          isFirst={index === 0}
           onChange={(changed) => editing.changeBlock(index, changed)}
         />
       </div>
@@ -73,5 +50,3 @@ export const ComposeBlockRow = memo(function ComposeBlockRow(props: Props) {
     </li>
   );
 });
-
-const fieldsOf = (row: HTMLElement | null) => [...(row?.querySelectorAll('textarea') ?? [])];

@@ -1,18 +1,23 @@
 import {
-  COMPOSE_LINK_TYPES,
   type ComposeBlock,
   type ComposeBlockType,
-  type ComposeLinkType,
-  type ComposeTextType,
+  isLinkType,
+  isTextType,
+  type LinkBlock,
+  type ListBlock,
+  type TextBlock,
 } from '../../../shared/compose/compose-document.ts';
 
-export const isLinkType = (type: ComposeBlockType): type is ComposeLinkType =>
-  (COMPOSE_LINK_TYPES as readonly ComposeBlockType[]).includes(type);
+export const isTextBlock = (block: ComposeBlock): block is TextBlock => isTextType(block.type);
+export const isLinkBlock = (block: ComposeBlock): block is LinkBlock => isLinkType(block.type);
+export const isListBlock = (block: ComposeBlock): block is ListBlock =>
+  block.type === 'bulleted-list' || block.type === 'numbered-list' || block.type === 'checklist';
 
 export const newParagraph = (text = ''): ComposeBlock => ({ type: 'paragraph', text });
 
 /** A new block with the text in its primary field, the one that gets the caret first. */
 export function createComposeBlock(type: ComposeBlockType, text = ''): ComposeBlock {
+  if (isTextType(type)) return { type, text };
   if (isLinkType(type)) return { type, text, url: '' };
   switch (type) {
     case 'divider':
@@ -36,8 +41,6 @@ export function createComposeBlock(type: ComposeBlockType, text = ''): ComposeBl
       };
     case 'details':
       return { type, title: '', text };
-    default:
-      return { type: type as ComposeTextType, text };
   }
 }
 
@@ -69,29 +72,4 @@ export function replaceAt<Item extends object>(
   change: Partial<Item>,
 ): Item[] {
   return items.map((item, position) => (position === index ? { ...item, ...change } : item));
-}
-
-/** The line in which a block is being named, from its start to the caret. */
-export type SlashQuery = { start: number; end: number; query: string };
-
-/** Found when the caret's line holds nothing but a slash and a few words before it. */
-export function findSlashQuery(text: string, caret: number): SlashQuery | undefined {
-  if (!Number.isInteger(caret) || caret < 1 || caret > text.length) return undefined;
-  const start = text.lastIndexOf('\n', caret - 1) + 1;
-  const query = /^[ \t]*\/([^\r\n/]{0,64})$/.exec(text.slice(start, caret))?.[1];
-  return query === undefined ? undefined : { start, end: caret, query };
-}
-
-/** No block for no text. */
-export const paragraphBlocks = (text: string): ComposeBlock[] => (text === '' ? [] : [newParagraph(text)]);
-
-/** Puts a new block in place of the line that named it. */
-export function splitTextAtSlash(
-  text: string,
-  { start, end }: SlashQuery,
-  type: ComposeBlockType,
-): { blocks: ComposeBlock[]; activeIndex: number } {
-  const before = paragraphBlocks(text.slice(0, start).replace(/\r?\n$/, ''));
-  const after = paragraphBlocks(text.slice(end).replace(/^\r?\n/, ''));
-  return { blocks: [...before, createComposeBlock(type), ...after], activeIndex: before.length };
 }

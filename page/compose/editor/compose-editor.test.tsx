@@ -17,6 +17,7 @@ function Letter({ session, body }: { session: ComposeSession; body: LetterBodyAc
         text={draft.text}
         document={draft.bodyDocument}
         disabled={false}
+        isHidden={false}
         onTextChange={body.changeText}
         onDocumentChange={body.changeDocument}
         onCaret={body.reportCaret}
@@ -103,6 +104,60 @@ test('Enter, Backspace and the arrows make one running text of the blocks', asyn
   await expect.element(field('Заголовок 2')).toHaveFocus();
   await userEvent.keyboard('{End}{Enter}конец');
   expect(letter.text()).toBe('один\n\nдва!\n\nИтог\n\nконец');
+});
+
+test('a list grows with Enter, is left by an empty item and shrinks with Backspace', async () => {
+  const letter = await openEditor({
+    blocks: [{ type: 'checklist', items: [{ text: 'светзвук', checked: true }] }],
+  });
+  await field('Задача 1').click();
+  await userEvent.keyboard('{Home}{ArrowRight>4/}{Enter}');
+  await expect.element(field('Задача 2')).toHaveFocus();
+  await userEvent.keyboard('{End}{Enter}{Enter}конец');
+  const tasks = [
+    { text: 'свет', checked: true },
+    { text: 'звук', checked: false },
+  ];
+  expect(letter.blocks()).toEqual([{ type: 'checklist', items: tasks }, paragraph('конец')]);
+
+  await userEvent.keyboard('{Home}{Backspace} и {Home}{Backspace}, ');
+  expect(letter.text()).toBe('[x] свет, звук и конец');
+  await userEvent.keyboard('{Home}{Backspace}');
+  expect(letter.blocks()).toEqual([paragraph('свет, звук и конец')]);
+});
+
+test('the caret leaves a table below, and a press under the letter goes on writing there', async () => {
+  const letter = await openEditor({
+    blocks: [
+      paragraph('Залы'),
+      {
+        type: 'table',
+        rows: [
+          ['a', 'b'],
+          ['c', 'd'],
+        ],
+      },
+    ],
+  });
+  await field('Заголовок столбца 2').click();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(field('Строка 2, столбец 2')).toHaveFocus();
+  await userEvent.keyboard('{End}{ArrowDown}ниже{ArrowUp}');
+  await expect.element(field('Строка 2, столбец 1')).toHaveFocus();
+  expect(letter.blocks()?.at(-1)).toEqual(paragraph('ниже'));
+});
+
+test('pasted lines become the items of a list, without the marks they had', async () => {
+  const letter = await openEditor({ blocks: [{ type: 'bulleted-list', items: ['до после'] }] });
+  await field('Пункт 1').click();
+  await userEvent.keyboard('{Home}{ArrowRight>3/}');
+  const clipboardData = new DataTransfer();
+  clipboardData.setData('text/plain', '•\tодин\r\n•\tдва\r\n');
+  document.activeElement?.dispatchEvent(
+    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
+  );
+  await userEvent.keyboard(',');
+  expect(letter.blocks()).toEqual([{ type: 'bulleted-list', items: ['до один', 'два,после'] }]);
 });
 
 test('undo and redo go through blocks and text alike, with the caret where it was changed', async () => {

@@ -3,7 +3,7 @@ import { useEffect, useId, useLayoutEffect, useRef, useState } from 'react';
 import type { ComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { BlockEditing } from './block-editing.ts';
 import { blockKey } from './block-identity.ts';
-import { blockOptionId, ComposeBlockMenu } from './block-menu.tsx';
+import { ComposeBlockMenu } from './block-menu.tsx';
 import type { BlockMenuState } from './block-menu-place.ts';
 import { ComposeBlockRow } from './block-row.tsx';
 import { matchComposeBlockTypes } from './block-types.ts';
@@ -14,6 +14,8 @@ export type ComposeEditorProps = {
   text: string;
   document: ComposeDocument | undefined;
   disabled: boolean;
+  /** Something else stands in its place for now. */
+  isHidden: boolean;
   onTextChange: (text: string) => void;
   /** Answers whether the document is accepted. */
   onDocumentChange: (document: ComposeDocument) => boolean;
@@ -27,7 +29,7 @@ export type ComposeEditorProps = {
 
 /** The letter's text: one plain field until the first block is chosen, and a list of blocks from then on. */
 export function ComposeEditor(props: ComposeEditorProps) {
-  const { text, document, disabled, onTextChange, onCaret } = props;
+  const { text, document, disabled, isHidden, onTextChange, onCaret } = props;
   const [menu, setMenu] = useState<BlockMenuState>();
   const [editing] = useState(() => new BlockEditing(setMenu));
   const editor = useRef<HTMLDivElement>(null);
@@ -36,41 +38,22 @@ export function ComposeEditor(props: ComposeEditorProps) {
     if (editor.current) editing.update({ ...props, menu, editor: editor.current });
   });
   useEffect(() => replaceBrowserHistory(editor.current, editing), [editing]);
-  if (disabled && menu) setMenu(undefined);
+  if ((disabled || isHidden) && menu) setMenu(undefined);
 
   const choices = menu ? matchComposeBlockTypes(menu.range?.query ?? '') : [];
-  const highlighted = menu && choices[menu.active];
-  /** How the field in which the menu was opened points at it. */
-  const menuReferences = (index: number) => {
-    const isOwner = menu?.range !== undefined && menu.index === index;
-    return {
-      menuId: isOwner ? menuId : undefined,
-      activeOption: isOwner && highlighted ? blockOptionId(menuId, highlighted.type) : undefined,
-    };
-  };
-  const plain = menuReferences(-1);
 
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: keys that all fields of the letter share
-    <div ref={editor} className="compose-editor" onKeyDown={editing.handleEditorKey}>
-      <div className="editor-toolbar">
-        <button
-          type="button"
-          className="button plain"
-          aria-label="Добавить блок"
-          aria-haspopup="listbox"
-          aria-expanded={menu !== undefined && !menu.range}
-          disabled={disabled}
-          onKeyDown={editing.handleMenuKey}
-          onClick={({ currentTarget }) => editing.toggleMenu(currentTarget)}
-        >
-          <Plus />
-          Блок
-        </button>
-        <span className="note">
-          <kbd>/</kbd> в начале строки для выбора блока
-        </span>
-      </div>
+    <div
+      ref={editor}
+      className="compose-editor"
+      hidden={isHidden}
+      onFocus={editing.noteFocus}
+      onKeyDown={editing.handleKey}
+      onInput={editing.followInput}
+      onPaste={editing.handlePaste}
+      onMouseDown={editing.handleMouseDown}
+    >
       {document ? (
         <ul className="compose-blocks" aria-label="Содержимое письма">
           {document.blocks.map((block, index) => (
@@ -80,7 +63,6 @@ export function ComposeEditor(props: ComposeEditorProps) {
               index={index}
               disabled={disabled}
               editing={editing}
-              {...menuReferences(index)}
             />
           ))}
         </ul>
@@ -88,14 +70,28 @@ export function ComposeEditor(props: ComposeEditorProps) {
         <PlainTextField
           text={text}
           disabled={disabled}
-          aria-controls={plain.menuId}
-          aria-activedescendant={plain.activeOption}
           onText={onTextChange}
-          onInput={(event) => editing.followInput(-1, event)}
-          onKeyDown={editing.handleMenuKey}
           onSelect={({ currentTarget }) => onCaret(currentTarget.selectionStart)}
         />
       )}
+      {/* Seen above the text, but reached after it: the subject leads straight into the letter. */}
+      <div className="editor-toolbar">
+        <button
+          type="button"
+          className="button plain"
+          aria-label="Добавить блок"
+          aria-haspopup="listbox"
+          aria-expanded={menu !== undefined && !menu.range}
+          disabled={disabled}
+          onClick={({ currentTarget }) => editing.toggleMenu(currentTarget)}
+        >
+          <Plus />
+          Блок
+        </button>
+        <span className="note">
+          <kbd>/</kbd> в начале строки для выбора блока
+        </span>
+      </div>
       {menu && (
         <ComposeBlockMenu
           id={menuId}

@@ -1,34 +1,56 @@
-import type { KeyboardEvent } from 'react';
+import type { FieldPlace } from './block-edits.ts';
 
-type TextField = HTMLTextAreaElement | HTMLInputElement;
+export type TextField = HTMLTextAreaElement | HTMLInputElement;
 
-const textFields = (editor: HTMLElement) => [
-  ...editor.querySelectorAll<TextField>('textarea:not(:disabled), .block-address:not(:disabled)'),
-];
+const DIVIDER = '.divider-block';
+const TEXT_FIELDS = 'textarea:not(:disabled), .block-address:not(:disabled)';
+export const textFields = (part: Element) => [...part.querySelectorAll<TextField>(TEXT_FIELDS)];
+export const isTextField = (element: Element): element is TextField => element.matches(TEXT_FIELDS);
+const blocksOf = (editor: Element) => [...editor.querySelectorAll('.compose-block')];
 
-/** Puts the caret into a block, at the start of its main field or at its end. */
-export function focusBlock(editor: HTMLElement, index: number, atEnd: boolean): void {
-  const field = editor.querySelectorAll<HTMLElement>('[data-primary]')[index];
-  if (!field) return;
-  field.focus();
-  if (field instanceof HTMLTextAreaElement) {
-    const caret = atEnd ? field.value.length : 0;
-    field.setSelectionRange(caret, caret);
+/** The block that an element stands in; -1 for none. */
+export const blockIndex = (editor: Element, element: Element | undefined) =>
+  element ? blocksOf(editor).findIndex((block) => block.contains(element)) : -1;
+
+/** Where in the blocks a key was pressed; nothing when it was no text. */
+export function fieldPlace(editor: Element, target: Element): FieldPlace | undefined {
+  const block = target.closest('.compose-block');
+  if (!block) return undefined;
+  const index = blockIndex(editor, block);
+  const fields = textFields(block);
+  const isBlockEmpty = fields.every(({ value }) => value === '');
+  if (isTextField(target)) {
+    const { value: text, selectionStart, selectionEnd } = target;
+    const field = fields.indexOf(target);
+    return { index, field, text, start: selectionStart ?? 0, end: selectionEnd ?? 0, isBlockEmpty };
   }
+  const isDivider = target.matches(DIVIDER);
+  return isDivider ? { index, field: 0, text: '', start: 0, end: 0, isBlockEmpty } : undefined;
 }
 
-/** Remembers what the fields hold; the answer puts the caret where they have changed since. */
-export function rememberFields(editor: HTMLElement): () => void {
+/** Puts the caret into a field of a block; the last one is -1. */
+export function focusBlock(editor: Element, index: number, field: number, caret: number): void {
+  const block = blocksOf(editor)[index];
+  const target = block && textFields(block).at(field);
+  if (target) focusText(target, caret);
+  else block?.querySelector<HTMLElement>(DIVIDER)?.focus();
+}
+
+export function focusText(field: TextField, caret: number): void {
+  field.focus();
+  const position = Math.min(caret, field.value.length);
+  field.setSelectionRange(position, position);
+}
+
+/** Remembers what the fields hold; the answer puts the caret where they have changed since, or back where it was. */
+export function rememberFields(editor: Element, home: Element | undefined): () => void {
   const before = textFields(editor).map(({ value }) => value);
   return () => {
     const fields = textFields(editor);
     const changed = fields.findIndex(({ value }, index) => value !== before[index]);
     const field = fields[changed];
-    if (!field)
-      return fields.includes(document.activeElement as TextField) ? undefined : fields.at(-1)?.focus();
-    const caret = endOfChange(before[changed] ?? '', field.value);
-    field.focus();
-    field.setSelectionRange(caret, caret);
+    if (field) focusText(field, endOfChange(before[changed] ?? '', field.value));
+    else (fields.find((known) => known === home) ?? fields.at(-1))?.focus();
   };
 }
 
@@ -39,20 +61,4 @@ function endOfChange(before: string, after: string): number {
   let end = 0;
   while (end < shorter - start && before.at(-1 - end) === after.at(-1 - end)) end += 1;
   return after.length - end;
-}
-
-/** Up at the very start of a field and Down at its very end lead to the next one, as in one running text. */
-export function moveBetweenFields(editor: HTMLElement, event: KeyboardEvent): void {
-  const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event;
-  const step = { ArrowUp: -1, ArrowDown: 1 }[key];
-  if (!step || shiftKey || ctrlKey || altKey || metaKey || !(target instanceof HTMLTextAreaElement)) return;
-  const edge = step < 0 ? 0 : target.value.length;
-  if (target.selectionStart !== edge || target.selectionEnd !== edge) return;
-  const fields = textFields(editor);
-  const next = fields[fields.indexOf(target) + step];
-  if (!next) return;
-  event.preventDefault();
-  next.focus();
-  const caret = step < 0 ? next.value.length : 0;
-  next.setSelectionRange(caret, caret);
 }

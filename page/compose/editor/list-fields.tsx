@@ -1,77 +1,46 @@
+import { Plus, X } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { COMPOSE_COLUMNS, COMPOSE_ITEMS } from '../../../shared/compose/compose-document.ts';
-import {
-  AddButton,
-  type BlockFieldsProps,
-  type BlockOf,
-  ComposeBlockInput,
-  type ItemsBlock,
-  RemoveButton,
-} from './block-parts.tsx';
+import { COMPOSE_ITEMS, type ListBlock } from '../../../shared/compose/compose-document.ts';
+import { IconButton } from '../../kit/icon-button.tsx';
+import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 import { replaceAt } from './blocks.ts';
+import { itemsOf, itemText, newItem, withItems, withItemText } from './list-items.ts';
 
-export function ListFields({ block, disabled, primary, onChange }: BlockFieldsProps<ItemsBlock>) {
-  const { items } = block;
-  const change = (next: string[]) => onChange({ ...block, items: next });
+const ITEM_TEXTS = { item: 'Пункт', hint: 'Пункт списка', add: 'Добавить пункт', remove: 'Удалить пункт' };
+const TASK_TEXTS = { item: 'Задача', hint: 'Новая задача', add: 'Добавить задачу', remove: 'Удалить задачу' };
+
+export function ListFields({ block, disabled, onChange }: BlockFieldsProps<ListBlock>) {
+  const items = itemsOf(block);
+  const texts = block.type === 'checklist' ? TASK_TEXTS : ITEM_TEXTS;
+  const change = (next: typeof items) => onChange(withItems(block, next));
   return (
     <ItemRows
       items={items}
       disabled={disabled}
-      addLabel="Добавить пункт"
-      removeLabel="Удалить пункт"
-      onAdd={() => change([...items, ''])}
+      addLabel={texts.add}
+      removeLabel={texts.remove}
+      onAdd={() => change([...items, newItem(block)])}
       onRemove={(index) => change(items.toSpliced(index, 1))}
     >
       {(item, index) => (
         <>
-          <span className="item-marker">{block.type === 'numbered-list' ? `${index + 1}.` : '•'}</span>
+          {typeof item === 'string' ? (
+            <span className="item-marker">{block.type === 'numbered-list' ? `${index + 1}.` : '•'}</span>
+          ) : (
+            <input
+              type="checkbox"
+              aria-label={`${item.checked ? 'Снять отметку с задачи' : 'Отметить задачу'} ${index + 1}`}
+              checked={item.checked}
+              disabled={disabled}
+              onChange={() => change(items.with(index, { ...item, checked: !item.checked }))}
+            />
+          )}
           <ComposeBlockInput
-            label={`Пункт ${index + 1}`}
-            placeholder="Пункт списка"
-            value={item}
+            label={`${texts.item} ${index + 1}`}
+            placeholder={texts.hint}
+            value={itemText(item)}
             disabled={disabled}
-            primary={index === 0 ? primary : undefined}
-            onChange={(text) => change(items.with(index, text))}
-          />
-        </>
-      )}
-    </ItemRows>
-  );
-}
-
-export function ChecklistFields({
-  block,
-  disabled,
-  primary,
-  onChange,
-}: BlockFieldsProps<BlockOf<'checklist'>>) {
-  const { items } = block;
-  const change = (next: typeof items) => onChange({ ...block, items: next });
-  return (
-    <ItemRows
-      items={items}
-      disabled={disabled}
-      addLabel="Добавить задачу"
-      removeLabel="Удалить задачу"
-      onAdd={() => change([...items, { text: '', checked: false }])}
-      onRemove={(index) => change(items.toSpliced(index, 1))}
-    >
-      {({ text, checked }, index) => (
-        <>
-          <input
-            type="checkbox"
-            aria-label={`${checked ? 'Снять отметку с задачи' : 'Отметить задачу'} ${index + 1}`}
-            checked={checked}
-            disabled={disabled}
-            onChange={() => change(replaceAt(items, index, { checked: !checked }))}
-          />
-          <ComposeBlockInput
-            label={`Задача ${index + 1}`}
-            placeholder="Новая задача"
-            value={text}
-            disabled={disabled}
-            primary={index === 0 ? primary : undefined}
-            onChange={(changed) => change(replaceAt(items, index, { text: changed }))}
+            onChange={(text) => change(items.with(index, withItemText(item, text)))}
           />
         </>
       )}
@@ -82,7 +51,6 @@ export function ChecklistFields({
 export function DefinitionFields({
   block,
   disabled,
-  primary,
   onChange,
 }: BlockFieldsProps<BlockOf<'definition-list'>>) {
   const { items } = block;
@@ -103,7 +71,6 @@ export function DefinitionFields({
             placeholder="Термин"
             value={term}
             disabled={disabled}
-            primary={index === 0 ? primary : undefined}
             onChange={(text) => change(replaceAt(items, index, { term: text }))}
           />
           <ComposeBlockInput
@@ -131,55 +98,28 @@ type ItemRowsProps<Item> = {
 
 function ItemRows<Item>({ items, children, disabled, onRemove, ...rest }: ItemRowsProps<Item>) {
   const { addLabel, removeLabel, onAdd } = rest;
-  return (
-    <>
-      {items.map((item, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: items have nothing but their place
-        <div key={index} className="item-row">
-          {children(item, index)}
-          <RemoveButton
-            label={`${removeLabel} ${index + 1}`}
-            disabled={disabled || items.length === 1}
-            onClick={() => onRemove(index)}
-          />
-        </div>
-      ))}
-      <AddButton label={addLabel} disabled={disabled || items.length >= COMPOSE_ITEMS[1]} onClick={onAdd} />
-    </>
-  );
-}
-
-export function ColumnFields({ block, disabled, primary, onChange }: BlockFieldsProps<ItemsBlock>) {
-  const { items } = block;
-  const change = (next: string[]) => onChange({ ...block, items: next });
-  return (
-    <>
-      <div className="column-fields">
-        {items.map((item, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: columns have nothing but their place
-          <div key={index} className="item-row">
-            <ComposeBlockInput
-              label={`Колонка ${index + 1}`}
-              placeholder={`Колонка ${index + 1}`}
-              rows={2}
-              value={item}
-              disabled={disabled}
-              primary={index === 0 ? primary : undefined}
-              onChange={(text) => change(items.with(index, text))}
-            />
-            <RemoveButton
-              label={`Удалить колонку ${index + 1}`}
-              disabled={disabled || items.length <= COMPOSE_COLUMNS[0]}
-              onClick={() => change(items.toSpliced(index, 1))}
-            />
-          </div>
-        ))}
-      </div>
-      <AddButton
-        label="Добавить колонку"
-        disabled={disabled || items.length >= COMPOSE_COLUMNS[1]}
-        onClick={() => change([...items, ''])}
-      />
-    </>
-  );
+  return items.map((item, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: items have nothing but their place
+    <div key={index} className="item-row">
+      {children(item, index)}
+      {index === items.length - 1 && (
+        <IconButton
+          label={addLabel}
+          className="small"
+          disabled={disabled || items.length >= COMPOSE_ITEMS[1]}
+          onClick={onAdd}
+        >
+          <Plus />
+        </IconButton>
+      )}
+      <IconButton
+        label={`${removeLabel} ${index + 1}`}
+        className="small"
+        disabled={disabled || items.length === 1}
+        onClick={() => onRemove(index)}
+      >
+        <X />
+      </IconButton>
+    </div>
+  ));
 }

@@ -1,13 +1,13 @@
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react';
 import { COMPOSE_TEXT_MAX } from '../../../shared/compose/compose-document.ts';
 
-type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChange'> & {
+type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChange' | 'onInput'> & {
   text: string;
   onText: (text: string) => void;
 };
 
 /** The text of a letter without blocks. */
-export function PlainTextField({ text, onText, onInput, ...props }: Props) {
+export function PlainTextField({ text, onText, ...props }: Props) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [initial] = useState(text);
   // React would read and compare the whole text several times at every key press. This touches the field only when
@@ -29,7 +29,6 @@ export function PlainTextField({ text, onText, onInput, ...props }: Props) {
       onInput={(event) => {
         known.current = event.currentTarget.value;
         onText(known.current);
-        onInput?.(event);
       }}
     />
   );

@@ -1,14 +1,9 @@
-import { TableColumnsSplit, TableRowsSplit } from 'lucide-react';
+import { Plus, TableColumnsSplit, TableRowsSplit } from 'lucide-react';
 import { COMPOSE_TABLE_COLUMNS, COMPOSE_TABLE_ROWS } from '../../../shared/compose/compose-document.ts';
-import {
-  AddButton,
-  type BlockFieldsProps,
-  type BlockOf,
-  ComposeBlockInput,
-  RemoveButton,
-} from './block-parts.tsx';
+import { IconButton } from '../../kit/icon-button.tsx';
+import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
 
-export function TableFields({ block, disabled, primary, onChange }: BlockFieldsProps<BlockOf<'table'>>) {
+export function TableFields({ block, disabled, onChange }: BlockFieldsProps<BlockOf<'table'>>) {
   const { rows } = block;
   const width = rows[0]?.length ?? 0;
   const change = (next: string[][]) => onChange({ ...block, rows: next });
@@ -17,7 +12,6 @@ export function TableFields({ block, disabled, primary, onChange }: BlockFieldsP
       label={row === 0 ? `Заголовок столбца ${column + 1}` : `Строка ${row + 1}, столбец ${column + 1}`}
       value={text}
       disabled={disabled}
-      primary={row === 0 && column === 0 ? primary : undefined}
       onChange={(changed) => change(rows.with(row, (rows[row] ?? []).with(column, changed)))}
     />
   );
@@ -50,19 +44,32 @@ export function TableFields({ block, disabled, primary, onChange }: BlockFieldsP
           disabled={disabled || width >= COMPOSE_TABLE_COLUMNS[1]}
           onClick={() => change(rows.map((row) => [...row, '']))}
         />
-        <RemoveButton
+        <IconButton
           label="Удалить последнюю строку"
-          icon={<TableRowsSplit />}
+          className="small"
           disabled={disabled || rows.length === 1}
           onClick={() => change(rows.slice(0, -1))}
-        />
-        <RemoveButton
+        >
+          <TableRowsSplit />
+        </IconButton>
+        <IconButton
           label="Удалить последний столбец"
-          icon={<TableColumnsSplit />}
+          className="small"
           disabled={disabled || width === 1}
           onClick={() => change(rows.map((row) => row.slice(0, -1)))}
-        />
+        >
+          <TableColumnsSplit />
+        </IconButton>
       </div>
     </>
   );
 }
+
+type AddButtonProps = { label: string; disabled: boolean; onClick: () => void };
+
+const AddButton = ({ label, ...rest }: AddButtonProps) => (
+  <button type="button" className="block-add" {...rest}>
+    <Plus />
+    {label}
+  </button>
+);

@@ -1,16 +1,16 @@
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
-import type {
-  AccountSignatureFields,
-  RevisedSignatureSettings,
-  SignatureTemplate,
+import {
+  type AccountSignatureFields,
+  type RevisedSignatureSettings,
+  SIGNATURE_LENGTHS,
+  type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
 import { groupChain } from '../../accounts/account-groups.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useSingleAction } from '../../kit/single-action.ts';
-import { keepFromSending } from '../form-keys.ts';
 import {
   SIGNATURE_CHOICE_DEFAULT,
   SIGNATURE_CHOICE_NONE,
@@ -95,15 +95,14 @@ function AccountFields({ settings, account, groups, onChange }: AccountFieldsPro
     change(choice === undefined ? rest : { ...rest, templateId: choice });
   }
 
-  const textField = (label: string, name: 'title' | 'website' | 'personalUrl', maxLength: number) => (
+  const textField = (label: string, name: 'title' | 'website' | 'personalUrl') => (
     <label className="field">
       {label}
       <input
-        maxLength={maxLength}
+        maxLength={name === 'title' ? SIGNATURE_LENGTHS.title : SIGNATURE_LENGTHS.address}
         placeholder={name === 'title' ? undefined : 'https://'}
         value={fields[name]}
         onChange={({ target }) => change({ ...fields, [name]: target.value })}
-        onKeyDown={keepFromSending}
       />
     </label>
   );
@@ -123,9 +122,9 @@ function AccountFields({ settings, account, groups, onChange }: AccountFieldsPro
           <TemplateOptions templates={templates} />
         </select>
       </label>
-      {textField('Должность', 'title', 160)}
-      {textField('Сайт', 'website', 500)}
-      {textField('Личная ссылка', 'personalUrl', 500)}
+      {textField('Должность', 'title')}
+      {textField('Сайт', 'website')}
+      {textField('Личная ссылка', 'personalUrl')}
     </>
   );
 }

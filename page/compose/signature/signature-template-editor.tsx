@@ -1,18 +1,18 @@
 import { Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import {
   MAX_SIGNATURE_BLOCKS,
   MAX_SIGNATURE_IMAGES,
   MAX_SIGNATURE_TEMPLATES,
   type RevisedSignatureSettings,
+  SIGNATURE_LENGTHS,
   SIGNATURE_VARIABLES,
   type SignatureBlock,
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { IconButton } from '../../kit/icon-button.tsx';
-import { keepFromSending } from '../form-keys.ts';
 import { SignaturePreview } from './compose-signature.tsx';
 import { encodeBase64, shrinkSignatureImage } from './signature-image.ts';
 import { renderSignatureTemplate, signatureFields } from './signature-template.ts';
@@ -93,7 +93,12 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
       </div>
       {selected && (
         <>
-          <TemplateForm template={selected} run={run} onChange={(edit) => change(selected.id, edit)} />
+          <TemplateForm
+            key={selected.id}
+            template={selected}
+            run={run}
+            onChange={(edit) => change(selected.id, edit)}
+          />
           <section aria-label="Предпросмотр шаблона" className="template-preview">
             <p className="note">Предпросмотр для {account.email}</p>
             <SignaturePreview
@@ -130,6 +135,11 @@ function TemplateForm({ template, run, onChange }: TemplateFormProps) {
   const { name, blocks } = template;
   const isFull = blocks.length >= MAX_SIGNATURE_BLOCKS;
   const images = blocks.filter(({ type }) => type === 'image').length;
+  const nameField = useRef<HTMLInputElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only a new signature begins without a name
+  useEffect(() => {
+    if (name === '') nameField.current?.focus();
+  }, []);
   const append = (block: SignatureBlock) =>
     onChange((current) => ({ ...current, blocks: [...current.blocks, block] }));
 
@@ -147,10 +157,10 @@ function TemplateForm({ template, run, onChange }: TemplateFormProps) {
       <label className="field">
         Название подписи
         <input
-          maxLength={80}
+          ref={nameField}
+          maxLength={SIGNATURE_LENGTHS.name}
           value={name}
           onChange={({ target }) => onChange((current) => ({ ...current, name: target.value }))}
-          onKeyDown={keepFromSending}
         />
       </label>
       <p className="note">
@@ -224,7 +234,7 @@ function SignatureBlockFields({ block, onChange }: BlockFieldsProps) {
           aria-label="Текст подписи"
           placeholder="Текст подписи"
           rows={2}
-          maxLength={1000}
+          maxLength={SIGNATURE_LENGTHS.text}
           value={block.text}
           onChange={({ target }) => onChange({ ...block, text: target.value })}
         />
@@ -252,21 +262,20 @@ function SignatureBlockFields({ block, onChange }: BlockFieldsProps) {
       maxLength={maxLength}
       value={value}
       onChange={({ target }) => onChange(change(target.value))}
-      onKeyDown={keepFromSending}
     />
   );
   if (block.type === 'link') {
     return (
       <>
         {line('Текст ссылки', block.text, 240, (text) => ({ ...block, text }))}
-        {line('Адрес ссылки', block.href, 1000, (href) => ({ ...block, href }))}
+        {line('Адрес ссылки', block.href, SIGNATURE_LENGTHS.text, (href) => ({ ...block, href }))}
       </>
     );
   }
   return (
     <>
       <img src={`data:${block.mimeType};base64,${block.content}`} alt="" />
-      {line('Описание изображения', block.alt, 160, (alt) => ({ ...block, alt }))}
+      {line('Описание изображения', block.alt, SIGNATURE_LENGTHS.alt, (alt) => ({ ...block, alt }))}
     </>
   );
 }

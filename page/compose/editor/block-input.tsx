@@ -1,0 +1,33 @@
+import { COMPOSE_TEXT_MAX, type ComposeBlock } from '../../../shared/compose/compose-document.ts';
+
+type FieldProps = {
+  label: string;
+  value: string;
+  onChange: (text: string) => void;
+  placeholder?: string;
+  rows?: number;
+  disabled: boolean;
+};
+
+/** A field that is as high as its text. */
+export function ComposeBlockInput({ label, value, onChange, ...rest }: FieldProps) {
+  return (
+    <textarea
+      rows={1}
+      {...rest}
+      aria-label={label}
+      maxLength={COMPOSE_TEXT_MAX}
+      value={value}
+      onChange={(event) => onChange(event.target.value)}
+    />
+  );
+}
+
+export type BlockFieldsProps<Block extends ComposeBlock = ComposeBlock> = {
+  block: Block;
+  disabled: boolean;
+  /** The letter begins with it. */
+  isFirst: boolean;
+  onChange: (block: ComposeBlock) => void;
+};
+export type BlockOf<Type extends ComposeBlock['type']> = Extract<ComposeBlock, { type: Type }>;

@@ -1,0 +1,42 @@
+import { Plus, X } from 'lucide-react';
+import { COMPOSE_COLUMNS } from '../../../shared/compose/compose-document.ts';
+import { IconButton } from '../../kit/icon-button.tsx';
+import { type BlockFieldsProps, type BlockOf, ComposeBlockInput } from './block-input.tsx';
+
+export function ColumnFields({ block, disabled, onChange }: BlockFieldsProps<BlockOf<'columns'>>) {
+  const { items } = block;
+  const change = (next: string[]) => onChange({ ...block, items: next });
+  return (
+    <div className="column-fields">
+      {items.map((item, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: columns have nothing but their place
+        <div key={index} className="item-row">
+          <ComposeBlockInput
+            label={`Колонка ${index + 1}`}
+            placeholder={`Колонка ${index + 1}`}
+            rows={2}
+            value={item}
+            disabled={disabled}
+            onChange={(text) => change(items.with(index, text))}
+          />
+          <IconButton
+            label={`Удалить колонку ${index + 1}`}
+            className="small"
+            disabled={disabled || items.length <= COMPOSE_COLUMNS[0]}
+            onClick={() => change(items.toSpliced(index, 1))}
+          >
+            <X />
+          </IconButton>
+        </div>
+      ))}
+      <IconButton
+        label="Добавить колонку"
+        className="small"
+        disabled={disabled || items.length >= COMPOSE_COLUMNS[1]}
+        onClick={() => change([...items, ''])}
+      >
+        <Plus />
+      </IconButton>
+    </div>
+  );
+}
