@@ -15,7 +15,7 @@ export function ThreadCountBadge({ count, partial, icon = false }: ThreadCountPr
   const label = threadCountLabel(count, partial);
   if (!label) return null;
   return (
-    <span className="thread-count count" title={label} aria-hidden="true">
+    <span className="tag count thread-count" title={label} aria-hidden="true">
       {icon && <MessagesSquare />}
       {count}
       {partial && '+'}

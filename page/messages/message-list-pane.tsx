@@ -54,6 +54,7 @@ export function MessageListPane() {
       <RowMenu />
       <footer className="list-foot">
         <i
+          className="dot"
           data-working={(working && feed.errors.length === 0) || undefined}
           data-offline={feed.offlineAccounts.length > 0 || undefined}
           data-failed={(!state.demo && feed.errors.length > 0) || undefined}

@@ -101,14 +101,14 @@ export function MessageRow(props: Props) {
           </span>
         )}
         <span className="message-row-account" title={[email, folderLabel].filter(Boolean).join(' · ')}>
-          {!compact && <i style={{ background: props.accountColor }} />}
+          {!compact && <i className="dot" style={{ background: props.accountColor }} />}
           <span className="ellipsis">{account}</span>
           {folderLabel && <span className="ellipsis">· {folderLabel}</span>}
         </span>
       </button>
       <button
         type="button"
-        className="icon-button small message-row-star"
+        className="icon-button small star-button message-row-star"
         aria-label={message.starred ? 'Убрать из избранного' : 'Добавить в избранное'}
         aria-pressed={message.starred}
         disabled={props.busy}

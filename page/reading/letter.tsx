@@ -32,7 +32,9 @@ export function Letter({ message }: { message: OpenMessage }) {
   return (
     <article className="letter">
       <p className="letter-place">
-        <b>{ownFolder ? folderLabelOf(message, foldersOf(message, state)) : viewFolderLabel(state)}</b>
+        <b className="tag">
+          {ownFolder ? folderLabelOf(message, foldersOf(message, state)) : viewFolderLabel(state)}
+        </b>
         <span className="ellipsis">{account?.email}</span>
       </p>
       <h2>

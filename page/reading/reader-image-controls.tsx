@@ -20,22 +20,24 @@ export function ReaderImageControls(props: Props) {
   const { hasImages, enabled, sender, preferences, onToggle, onRule } = props;
   return (
     <div className="letter-note">
-      <button
-        type="button"
-        role="switch"
-        className="image-switch"
-        aria-label="Внешние изображения в этом письме"
-        aria-checked={hasImages && enabled}
+      <label
         title={
           hasImages ? 'Изменить загрузку только для открытого письма' : 'В письме нет внешних изображений'
         }
-        disabled={!hasImages}
-        onClick={onToggle}
       >
         <Image />
         Внешние изображения
-        <i />
-      </button>
+        <input
+          type="checkbox"
+          role="switch"
+          className="switch small"
+          aria-label="Внешние изображения в этом письме"
+          aria-checked={hasImages && enabled}
+          checked={hasImages && enabled}
+          disabled={!hasImages}
+          onChange={onToggle}
+        />
+      </label>
       <span>
         <ShieldCheck />
         Скрипты заблокированы

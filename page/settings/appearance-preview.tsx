@@ -24,7 +24,7 @@ export function AppearancePreview({ focus }: { focus: boolean }) {
           <b>Входящие</b> <small>Предпросмотр</small>
         </p>
         <div data-selected>
-          <i title="Непрочитанное" />
+          <i className="dot" title="Непрочитанное" />
           <b>Дина Чехова</b>
           <time>10:12</time>
           <span>Подписи к работам</span>
