@@ -2,6 +2,7 @@ import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -60,15 +61,10 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
           Где создать пароль приложения
         </button>
         {failure && <InlineError>{failure}</InlineError>}
-        <div className="modal-actions">
-          <button type="button" className="button" disabled={busy} onClick={close}>
-            Назад
-          </button>
-          <button type="submit" className="button primary" disabled={busy || password.trim() === ''}>
-            {busy && <LoaderCircle className="spin" />}
-            {busy ? 'Проверяем подключение…' : 'Проверить и сохранить'}
-          </button>
-        </div>
+        <FormButtons cancel="Назад" busy={busy} disabled={password.trim() === ''} onCancel={close}>
+          {busy && <LoaderCircle className="spin" />}
+          {busy ? 'Проверяем подключение…' : 'Проверить и сохранить'}
+        </FormButtons>
       </form>
     </Modal>
   );

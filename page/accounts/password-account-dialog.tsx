@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -22,6 +23,10 @@ export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDial
   const { busy, failure, run } = useSingleAction();
   const connectionChanged = username.trim() !== '' || !sameServers(trimServerHosts(servers), saved);
   const needsCheck = connectionChanged || password !== '' || !identity.badgeChanged;
+
+  const [save, saving] = needsCheck
+    ? ['Проверить и сохранить', 'Проверяем подключение…']
+    : ['Сохранить', 'Сохраняем…'];
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -80,21 +85,10 @@ export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDial
           savedSmtpPort={account.smtp !== undefined}
         />
         {failure && <InlineError>{failure}</InlineError>}
-        <div className="modal-actions">
-          <button type="button" className="button" disabled={busy} onClick={close}>
-            Назад
-          </button>
-          <button type="submit" className="button primary" disabled={busy || identity.displayName === ''}>
-            {busy && <LoaderCircle className="spin" />}
-            {needsCheck
-              ? busy
-                ? 'Проверяем подключение…'
-                : 'Проверить и сохранить'
-              : busy
-                ? 'Сохраняем…'
-                : 'Сохранить'}
-          </button>
-        </div>
+        <FormButtons cancel="Назад" busy={busy} disabled={identity.displayName === ''} onCancel={close}>
+          {busy && <LoaderCircle className="spin" />}
+          {busy ? saving : save}
+        </FormButtons>
       </form>
     </Modal>
   );

@@ -3,7 +3,7 @@ import type { MailFolder } from '../../shared/mail/folder.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { selectedAccountFolders } from '../messages/message-place.ts';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
-import { listLeft, type Navigation } from '../workspace/navigation.ts';
+import type { Navigation } from '../workspace/navigation.ts';
 import type { Notices } from '../workspace/notices.ts';
 import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
@@ -39,7 +39,7 @@ export function createFolderActions(
     const path = newPath + rest;
     const { globalSearch, activeSearchId, exactFolder } = get();
     if (globalSearch) set({ folder: path, exactFolder: true });
-    else if (activeSearchId && exactFolder) set({ ...listLeft(get()), folder: path });
+    else if (activeSearchId && exactFolder) navigation.switchFolder(path);
     else navigation.openFolder(path, true);
   }
 
@@ -103,5 +103,5 @@ export function createFolderActions(
     notices.showToast('Оформление папки сохранено');
   }
 
-  return { followFolderPath, moveFolder, submitFolderDialog, saveFolderAppearance };
+  return { moveFolder, submitFolderDialog, saveFolderAppearance };
 }

@@ -118,15 +118,10 @@ function MoreScreens() {
 
 function RetryFolders() {
   const { workspace, state } = useWorkspace();
-  const { folderList, scope, folderReload } = state;
+  const { folderList, scope } = state;
   if (!folderList?.error || folderList.accountId !== scope.accountId) return null;
   return (
-    <button
-      type="button"
-      className="folder-entry"
-      title={folderList.error}
-      onClick={() => workspace.set({ folderReload: folderReload + 1 })}
-    >
+    <button type="button" className="folder-entry" title={folderList.error} onClick={workspace.reloadFolders}>
       <RotateCw />
       Повторить загрузку папок
     </button>

@@ -6,15 +6,17 @@ type Props = {
   busy?: boolean;
   disabled?: boolean;
   destructive?: boolean;
+  /** The way out, where it leads back to another dialog. */
+  cancel?: string;
   onCancel: () => void;
 };
 
 /** The last line of a form: the way out of it, and what it is for. */
-export function FormButtons({ children, busy, disabled, destructive, onCancel }: Props) {
+export function FormButtons({ children, busy, disabled, destructive, cancel = 'Отмена', onCancel }: Props) {
   return (
     <div className="modal-actions">
       <button type="button" className="button" disabled={busy} onClick={onCancel}>
-        Отмена
+        {cancel}
       </button>
       <button
         type="submit"

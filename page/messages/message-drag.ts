@@ -12,19 +12,15 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import type { Notices } from '../workspace/notices.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { BulkOperations, Destinations } from './bulk-operations.ts';
 import { messageKey } from './message-keys.ts';
-import type { Destinations, MessageOperations } from './message-operations.ts';
 import { isCollecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
 const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';
 
 /** Moves messages by dragging rows onto folders. The messages stay in the page; the drag carries only its type. */
-export function createMessageDrag(
-  core: WorkspaceCore,
-  notices: Notices,
-  { runBulkAction }: MessageOperations,
-) {
+export function createMessageDrag(core: WorkspaceCore, notices: Notices, { runBulkAction }: BulkOperations) {
   const { get, set, view } = core;
   let dragged: { view: string; messages: readonly MessageSummary[] } | undefined;
 

@@ -9,7 +9,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import type { Destinations } from './message-operations.ts';
+import type { Destinations } from './bulk-operations.ts';
 
 type Props = {
   messages: readonly MessageSummary[];

@@ -1,4 +1,5 @@
 import type { GroupingMode } from '../messages/grouping.ts';
+import { messageKey } from '../messages/message-keys.ts';
 import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
 import { scrollListToTop } from './landmarks.ts';
@@ -26,6 +27,14 @@ export function withoutPreview({ dialogs }: WorkspaceState): WorkspaceState['dia
   return dialogs.some(({ key }) => key === 'attachmentPreview')
     ? dialogs.filter(({ key }) => key !== 'attachmentPreview')
     : dialogs;
+}
+
+/** Closes the reader when it shows one of these messages. Answers whether it did. */
+export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): boolean {
+  const { openMessage } = get();
+  if (!openMessage || !keys.has(messageKey(openMessage))) return false;
+  set(readerClosed(get()));
+  return true;
 }
 
 /** What a turn to another list always leaves behind. */

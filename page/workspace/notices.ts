@@ -19,6 +19,7 @@ export function createNotices(core: WorkspaceCore) {
 
   /** Lets the list and the folder list load again. */
   const raiseReload = () => core.set({ reload: core.get().reload + 1 });
+  const reloadFolders = () => core.set({ folderReload: core.get().folderReload + 1 });
 
-  return { showToast, showError, reporting, raiseReload };
+  return { showToast, showError, reporting, raiseReload, reloadFolders };
 }

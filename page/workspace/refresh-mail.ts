@@ -15,7 +15,7 @@ export function followsSavedFolder({ get }: WorkspaceCore): boolean {
 export function createRefreshMail(
   core: WorkspaceCore,
   feed: MessageFeed,
-  { reporting }: Notices,
+  { reporting, reloadFolders }: Notices,
   { refreshStateSnapshot }: SnapshotKeeper,
 ) {
   const { get, set } = core;
@@ -24,7 +24,7 @@ export function createRefreshMail(
   async function refreshMail(): Promise<void> {
     set({ errorText: '' });
     feed.refresh();
-    if (get().scope.accountId) set({ folderReload: get().folderReload + 1 });
+    if (get().scope.accountId) reloadFolders();
     await reporting(
       (async () => {
         if (offers('retryMailArchive')) await requireDesktopBridge().retryMailArchive();

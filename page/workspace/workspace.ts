@@ -2,6 +2,7 @@ import { createContext, useContext, useSyncExternalStore } from 'react';
 import { createGroupActions } from '../accounts/group-actions.ts';
 import { createFolderActions } from '../folders/folder-actions.ts';
 import { browserPage } from '../kit/page-signals.ts';
+import { createBulkOperations } from '../messages/bulk-operations.ts';
 import { MessageFeed } from '../messages/feed/message-feed.ts';
 import { requestListInTurn } from '../messages/feed/message-list-request.ts';
 import { createMessageDrag } from '../messages/message-drag.ts';
@@ -35,6 +36,7 @@ export function createWorkspace() {
   const snapshot = createSnapshotKeeper(core, notices);
   const navigation = createNavigation(core, notices, dialogs, snapshot);
   const messages = createMessageOperations(core, feed, notices);
+  const bulk = createBulkOperations(core, feed, notices);
   const reading = createReadingSteps(core, feed, notices, messages);
   return {
     ...core,
@@ -44,12 +46,13 @@ export function createWorkspace() {
     ...snapshot,
     ...navigation,
     ...messages,
+    ...bulk,
     ...createSearchActions(core, dialogs),
     ...createSavedSearchActions(core, notices, snapshot),
     ...createSelectionActions(core, reading),
     ...createSenderSelection(core),
     ...reading,
-    ...createMessageDrag(core, notices, messages),
+    ...createMessageDrag(core, notices, bulk),
     ...createRefreshMail(core, feed, notices, snapshot),
     ...createReaderActions(core, notices, snapshot, dialogs),
     ...createFolderActions(core, notices, navigation, snapshot),

@@ -1,0 +1,160 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { applyDemoBatch } from '../demo/demo-mailbox.ts';
+import { sameFolderPath } from '../folders/standard-folders.ts';
+import { closeReaderOf } from '../workspace/navigation.ts';
+import type { Notices } from '../workspace/notices.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { OpenMessage } from '../workspace/workspace-state.ts';
+import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
+import type { MessageFeed } from './feed/message-feed.ts';
+import { flagChangesOf } from './flag-changes.ts';
+import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
+import { messageKey, messageRef } from './message-keys.ts';
+import { isCollecting } from './selection.ts';
+import { shrinkSelection } from './selection-shrink.ts';
+
+export type BulkOperations = ReturnType<typeof createBulkOperations>;
+/** Account id to folder path. */
+export type Destinations = Record<string, string>;
+
+export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, notices: Notices) {
+  const { get, set } = core;
+
+  function runActions(actions: readonly MailAction[]): Promise<MailActionResult[]> {
+    if (!get().demo) return runBatchMessages(actions);
+    const { messages, results } = applyDemoBatch(get().demoMessages, actions);
+    set({ demoMessages: messages });
+    return Promise.resolve(results);
+  }
+
+  /** Runs an action on many messages at once. What failed stays selected for another try. */
+  async function runBulkAction(
+    messages: readonly MessageSummary[],
+    id: BulkActionId,
+    destinations: Destinations | (() => Promise<Destinations>) = {},
+  ): Promise<void> {
+    if (messages.length === 0 || get().busy || isCollecting(get().selection)) return;
+    set({ busy: true, errorText: '' });
+    try {
+      const paths = typeof destinations === 'function' ? await destinations() : destinations;
+      const actions = messages.flatMap((message) => actionFor(message, id, paths));
+      if (actions.length === 0) return;
+      const results = await runActions(actions);
+      showOutcome(id, messages, actions, results);
+    } finally {
+      set({ busy: false });
+    }
+  }
+
+  function showOutcome(
+    id: BulkActionId,
+    messages: readonly MessageSummary[],
+    actions: readonly MailAction[],
+    results: readonly MailActionResult[],
+  ): void {
+    const { demo } = get();
+    const keys = actions.map(messageKey);
+    const keysWhere = (test: (result: MailActionResult) => unknown) =>
+      new Set(keys.filter((_, index) => test(results[index] ?? { error: '' })));
+    const succeeded = keysWhere(({ error }) => error === undefined);
+    const moved = keysWhere((result) => result.moved);
+    const removed = moved.union(keysWhere(({ missing }) => missing));
+    const sent = MESSAGE_ACTIONS[id].sent.action;
+    const flags = flagChangesOf(sent);
+
+    if (succeeded.size + removed.size > 0) {
+      const changed = (message: OpenMessage) =>
+        flags && succeeded.has(messageKey(message)) ? { ...message, ...flags } : message;
+      if (!demo) {
+        feed.update((listedNow) =>
+          listedNow.filter((message) => !removed.has(messageKey(message))).map(changed),
+        );
+      }
+      const { openMessage: open, retained, selection } = get();
+      if (!closeReaderOf(core, removed) && open) set({ openMessage: changed(open) });
+      if (retained) {
+        const stay = retained.messages.filter((message) => !removed.has(messageKey(message)));
+        set({ retained: { ...retained, messages: stay } });
+      }
+      if (selection) {
+        const leaving = succeeded.size === actions.length ? removed : removed.union(succeeded);
+        set({ selection: shrinkSelection(selection, messages, leaving, changed, core.view()) });
+      }
+      if (!demo) refreshList();
+    }
+
+    const undo = results.flatMap((result) => result.undo ?? []);
+    const count = flags ? succeeded.size : moved.size;
+    const text = `${MESSAGE_ACTIONS[id].done}: ${count} из ${actions.length}`;
+    set({
+      errorText: failureSummary(actions, results, core.view().accounts),
+      undo: undo.length > 0 ? { text, actions: undo, demo } : undefined,
+      toast: text,
+    });
+  }
+
+  function refreshList(): void {
+    feed.refresh();
+    if (get().scope.accountId) notices.reloadFolders();
+  }
+
+  async function undoLastBulkAction(): Promise<void> {
+    const { undo, demo, busy } = get();
+    if (!undo || undo.demo !== demo || busy) return;
+    set({ busy: true, errorText: '' });
+    try {
+      const results = await runActions(undo.actions);
+      const gone = new Set(
+        undo.actions.filter((_, index) => results[index]?.moved || results[index]?.missing).map(messageKey),
+      );
+      const failed = undo.actions.filter((_, index) => results[index]?.error && !results[index]?.missing);
+      const succeeded = results.filter(({ error }) => error === undefined).length;
+      const text = `Возвращено писем: ${succeeded} из ${undo.actions.length}`;
+      closeReaderOf(core, gone);
+      const { selection } = get();
+      if (selection)
+        set({ selection: shrinkSelection(selection, undo.actions, gone, (message) => message, core.view()) });
+      if (!demo) {
+        feed.update((messages) => messages.filter((message) => !gone.has(messageKey(message))));
+        refreshList();
+      }
+      set({
+        undo: failed.length > 0 ? { text, actions: failed, demo } : undefined,
+        toast: text,
+        errorText: failureSummary(undo.actions, results, core.view().accounts),
+      });
+    } finally {
+      set({ busy: false });
+    }
+  }
+
+  return { runBulkAction, undoLastBulkAction };
+}
+
+function actionFor(message: MessageSummary, id: BulkActionId, destinations: Destinations): MailAction[] {
+  const { sent } = MESSAGE_ACTIONS[id];
+  const base = { ...messageRef(message), summary: toMutationSummary(message) };
+  if (id !== 'move') return [{ ...base, ...sent }];
+  const destination = destinations[message.accountId];
+  if (!destination || sameFolderPath(destination, message.folder)) return [];
+  return [{ ...base, action: 'move', destination }];
+}
+
+/** One line per account and reason, with the number of messages it concerns. */
+function failureSummary(
+  actions: readonly MailAction[],
+  results: readonly MailActionResult[],
+  accounts: readonly PublicMailAccount[],
+): string {
+  const counts = new Map<string, number>();
+  for (const [index, { accountId }] of actions.entries()) {
+    const error = results[index]?.error;
+    if (error === undefined) continue;
+    const email = accounts.find(({ id }) => id === accountId)?.email ?? 'Аккаунт';
+    const reason = `${email}: ${error}`;
+    counts.set(reason, (counts.get(reason) ?? 0) + 1);
+  }
+  return Array.from(counts, ([reason, count]) => `${reason} (${count})`).join('\n');
+}
