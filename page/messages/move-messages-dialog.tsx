@@ -75,10 +75,12 @@ export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }
             месте.
           </p>
         )}
-        {choices?.map(({ account, folders, error }) => (
+        {choices?.map(({ account, folders, error }, index) => (
           <label key={account.id} className="field">
             {choices.length === 1 ? 'Папка назначения' : account.email}
             <select
+              // biome-ignore lint/a11y/noAutofocus: the dialog opened with nothing to choose yet
+              autoFocus={index === 0}
               value={destinations[account.id] ?? ''}
               disabled={busy || folders.length === 0}
               onChange={(event) => setChosen({ ...chosen, [account.id]: event.target.value })}

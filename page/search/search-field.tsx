@@ -32,7 +32,6 @@ export function SearchField() {
         autoComplete="off"
         spellCheck={false}
         value={query}
-        onFocus={workspace.openGlobalSearch}
         onClick={workspace.openGlobalSearch}
         onChange={(event) => workspace.typeSearch(event.target.value)}
         onKeyDown={(event) => {

@@ -48,6 +48,9 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 
+  // Who only passes the search field on the way to the list keeps the list.
+  await page.getByRole('textbox', { name: 'Поиск писем' }).element().focus();
+  await expect.element(page.getByRole('heading', { name: 'Входящие' })).toBeVisible();
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
   await expect.element(row(2)).toHaveFocus();
   await expect.element(page.getByText('Письмо 2 целиком')).toBeVisible();
