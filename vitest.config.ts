@@ -36,6 +36,7 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
+          setupFiles: ['page/kit/fresh-page.ts'],
           // One page at a time has the focus, which dragging and typing need. It is also faster than several.
           fileParallelism: false,
           // A busy machine takes its time to paint, too.

@@ -1,11 +1,9 @@
 import type { ComponentProps } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { AccountGroupDialog } from './account-group-dialog.tsx';
 import { collectGroupAccountIds, groupChain } from './account-groups.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
@@ -29,8 +27,6 @@ const groups = [
   group('Осень', 'Выставки'),
 ];
 const button = (name: string) => page.getByRole('button', { name, exact: true });
-
-beforeEach(() => localStorage.clear());
 
 function rail(props: Partial<ComponentProps<typeof AccountRailNavigation>>) {
   return (

@@ -1,10 +1,8 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { AddAccountInput } from '../../shared/accounts/operations.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { AddAccountDialog } from './add-account-dialog.tsx';
 
 const button = (name: string) => page.getByRole('button', { name });
@@ -24,10 +22,6 @@ async function openDialog(bridge: object) {
   );
   return { onAdded, onClose };
 }
-
-afterEach(() => {
-  delete window.velmora;
-});
 
 test('a refused mailbox is tried again without typing anything twice, and only once for two presses', async () => {
   const attempts: AddAccountInput[] = [];

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { AttachmentList } from './attachment-list.tsx';
@@ -28,8 +28,6 @@ async function show(files: ReturnType<typeof file>[]) {
     />,
   );
 }
-
-afterEach(() => Reflect.deleteProperty(window, 'velmora'));
 
 test('all files are packed once however often the button is pressed, and a failure is told', async () => {
   const answers = [Promise.withResolvers<boolean>(), Promise.withResolvers<boolean>()];

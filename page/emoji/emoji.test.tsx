@@ -1,15 +1,11 @@
 import { useState } from 'react';
-import { beforeEach, expect, test, vi } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { normalizeBadge } from '../../shared/accounts/badge.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { Modal } from '../kit/modal.tsx';
 import { findEmoji, loadEmojiCatalog, loadRecentEmoji } from './emoji-catalog.ts';
 import { EmojiColorField } from './emoji-color-field.tsx';
-
-beforeEach(() => localStorage.clear());
 
 function BadgeDialog({ onClose }: { onClose: () => void }) {
   const [emoji, setEmoji] = useState('');

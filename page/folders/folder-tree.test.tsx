@@ -2,8 +2,6 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { FolderAppearanceDialog } from './folder-appearance-dialog.tsx';
 import { FolderCounts } from './folder-counts.tsx';
 import { type FolderActions, FolderTree } from './folder-tree.tsx';

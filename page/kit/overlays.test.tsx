@@ -3,8 +3,6 @@ import { useState } from 'react';
 import { afterEach, expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import './theme.css';
-import './controls.css';
 import { confirmStep } from './confirm.tsx';
 import { ContextMenu, type ContextMenuAnchor, contextMenuTriggerProps } from './context-menu.tsx';
 import { Modal } from './modal.tsx';

@@ -5,7 +5,6 @@ import {
   applyAppearance,
   DEFAULT_APPEARANCE,
 } from '../settings/appearance.ts';
-import './theme.css';
 
 /** Text variable on background variable, as the screen puts them together. */
 const PAIRS = [

@@ -2,8 +2,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { MessageBody, type MessageBodyProps } from './message-body.tsx';
 
 const openLink = vi.fn();
@@ -35,7 +33,6 @@ const PICTURE = 'data:image/gif;base64,R0lGODlhAQABAAAAACw=';
 
 afterEach(() => {
   document.documentElement.removeAttribute('data-theme');
-  Reflect.deleteProperty(window, 'velmora');
 });
 
 test('a letter without a design shows its text, one with a design shows either', async () => {

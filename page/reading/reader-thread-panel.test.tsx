@@ -1,12 +1,10 @@
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 import { countHint, shownThreadCount } from './thread-count.ts';
-
-afterEach(() => Reflect.deleteProperty(window, 'velmora'));
 
 test('a conversation stays open while its letters are read, and keeps what it knew when a new look fails', async () => {
   const answers: PromiseWithResolvers<ThreadListing>[] = [];

@@ -11,10 +11,7 @@ const anna = { name: 'Анна', address: 'anna@example.com' };
 const boris = { name: '', address: 'boris@example.com' };
 const by = (from: typeof anna, ...uids: number[]) => uids.map((uid) => listedMessage(uid, { from }));
 let end = () => {};
-afterEach(() => {
-  end();
-  delete window.velmora;
-});
+afterEach(() => end());
 
 async function openInGroups(messages: MessageSummary[], served: Partial<DesktopBridge> = {}) {
   const opened = await openWorkspace(scriptedBridge(messages, served));

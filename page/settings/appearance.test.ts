@@ -1,13 +1,8 @@
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { openWorkspace, scriptedBridge, until } from '../workspace/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { APPEARANCE_STORAGE_KEY, DEFAULT_APPEARANCE, loadAppearance, saveAppearance } from './appearance.ts';
-
-afterEach(() => {
-  localStorage.clear();
-  delete window.velmora;
-});
 
 test.each([
   ['{"scale":97,"theme":"gray"}', { scale: 95, theme: 'gray' }],
@@ -34,9 +29,8 @@ test('an appearance chosen before the program kept one is handed over once, then
       return stored;
     },
   });
-  const { workspace, end } = await openWorkspace(bridge, () =>
-    saveAppearance({ ...DEFAULT_APPEARANCE, theme: 'gray', scale: 110 }),
-  );
+  saveAppearance({ ...DEFAULT_APPEARANCE, theme: 'gray', scale: 110 });
+  const { workspace, end } = await openWorkspace(bridge);
   workspace.changeAppearance({ scale: 90 });
   workspace.changeAppearance({ accent: 'green' });
   workspace.changeAppearance({ theme: 'cosmos', scale: 120 });

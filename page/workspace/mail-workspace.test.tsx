@@ -1,10 +1,8 @@
 import axe from 'axe-core';
-import { afterEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
 import { scriptedBridge } from './scripted-bridge.ts';
@@ -13,13 +11,8 @@ const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
 
-afterEach(() => {
-  delete window.velmora;
-});
-
 async function open(bridge: Partial<DesktopBridge> = {}): Promise<void> {
   window.velmora = scriptedBridge(messages, bridge);
-  localStorage.clear();
   await render(<MailWorkspace />);
 }
 

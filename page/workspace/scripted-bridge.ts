@@ -59,11 +59,8 @@ export function wholeMessage(uid: number): FormattedMessage {
 /** A started workspace over this bridge, with its list loaded. */
 export async function openWorkspace(
   bridge: DesktopBridge,
-  prepareStorage = () => {},
 ): Promise<{ workspace: Workspace; end: () => void }> {
   window.velmora = bridge;
-  localStorage.clear();
-  prepareStorage();
   const workspace = createWorkspace();
   const end = startWorkspace(workspace);
   await until(() => !workspace.get().starting && !workspace.get().feed.loading);

@@ -1,14 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import '../folders/folders.css';
 import { clampPaneWidth, computePaneLayout, readSavedWidths, type SavedWidths } from './pane-layout.ts';
 import { PaneResizeHandle } from './pane-resize-handle.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
-
-beforeEach(() => localStorage.clear());
 
 test.each<[workspace: number, saved: SavedWidths, rail: number, folders: number, messages: number]>([
   [1500, {}, 160, 238, 380],

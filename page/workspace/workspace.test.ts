@@ -12,10 +12,7 @@ import { initialStateSnapshot } from './workspace-state.ts';
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const [third, second, first] = messages as [MessageSummary, MessageSummary, MessageSummary];
 let end = () => {};
-afterEach(() => {
-  end();
-  delete window.velmora;
-});
+afterEach(() => end());
 
 async function open(served: Partial<DesktopBridge> = {}): Promise<Workspace> {
   const opened = await openWorkspace(scriptedBridge(messages, served));

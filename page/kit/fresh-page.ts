@@ -1,0 +1,9 @@
+import { beforeEach } from 'vitest';
+import './theme.css';
+import './controls.css';
+
+// Each test finds the page as a newcomer does: nothing stored, and no main process until the test gives it one.
+beforeEach(() => {
+  localStorage.clear();
+  delete window.velmora;
+});
