@@ -1,8 +1,8 @@
 import { offers } from '../kit/bridge.ts';
-import { selectedAccountFolders } from '../messages/message-place.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
 import { type FolderActions, FolderTree } from './folder-tree.tsx';
+import { selectedAccountFolders } from './known-folders.ts';
 import { sidebarFolders } from './sidebar-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from './standard-folders.ts';
 

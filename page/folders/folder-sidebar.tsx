@@ -3,7 +3,6 @@ import { Fragment } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
-import { selectedAccountFolders } from '../messages/message-place.ts';
 import { unavailableReason } from '../search/saved-search-actions.ts';
 import { SavedSearchList } from '../search/saved-search-list.tsx';
 import { LANDMARKS } from '../workspace/landmarks.ts';
@@ -12,6 +11,7 @@ import { FOLDER_SCREENS, offeredScreens } from '../workspace/screens.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountFolders } from './account-folders.tsx';
 import { FolderCounts } from './folder-counts.tsx';
+import { selectedAccountFolders } from './known-folders.ts';
 import { inboxUnreadTotal } from './sidebar-folders.ts';
 import {
   DEFAULT_FOLDERS,

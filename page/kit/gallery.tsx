@@ -65,12 +65,15 @@ function Gallery() {
       <label className="check">
         <input type="checkbox" defaultChecked /> Только непрочитанные
       </label>
+      <label className="check">
+        <input type="checkbox" className="switch" defaultChecked /> Тема как в системе
+      </label>
       <div role="group" aria-label="Список">
         <button type="button" className="list-item" aria-current="true">
           <span className="chip">АБ</span> Анна Белова
         </button>
         <button type="button" className="list-item">
-          <span className="chip">С</span> Студия
+          <span className="chip">С</span> Студия <span className="tag">Черновик</span>
         </button>
       </div>
       <InlineError>Не удалось сохранить. Проверьте подключение.</InlineError>

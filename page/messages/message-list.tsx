@@ -1,12 +1,12 @@
 import { memo, useDeferredValue, useEffect, useMemo, useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
+import { foldersOf } from '../folders/known-folders.ts';
 import { folderLabelOf } from '../folders/standard-folders.ts';
 import { formatListDate } from '../kit/format.ts';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
 import type { FolderList, OpenMessage } from '../workspace/workspace-state.ts';
 import { messageKey } from './message-keys.ts';
-import { foldersOf } from './message-place.ts';
 import { MessageRow } from './message-row.tsx';
 import { isCollecting, type MessageSelection, selectionKey } from './selection.ts';
 

@@ -1,24 +1,10 @@
-import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { foldersOf, selectedAccountFolders } from '../folders/known-folders.ts';
 import { isInStandardFolder, resolveDefaultFolders } from '../folders/standard-folders.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { messageKey } from './message-keys.ts';
-
-const NO_FOLDERS: MailFolder[] = [];
-
-type FolderFacts = Pick<WorkspaceState, 'folderList' | 'scope' | 'demo'>;
-
-/** The folders of the selected account, once they are loaded. */
-export function selectedAccountFolders({ folderList, scope, demo }: FolderFacts): MailFolder[] {
-  return !demo && folderList && folderList.accountId === scope.accountId ? folderList.folders : NO_FOLDERS;
-}
-
-/** The folders of a message's account, as far as they are known: only the selected account's are. */
-export function foldersOf(message: MessageSummary, state: FolderFacts): MailFolder[] {
-  return message.accountId === state.scope.accountId ? selectedAccountFolders(state) : NO_FOLDERS;
-}
 
 const listedKeys = memoizeLast((messages: readonly MessageSummary[]) => new Set(messages.map(messageKey)));
 

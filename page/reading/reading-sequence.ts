@@ -1,4 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { foldersOf } from '../folders/known-folders.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { MailFeed } from '../messages/feed/feed-state.ts';
 import type { MessageFeed } from '../messages/feed/message-feed.ts';
@@ -6,7 +7,6 @@ import { groupOf, shownGroups } from '../messages/grouping.ts';
 import { messageKey } from '../messages/message-keys.ts';
 import { mergeRetainedMessages } from '../messages/message-lists.ts';
 import type { MessageOperations } from '../messages/message-operations.ts';
-import { foldersOf } from '../messages/message-place.ts';
 import type { RowPositions } from '../messages/selection.ts';
 import { cursorSignature } from '../messages/sender-walk.ts';
 import type { Notices } from '../workspace/notices.ts';

@@ -1,0 +1,17 @@
+import type { MailFolder } from '../../shared/mail/folder.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
+
+const NO_FOLDERS: MailFolder[] = [];
+
+type FolderFacts = Pick<WorkspaceState, 'folderList' | 'scope' | 'demo'>;
+
+/** The folders of the selected account, once they are loaded. */
+export function selectedAccountFolders({ folderList, scope, demo }: FolderFacts): MailFolder[] {
+  return !demo && folderList && folderList.accountId === scope.accountId ? folderList.folders : NO_FOLDERS;
+}
+
+/** The folders of a message's account, as far as they are known: only the selected account's are. */
+export function foldersOf(message: MessageSummary, state: FolderFacts): MailFolder[] {
+  return message.accountId === state.scope.accountId ? selectedAccountFolders(state) : NO_FOLDERS;
+}
