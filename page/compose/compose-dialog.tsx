@@ -11,7 +11,7 @@ import { ComposeFooter } from './compose-footer.tsx';
 import { ComposeHeader } from './compose-header.tsx';
 import { focusFirstGap, handleEnter } from './compose-keys.ts';
 import { ComposeOptions } from './compose-options.tsx';
-import { useComposePreferences } from './compose-preferences-loader.ts';
+import { useComposePreferences } from './compose-preferences.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
 import { keepFocusInPlace } from './lost-focus.ts';

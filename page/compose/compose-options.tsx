@@ -1,6 +1,13 @@
-import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
+import { useState } from 'react';
+import {
+  type ComposePreferences,
+  type ComposeTemplate,
+  MAX_PLAIN_SIGNATURE_LENGTH,
+} from '../../shared/compose/compose-preferences.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
-import { ComposeOptionsPanel } from './compose-options-panel.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { ComposeTemplates } from './compose-templates.tsx';
 import type { LetterBodyActions } from './letter-body.ts';
 
 type Props = {
@@ -34,5 +41,102 @@ export function ComposeOptions({ preferences, failure, update, retry, body, onDo
         Повторить
       </button>
     </>
+  );
+}
+
+type PanelProps = {
+  preferences: ComposePreferences;
+  onPreferences: (preferences: ComposePreferences) => void;
+  onInsertTemplate: (template: ComposeTemplate) => void;
+  onInsertSignature: (signature: string) => void;
+};
+
+/** The account's templates, its plain signature and the addresses it remembers. */
+function ComposeOptionsPanel(props: PanelProps) {
+  const { preferences, onPreferences, onInsertTemplate, onInsertSignature } = props;
+  const { accountId, templates, recipients } = preferences;
+  const [signature, setSignature] = useState(preferences.signature);
+  const [status, setStatus] = useState('');
+  const { busy, failure, run } = useSingleAction();
+
+  const change = (operation: () => Promise<ComposePreferences>, done: string, settle = () => {}) =>
+    run(async () => {
+      setStatus('');
+      onPreferences(await operation());
+      settle();
+      setStatus(done);
+    });
+  /** What is only being typed elsewhere in the panel is not saved along. */
+  const save = (changes: Partial<ComposePreferences>, done: string, settle?: () => void) =>
+    change(() => requireDesktopBridge().saveComposePreferences({ ...preferences, ...changes }), done, settle);
+
+  return (
+    <div className="compose-options">
+      <ComposeTemplates
+        templates={templates}
+        busy={busy}
+        onInsert={onInsertTemplate}
+        onSave={(changed, done, settle) => save({ templates: changed }, done, settle)}
+      />
+
+      <section aria-label="Подпись аккаунта">
+        <label className="field">
+          Подпись аккаунта
+          <textarea
+            rows={3}
+            maxLength={MAX_PLAIN_SIGNATURE_LENGTH}
+            value={signature}
+            disabled={busy}
+            onChange={(event) => setSignature(event.target.value)}
+          />
+        </label>
+        <div className="option-buttons">
+          <button
+            type="button"
+            className="button"
+            disabled={busy || signature.trim() === preferences.signature}
+            onClick={() => save({ signature }, 'Подпись сохранена')}
+          >
+            Сохранить подпись
+          </button>
+          <button
+            type="button"
+            className="button"
+            disabled={busy || preferences.signature === ''}
+            onClick={() => onInsertSignature(preferences.signature)}
+          >
+            Вставить подпись
+          </button>
+        </div>
+      </section>
+
+      <section aria-label="История адресатов">
+        <header>
+          <h3>История адресатов</h3>
+          <button
+            type="button"
+            className="button plain"
+            disabled={busy || recipients.length === 0}
+            onClick={() =>
+              change(
+                () => requireDesktopBridge().clearRecipientHistory(accountId),
+                'История адресатов очищена',
+              )
+            }
+          >
+            Очистить историю
+          </button>
+        </header>
+        <p className="note">
+          Для подсказок используются адреса, на которые этот аккаунт уже отправлял письма.
+        </p>
+      </section>
+      {failure && <InlineError>{failure}</InlineError>}
+      {status && (
+        <p role="status" className="note">
+          {status}
+        </p>
+      )}
+    </div>
   );
 }

@@ -12,7 +12,7 @@ import {
   sharedDraftStatus,
 } from './compose-draft.ts';
 
-export type ComposeActionName = 'save' | 'send' | 'schedule' | 'attach' | 'delete' | 'reload' | 'copy';
+type ComposeActionName = 'save' | 'send' | 'schedule' | 'attach' | 'delete' | 'reload' | 'copy';
 
 export type ComposeSessionState = {
   draft: ComposeDraftState;
@@ -31,7 +31,7 @@ export type ComposeSessionState = {
   error: string;
 };
 
-export type ComposeClock = {
+type ComposeClock = {
   now(): number;
   /** Runs something later; answers a function that prevents it. */
   after(delay: number, run: () => void): () => void;
@@ -50,7 +50,7 @@ type SaveOptions = {
   forward?: { source: MessageRef; indices: number[] } | undefined;
 };
 
-export const AUTOSAVE_DELAY_MS = 650;
+const AUTOSAVE_DELAY_MS = 650;
 /** Who types on without a pause is saved as well: a crash costs a second of typing, not all of it. */
 const AUTOSAVE_LATEST_MS = 900;
 

@@ -19,8 +19,6 @@ type Dependencies = {
   onSaved: (notice?: string) => void;
 };
 
-export type Composer = ReturnType<typeof createComposer>;
-
 /** Everything behind the dialog of one letter. */
 export function createComposer({ draft, action }: DialogRequests['compose'], dependencies: Dependencies) {
   const { accounts, groups, initialAccountId, onClose, onSaved } = dependencies;

@@ -2,7 +2,7 @@ import { recipientAddresses } from '../../shared/compose/recipients.ts';
 
 const MAX_SUGGESTIONS = 12;
 
-export type Suggestion = {
+type Suggestion = {
   address: string;
   /** The whole field once this address is picked. */
   value: string;

@@ -43,7 +43,7 @@ function replyRecipients(
 }
 
 /** The addresses that were not seen before, which are seen from now on. */
-export function uniqueAddressList(addresses: readonly MailAddress[], seen: Set<string>): string {
+function uniqueAddressList(addresses: readonly MailAddress[], seen: Set<string>): string {
   const added: string[] = [];
   for (const entry of addresses) {
     const address = entry.address.trim();

@@ -4,7 +4,7 @@ import { messageRef } from '../messages/message-keys.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 
-export type SourceAttachment = { index: number; filename: string; size: number };
+type SourceAttachment = { index: number; filename: string; size: number };
 export type SourceAttachments = ReturnType<typeof createSourceAttachments>;
 
 /** The attachments of a forwarded letter: which of them the user ticked, and which the draft has taken over. */

@@ -1,7 +1,7 @@
 import { isRecord, type JsonRecord } from '../records.ts';
 import { UserError } from '../user-error.ts';
 
-export const COMPOSE_TEXT_TYPES = [
+const COMPOSE_TEXT_TYPES = [
   'paragraph',
   'heading1',
   'heading2',
@@ -22,9 +22,9 @@ export const COMPOSE_TEXT_TYPES = [
   'superscript',
   'subscript',
 ] as const;
-export const COMPOSE_LINK_TYPES = ['link', 'button', 'image', 'video', 'audio', 'file'] as const;
+const COMPOSE_LINK_TYPES = ['link', 'button', 'image', 'video', 'audio', 'file'] as const;
 
-export type ComposeTextType = (typeof COMPOSE_TEXT_TYPES)[number];
+type ComposeTextType = (typeof COMPOSE_TEXT_TYPES)[number];
 export type ComposeLinkType = (typeof COMPOSE_LINK_TYPES)[number];
 
 export type TextBlock = { type: ComposeTextType; text: string };

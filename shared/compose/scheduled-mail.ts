@@ -1,4 +1,4 @@
-export type ScheduledMailStatus = 'pending' | 'sending' | 'sent' | 'attention';
+type ScheduledMailStatus = 'pending' | 'sending' | 'sent' | 'attention';
 
 export type ScheduledMailItem = {
   draftId: string;

@@ -22,7 +22,7 @@ const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
 /** A send that the schedule has started. It keeps its own record of it. */
-export type ScheduledSend = { senderDisplayName?: string | undefined };
+type ScheduledSend = { senderDisplayName?: string | undefined };
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'sendMessage'>;

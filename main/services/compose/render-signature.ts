@@ -1,7 +1,7 @@
 import { normalizeMessageSignature, type SignatureBlock } from '../../../shared/compose/signature.ts';
 import { escapeHtml, escapeHtmlLines } from '../../../shared/html.ts';
 
-export type SignatureAttachment = {
+type SignatureAttachment = {
   cid: string;
   content: Buffer;
   contentType: string;

@@ -138,7 +138,7 @@ const TYPE_ICONS: Partial<Record<ComposeBlockType, LucideIcon>> = {
   image: Image,
 };
 
-export function blockTypeIcon({ type, category }: ComposeBlockTypeRow): LucideIcon {
+function blockTypeIcon({ type, category }: ComposeBlockTypeRow): LucideIcon {
   if (type.startsWith('heading')) return Heading;
   return TYPE_ICONS[type] ?? CATEGORY_ICONS[category];
 }

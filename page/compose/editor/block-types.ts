@@ -20,7 +20,7 @@ const row = (
 ): ComposeBlockTypeRow => ({ type, label, description, category, keywords });
 
 /** Every kind of block, in the order of the menu. */
-export const COMPOSE_BLOCK_TYPES: readonly ComposeBlockTypeRow[] = [
+const COMPOSE_BLOCK_TYPES: readonly ComposeBlockTypeRow[] = [
   row('paragraph', 'Текст', 'Обычный абзац', 'text', 'p paragraph text абзац'),
   row('heading1', 'Заголовок 1', 'Основной заголовок', 'text', 'h1 heading title заголовок большой'),
   row('heading2', 'Заголовок 2', 'Заголовок раздела', 'text', 'h2 heading subtitle подзаголовок'),
@@ -174,7 +174,7 @@ export const BLOCK_TYPE_LABELS: ReadonlyMap<string, string> = new Map(
   COMPOSE_BLOCK_TYPES.map(({ type, label }) => [type, label]),
 );
 
-export const normalizeBlockSearchText = (text: string) => text.toLowerCase().replaceAll('ё', 'е');
+const normalizeBlockSearchText = (text: string) => text.toLowerCase().replaceAll('ё', 'е');
 
 const searchTexts = COMPOSE_BLOCK_TYPES.map(({ type, label, description, keywords }) =>
   normalizeBlockSearchText([type, label, description, keywords].join(' ')),

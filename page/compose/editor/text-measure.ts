@@ -11,7 +11,7 @@ const COPIED_STYLES = [
 ] as const;
 
 /** The line and the place in it, in the window's pixels from the corner of the field. */
-export type CaretPlace = { left: number; top: number; height: number };
+type CaretPlace = { left: number; top: number; height: number };
 
 /**
  * Where a caret stands that has these many characters before it. A text field doesn't tell where its letters are, so a

@@ -19,8 +19,6 @@ type Dependencies = {
 
 const NO_SIGNATURE: MessageSignature = { choice: null, blocks: [] };
 
-export type DraftSignature = ReturnType<typeof createDraftSignature>;
-
 /** The signature of the letter: the account's default one until the user chooses. */
 export function createDraftSignature(session: ComposeSession, { load, accounts, groups }: Dependencies) {
   type State = { settings: RevisedSignatureSettings | undefined; error: string };

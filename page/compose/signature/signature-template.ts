@@ -10,9 +10,9 @@ import {
 } from '../../../shared/compose/signature.ts';
 import { groupChain } from '../../accounts/account-groups.ts';
 
-export const EMPTY_SIGNATURE_FIELDS: AccountSignatureFields = { title: '', website: '', personalUrl: '' };
+const EMPTY_SIGNATURE_FIELDS: AccountSignatureFields = { title: '', website: '', personalUrl: '' };
 
-export type SignatureGroup = { id: string; name: string; depth: number };
+type SignatureGroup = { id: string; name: string; depth: number };
 
 /** Every group that holds the account, directly or through its subgroups; the one closest to it comes first. */
 export function listSignatureGroups(groups: readonly AccountGroup[], accountId: string): SignatureGroup[] {

@@ -28,7 +28,9 @@ export function useComposePreferences(accountId: string) {
   return {
     preferences: loaded?.accountId === accountId ? loaded : undefined,
     failure,
-    update: setLoaded,
+    /** Takes what was saved, unless the letter has another sender by now. */
+    update: (saved: ComposePreferences) =>
+      setLoaded((current) => (current?.accountId === saved.accountId ? saved : current)),
     retry: () => setAttempt(attempt + 1),
   };
 }

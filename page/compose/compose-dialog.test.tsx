@@ -1,0 +1,78 @@
+import axe from 'axe-core';
+import { afterEach, expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
+import type { DraftInput, PublicDraft } from '../../shared/compose/draft.ts';
+import '../kit/theme.css';
+import '../kit/controls.css';
+import { MailWorkspace } from '../workspace/mail-workspace.tsx';
+import { scriptedBridge, testAccount } from '../workspace/scripted-bridge.ts';
+import { initialStateSnapshot } from '../workspace/workspace-state.ts';
+
+const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
+const field = (name: string) => page.getByLabelText(name, { exact: true });
+
+afterEach(() => {
+  delete window.velmora;
+});
+
+const preferencesOf = (accountId: string): ComposePreferences => ({
+  accountId,
+  signature: '',
+  templates: [{ id: '1', name: `Шаблон ${accountId}`, subject: '', text: 'Добрый день!' }],
+  recipients: ['boris@example.org'],
+});
+
+/** A new letter in a program with two accounts. */
+async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> {
+  await page.viewport(1440, 900);
+  window.velmora = scriptedBridge([], {
+    getState: async () => ({
+      ...initialStateSnapshot,
+      accounts: [testAccount, { ...testAccount, id: 'b', email: 'studio@example.test' }],
+    }),
+    saveDraft: async (input: DraftInput) => ({ ...input, attachments: [] }) as unknown as PublicDraft,
+    getComposePreferences: async (accountId) => preferencesOf(accountId),
+    ...served,
+  });
+  localStorage.clear();
+  await render(<MailWorkspace />);
+  await button(/^Написать/).click();
+  await expect.element(field('Кому')).toHaveFocus();
+}
+
+test('Enter leads through an unwritten letter, and the caret comes back to the text after a template', async () => {
+  const sendMessage = vi.fn();
+  await openComposer({ sendMessage });
+  await userEvent.keyboard('bo');
+  await expect.element(page.getByRole('option', { name: 'boris@example.org' })).toBeVisible();
+  await userEvent.keyboard('{Tab}План{Enter}');
+  await expect.element(field('Кому')).toHaveValue('boris@example.org');
+  await expect.element(field('Текст письма')).toHaveFocus();
+  expect(sendMessage).not.toHaveBeenCalled();
+
+  await userEvent.keyboard('Анна');
+  await button('Шаблоны и подпись').click();
+  await button('Вставить шаблон Шаблон a').click();
+  await expect.element(field('Текст письма')).toHaveFocus();
+  await userEvent.keyboard('я, ');
+  await expect.element(field('Текст письма')).toHaveValue('Добрый день!\n\nя, Анна');
+  const { violations } = await axe.run(document, { runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'] });
+  expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
+});
+
+test('templates that are saved late do not take the place of those of another sender', async () => {
+  const saved = Promise.withResolvers<ComposePreferences>();
+  await openComposer({ saveComposePreferences: () => saved.promise });
+  await button('Шаблоны и подпись').click();
+  await field('Подпись аккаунта').nth(1).fill('Анна');
+  await button('Сохранить подпись').click();
+  await field('Отправить с аккаунта').selectOptions('b');
+  await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
+  saved.resolve(preferencesOf('a'));
+  await button('Добавить').click();
+  await field('Название шаблона').fill('Новый');
+  await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
+});
