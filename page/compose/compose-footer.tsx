@@ -25,7 +25,13 @@ export function ComposeFooter(props: Props) {
     !running && (!sharedState || (sharedState === 'deliveryUnknown' && sendOperationId !== undefined));
   return (
     <div className="compose-footer">
-      <button type="submit" className="button primary" disabled={!canSend}>
+      <button
+        type="submit"
+        className="button primary"
+        title="Отправить (Ctrl+Enter)"
+        aria-keyshortcuts="Control+Enter"
+        disabled={!canSend}
+      >
         {running === 'send' ? <LoaderCircle className="spin" /> : <Send />}
         Отправить
       </button>

@@ -32,7 +32,7 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
   // On a Russian layout the key that carries K types another letter.
   const is = (letter: string) =>
     event.key.toLowerCase() === letter || event.code === `Key${letter.toUpperCase()}`;
-  if (event.key.toLowerCase() === 'n') {
+  if (is('n')) {
     event.preventDefault();
     if (!view().modalOpen && view().accounts.length > 0 && !get().demo) workspace.startCompose();
   } else if (view().modalOpen) return;

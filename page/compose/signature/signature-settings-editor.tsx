@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useId, useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import {
@@ -11,12 +11,7 @@ import { groupChain } from '../../accounts/account-groups.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useSingleAction } from '../../kit/single-action.ts';
-import {
-  SIGNATURE_CHOICE_DEFAULT,
-  SIGNATURE_CHOICE_NONE,
-  signatureChoice,
-  signatureChoiceValue,
-} from './compose-signature.tsx';
+import { SignatureSelect, TemplateOptions } from './signature-select.tsx';
 import {
   inheritedTemplateId,
   listSignatureGroups,
@@ -84,6 +79,7 @@ type AccountFieldsProps = Pick<Props, 'settings' | 'account' | 'groups'> & {
 
 function AccountFields({ settings, account, groups, onChange }: AccountFieldsProps) {
   const { templates } = settings;
+  const choiceId = useId();
   const fields = signatureFields(settings, account.id);
   const inherited = inheritedTemplateId(settings, groups, account.id);
   const inheritedName = templates.find(({ id }) => id === inherited)?.name;
@@ -109,18 +105,15 @@ function AccountFields({ settings, account, groups, onChange }: AccountFieldsPro
 
   return (
     <>
-      <label className="field">
+      <label className="field" htmlFor={choiceId}>
         Подпись по умолчанию для аккаунта
-        <select
-          value={signatureChoiceValue(fields.templateId)}
-          onChange={({ target }) => choose(signatureChoice(target.value))}
-        >
-          <option value={SIGNATURE_CHOICE_DEFAULT}>
-            {inheritedName === undefined ? 'Из группы' : `Из группы · ${inheritedName}`}
-          </option>
-          <option value={SIGNATURE_CHOICE_NONE}>Без подписи</option>
-          <TemplateOptions templates={templates} />
-        </select>
+        <SignatureSelect
+          id={choiceId}
+          choice={fields.templateId}
+          defaultLabel={inheritedName === undefined ? 'Из группы' : `Из группы · ${inheritedName}`}
+          templates={templates}
+          onChange={choose}
+        />
       </label>
       {textField('Должность', 'title')}
       {textField('Сайт', 'website')}
@@ -171,10 +164,3 @@ function GroupFields({ groups, templates, chosen, onChange }: GroupFieldsProps) 
     </>
   );
 }
-
-const TemplateOptions = ({ templates }: { templates: readonly SignatureTemplate[] }) =>
-  templates.map(({ id, name }) => (
-    <option key={id} value={id}>
-      {name || 'Новая подпись'}
-    </option>
-  ));

@@ -13,8 +13,10 @@ import {
 } from '../../../shared/compose/signature.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { IconButton } from '../../kit/icon-button.tsx';
-import { SignaturePreview } from './compose-signature.tsx';
+import { SignatureBlockFields } from './signature-block-fields.tsx';
 import { encodeBase64, shrinkSignatureImage } from './signature-image.ts';
+import { SignaturePreview } from './signature-preview.tsx';
+import { TemplateOptions } from './signature-select.tsx';
 import { renderSignatureTemplate, signatureFields } from './signature-template.ts';
 
 const MAX_IMAGE_FILE_BYTES = 8 * 1024 * 1024;
@@ -79,11 +81,7 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
           onChange={({ target }) => setSelectedId(target.value)}
         >
           {templates.length === 0 && <option value="">Шаблонов пока нет</option>}
-          {templates.map(({ id, name }) => (
-            <option key={id} value={id}>
-              {name || 'Новая подпись'}
-            </option>
-          ))}
+          <TemplateOptions templates={templates} />
         </select>
         {selected && (
           <IconButton label="Удалить шаблон подписи" className="danger" onClick={() => remove(selected)}>
@@ -220,62 +218,6 @@ function TemplateForm({ template, run, onChange }: TemplateFormProps) {
           />
         </label>
       </div>
-    </>
-  );
-}
-
-type BlockFieldsProps = { block: SignatureBlock; onChange: (block: SignatureBlock) => void };
-
-function SignatureBlockFields({ block, onChange }: BlockFieldsProps) {
-  if (block.type === 'text') {
-    return (
-      <>
-        <textarea
-          aria-label="Текст подписи"
-          placeholder="Текст подписи"
-          rows={2}
-          maxLength={SIGNATURE_LENGTHS.text}
-          value={block.text}
-          onChange={({ target }) => onChange({ ...block, text: target.value })}
-        />
-        <select
-          aria-label="Начертание"
-          value={block.style}
-          onChange={({ target }) => onChange({ ...block, style: target.value as typeof block.style })}
-        >
-          <option value="normal">Обычное</option>
-          <option value="bold">Полужирное</option>
-          <option value="italic">Курсив</option>
-        </select>
-      </>
-    );
-  }
-  const line = (
-    label: string,
-    value: string,
-    maxLength: number,
-    change: (text: string) => SignatureBlock,
-  ) => (
-    <input
-      aria-label={label}
-      placeholder={label}
-      maxLength={maxLength}
-      value={value}
-      onChange={({ target }) => onChange(change(target.value))}
-    />
-  );
-  if (block.type === 'link') {
-    return (
-      <>
-        {line('Текст ссылки', block.text, 240, (text) => ({ ...block, text }))}
-        {line('Адрес ссылки', block.href, SIGNATURE_LENGTHS.text, (href) => ({ ...block, href }))}
-      </>
-    );
-  }
-  return (
-    <>
-      <img src={`data:${block.mimeType};base64,${block.content}`} alt="" />
-      {line('Описание изображения', block.alt, SIGNATURE_LENGTHS.alt, (alt) => ({ ...block, alt }))}
     </>
   );
 }
