@@ -11,15 +11,25 @@ export function ReadingPane() {
   const { openMessage, reading } = state;
   const scroller = useRef<HTMLDivElement>(null);
   const hasMoved = useRef(false);
+  const openedAt = useRef(0);
   const key = openMessage && letterKey(openMessage);
   // biome-ignore lint/correctness/useExhaustiveDependencies: another letter begins at its top
   useLayoutEffect(() => {
     // Asking an unmoved pane to scroll would cost a layout of the whole page.
     if (hasMoved.current) scroller.current?.scrollTo({ top: 0 });
     hasMoved.current = false;
+    openedAt.current = performance.now();
   }, [key]);
   return (
-    <main className="reading-pane" aria-label="Просмотр письма" data-pane="reader">
+    <main
+      className="reading-pane"
+      aria-label="Просмотр письма"
+      data-pane="reader"
+      onMouseDown={(event) => {
+        // In a narrow window the second half of a double click on a row falls on the letter that it opened.
+        if (event.detail > 1 && event.timeStamp - openedAt.current < 600) event.preventDefault();
+      }}
+    >
       {openMessage ? (
         <>
           <ReaderToolbar message={openMessage} />
