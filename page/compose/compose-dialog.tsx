@@ -1,7 +1,6 @@
 import { type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import type { DialogProps } from '../workspace/dialogs.tsx';
@@ -14,7 +13,7 @@ import { ComposeOptions } from './compose-options.tsx';
 import { useComposePreferences } from './compose-preferences.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
-import { keepFocusInPlace } from './lost-focus.ts';
+import { useKeptPlace } from './kept-place.ts';
 import { SchedulePanel } from './schedule-panel.tsx';
 import { SharedDraftNotice } from './shared-draft-notice.tsx';
 import { ComposeSignature } from './signature/compose-signature.tsx';
@@ -51,9 +50,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => composer.start(), [composer]);
   useEffect(() => {
-    if (!form.current) return;
-    focusFirstGap(form.current);
-    return keepFocusInPlace(form.current);
+    if (form.current) focusFirstGap(form.current);
   }, []);
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
@@ -63,7 +60,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [showsCopies, setShowsCopies] = useState(hasCopies);
   const { draft, running, sharedState, error } = state;
   const preferences = useComposePreferences(draft.accountId);
-  useKeptFocus(running !== undefined);
+  useKeptPlace(form, running !== undefined);
 
   const account = snapshot.accounts.find(({ id }) => id === draft.accountId);
   const isOff = running !== undefined || sharedState !== undefined;

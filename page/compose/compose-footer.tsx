@@ -1,5 +1,6 @@
 import { Clock, FileText, LoaderCircle, Paperclip, Save, Send, Trash2 } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
+import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import type { ComposeActions } from './compose-actions.ts';
 import type { ComposeSessionState } from './compose-session.ts';
 
@@ -28,7 +29,7 @@ export function ComposeFooter(props: Props) {
       <button
         type="submit"
         className="button primary"
-        title="Отправить (Ctrl+Enter)"
+        title={`Отправить (${SHORTCUT_MODIFIER_LABEL}+Enter)`}
         aria-keyshortcuts="Control+Enter"
         disabled={!canSend}
       >
