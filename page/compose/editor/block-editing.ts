@@ -33,7 +33,7 @@ export class BlockEditing {
   readonly #setMenu: (menu: BlockMenuState | undefined) => void;
   #drawn: Drawn | undefined;
   /** Where in the letter the focus was last. */
-  #lastFocused: Element | undefined;
+  #lastFocused: HTMLElement | undefined;
   /** Waits until a change is on the screen. */
   #placeCaret: (() => void) | undefined;
 
@@ -61,7 +61,7 @@ export class BlockEditing {
   removeBlock = (index: number): void => this.#apply(removeBlock(this.#blocks, index));
 
   noteFocus = ({ target }: FocusEvent): void => {
-    if (target.closest('.compose-block, .plain-text')) this.#lastFocused = target;
+    if (target.closest('.compose-block, .plain-text')) this.#lastFocused = target as HTMLElement;
   };
 
   dismissMenu = (): void => this.#setMenu(undefined);
@@ -168,9 +168,11 @@ export class BlockEditing {
 
   #handleTextKey(event: KeyboardEvent): boolean {
     const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event;
-    const place = this.#drawn && fieldPlace(this.#drawn.editor, target as Element);
-    if (!place || shiftKey || ctrlKey || altKey || metaKey) return false;
-    if (this.#drawn && moveBetweenFields(this.#drawn.editor, target as HTMLElement, key)) return true;
+    // A letter or a digit is the field's own business, and has to be on the screen at once.
+    if (!this.#drawn || key.length === 1 || shiftKey || ctrlKey || altKey || metaKey) return false;
+    const place = fieldPlace(this.#drawn.editor, target as Element);
+    if (!place) return false;
+    if (moveBetweenFields(this.#drawn.editor, target as HTMLElement, key)) return true;
     const edit = this.#editByKey(key, place);
     if (edit) this.#apply(edit);
     return edit !== undefined;

@@ -43,14 +43,14 @@ export function focusText(field: TextField, caret: number): void {
 }
 
 /** Remembers what the fields hold; the answer puts the caret where they have changed since, or back where it was. */
-export function rememberFields(editor: Element, home: Element | undefined): () => void {
+export function rememberFields(editor: Element, home: HTMLElement | undefined): () => void {
   const before = textFields(editor).map(({ value }) => value);
   return () => {
     const fields = textFields(editor);
     const changed = fields.findIndex(({ value }, index) => value !== before[index]);
     const field = fields[changed];
     if (field) focusText(field, endOfChange(before[changed] ?? '', field.value));
-    else (fields.find((known) => known === home) ?? fields.at(-1))?.focus();
+    else (home?.isConnected ? home : fields.at(-1))?.focus();
   };
 }
 
