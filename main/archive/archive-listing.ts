@@ -12,9 +12,9 @@ import type {
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder, archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages } from './archived-pages.ts';
-import { createArchivedTexts } from './archived-texts.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { createLivePages } from './live-pages.ts';
+import { createTextSearch } from './text-search.ts';
 import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
 
 /** Failures that only the user can end. They are told beside the stored page. */
@@ -35,7 +35,7 @@ type Dependencies = LocalMail & {
 /** Lists folders and messages from the archive or from the server, whichever the caller asked for and can answer. */
 export function createArchiveListing({ archive, sync, mail, revisions, onChange }: Dependencies) {
   const local = { archive, sync };
-  const archived = createArchivedPages(local, createArchivedTexts(local), onChange);
+  const archived = createArchivedPages(local, createTextSearch(local), onChange);
   const live = createLivePages(local, revisions, onChange);
 
   async function livePage(account: MailAccount, options: ListingOptions): Promise<ListedPage> {

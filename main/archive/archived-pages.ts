@@ -18,8 +18,8 @@ import {
   localState,
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
-import type { ArchivedTexts } from './archived-texts.ts';
-import { localMatch, searchFolder } from './local-search.ts';
+import { searchFolder } from './local-search.ts';
+import type { TextSearch } from './text-search.ts';
 import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
 
 const FOLDER_PAGE = 20;
@@ -35,7 +35,7 @@ export type Completeness = {
 export type ArchivedPages = ReturnType<typeof createArchivedPages>;
 
 /** Listings out of the local archive. They answer null when it can't be relied on for what was asked. */
-export function createArchivedPages(local: LocalMail, texts: ArchivedTexts, onChange: () => void) {
+export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, onChange: () => void) {
   const { archive } = local;
 
   async function page(
@@ -47,11 +47,11 @@ export function createArchivedPages(local: LocalMail, texts: ArchivedTexts, onCh
     const { uidValidity, backfillTo } = state;
     const reset = position !== undefined && position.uidValidity !== uidValidity;
     const start = reset ? undefined : position;
-    const matches = localMatch(options, texts.reader(options));
     const stored = await searchFolder(
       (place) => archive.listPage(account.id, path, uidValidity, place),
       { beforeUid: start?.beforeUid, beforeDate: start?.beforeDate, limit: options.limit },
-      matches,
+      options,
+      searchTexts(options.query),
     );
     const messages = stored.messages.map((summary) => asListed(summary, catalog, state));
     const last = messages.at(-1);

@@ -9,6 +9,7 @@ import { localCatalog } from './archive-trust.ts';
 import { archivedFolder } from './archived-folders.ts';
 import { createMailArchiveSync } from './mail-archive-sync.ts';
 import { createMailArchiveView } from './mail-archive-view.ts';
+import { createUserFirst } from './user-first.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   archive: MailArchive;
@@ -21,9 +22,11 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
 /** The local copy of all mail: its download, and the mail as it is read through it. */
 export function createLocalArchive({ load, archive, mail, archiveChanged }: Dependencies) {
+  const userFirst = createUserFirst(mail);
   const sync = createMailArchiveSync({
     archive,
     mail,
+    myTurn: userFirst.myTurn,
     loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
     loadPaused: async () => (await load()).mailArchivePaused === true,
     describeError: mailError,
@@ -31,7 +34,7 @@ export function createLocalArchive({ load, archive, mail, archiveChanged }: Depe
   });
   return {
     sync,
-    mail: createMailArchiveView({ archive, sync, mail, onChange: archiveChanged }),
+    mail: createMailArchiveView({ archive, sync, mail: userFirst.mail, onChange: archiveChanged }),
 
     /** The stored folders of the account's mailbox; empty when there are none. */
     async folders(account: MailAccount): Promise<MailFolder[]> {

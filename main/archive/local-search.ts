@@ -7,53 +7,50 @@ const DEFAULT_LIMIT = 60;
 const EXAMINED_AT_ONCE = 100;
 
 type Filter = (summary: MessageSummary) => boolean;
+/** The surroundings of the first match in the text of each message, or the empty text. */
+export type FindInTexts = (summaries: readonly MessageSummary[]) => Promise<string[]>;
 
-/**
- * Decides for every stored message whether a listing shows it; undefined when it shows them all. The text of a message
- * is only read when nothing else of it matches the query.
- */
-export function localMatch(
-  options: ListingOptions,
-  readText: (summary: MessageSummary) => Promise<string>,
-): ((summary: MessageSummary) => Promise<boolean>) | undefined {
-  const filters = summaryFilters(options);
-  const matcher = searchMatcher(options.query);
-  if (filters.length === 0 && !matcher) return undefined;
-  return async (summary) => {
-    if (!filters.every((accepts) => accepts(summary))) return false;
-    if (!matcher) return true;
-    let snippet = matchSnippet(summary.preview, matcher);
-    if (!snippet && headerMatches(summary, matcher)) return true;
-    snippet ||= matchSnippet(await readText(summary), matcher);
-    if (snippet) summary.searchSnippet = snippet;
-    return snippet !== '';
-  };
-}
-
-/**
- * A page of the messages that match, newest first. Many are examined at once, because each text that has to be read
- * waits for the disk.
- */
+/** A page of the messages of one folder that a listing shows, newest first. */
 export async function searchFolder(
   listPage: (place: ArchivePageOptions) => Promise<ArchivePage>,
   start: ArchivePageOptions,
-  matches: ((summary: MessageSummary) => Promise<boolean>) | undefined,
+  options: ListingOptions,
+  findInTexts: FindInTexts,
 ): Promise<ArchivePage> {
-  if (!matches) return listPage(start);
+  const filters = summaryFilters(options);
+  const matcher = searchMatcher(options.query);
+  if (filters.length === 0 && !matcher) return listPage(start);
   const { limit = DEFAULT_LIMIT } = start;
   const found: MessageSummary[] = [];
   let place = start;
   for (;;) {
     const { messages, hasMore, dateOrdered } = await listPage({ ...place, limit: EXAMINED_AT_ONCE });
-    const areMatching = await Promise.all(messages.map(matches));
-    found.push(...messages.filter((_, index) => areMatching[index]));
+    const accepted = messages.filter((summary) => filters.every((accepts) => accepts(summary)));
+    found.push(...(matcher ? await withMatch(accepted, matcher, findInTexts) : accepted));
     const last = messages.at(-1);
-    if (found.length > limit || !hasMore || !last) {
-      const isCut = found.length > limit;
-      return { messages: found.slice(0, limit), hasMore: isCut, ...(dateOrdered && { dateOrdered }) };
+    const isFull = found.length > limit;
+    if (isFull || !hasMore || !last) {
+      return { messages: found.slice(0, limit), hasMore: isFull, ...(dateOrdered && { dateOrdered }) };
     }
     place = { beforeUid: last.uid, ...(dateOrdered && { beforeDate: last.date }) };
   }
+}
+
+/** The text of a message is only read when nothing else of it matches. */
+async function withMatch(
+  summaries: readonly MessageSummary[],
+  matcher: RegExp,
+  findInTexts: FindInTexts,
+): Promise<MessageSummary[]> {
+  const snippets = new Map(summaries.map((summary) => [summary, matchSnippet(summary.preview, matcher)]));
+  const matches = (summary: MessageSummary) => snippets.get(summary) || headerMatches(summary, matcher);
+  const others = summaries.filter((summary) => !matches(summary));
+  const inTexts = others.length > 0 ? await findInTexts(others) : [];
+  for (const [index, summary] of others.entries()) snippets.set(summary, inTexts[index] ?? '');
+  return summaries.filter(matches).map((summary) => {
+    const searchSnippet = snippets.get(summary);
+    return searchSnippet ? { ...summary, searchSnippet } : summary;
+  });
 }
 
 function summaryFilters({ unreadOnly, starredOnly, filters, exactSender }: ListingOptions): Filter[] {

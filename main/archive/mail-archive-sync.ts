@@ -25,6 +25,8 @@ type Options = {
   loadPaused?: () => Promise<boolean>;
   describeError: (error: unknown) => string;
   onChange?: () => void;
+  /** Settles when the user waits for no mail server. */
+  myTurn?: () => Promise<void>;
 };
 
 type ActiveJob = { job: ArchiveJob; cancellation: AbortController };
@@ -36,7 +38,7 @@ export type MailArchiveSync = Required<MailArchiveWorker>;
  */
 export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { archive, mail, loadAccounts, describeError } = options;
-  const { loadPaused = async () => false, onChange = () => {} } = options;
+  const { loadPaused = async () => false, onChange = () => {}, myTurn = async () => {} } = options;
   const jobs = new ArchiveJobs();
   const removedAccounts = new Set<string>();
   const invalidated = new Set<string>();
@@ -140,7 +142,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       return false;
     }
     const onForeignCopy = () => makeCatalogDue(account.id);
-    return scanFolder({ archive, mail, account, path, signal, ...requests, onChange, onForeignCopy });
+    return scanFolder({ archive, mail, account, path, signal, ...requests, myTurn, onChange, onForeignCopy });
   }
 
   function noteFailure(job: ArchiveJob, error: unknown): void {

@@ -5,6 +5,7 @@ import { longestPause } from '../../tests/longest-pause.ts';
 import { openTestArchive, putLetter } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import type { Measurement } from './bench.ts';
+import { duration } from './duration.ts';
 
 const MESSAGES = 20_000;
 /** Looking for pauses takes processor time itself, so it is done apart from the other measurements. */
@@ -73,10 +74,4 @@ async function forEachUid(first: number, last: number, work: (uid: number) => Pr
     while (next <= last) await work(next++);
   };
   await Promise.all(Array.from({ length: AT_ONCE }, worker));
-}
-
-async function duration(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }

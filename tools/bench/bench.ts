@@ -1,3 +1,4 @@
+import { archiveDownload } from './archive-download.ts';
 import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { selectInLongList } from './long-list.ts';
@@ -14,6 +15,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   typeInBlocks,
   typeInPlainText,
   archiveStore,
+  archiveDownload,
 ];
 
 // `npm run bench start` measures only what has "start" in the name of its function.

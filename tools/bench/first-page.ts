@@ -3,6 +3,7 @@ import { connect } from 'node:tls';
 import { MailService } from '../../main/services/mail/mail-service.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { duration } from './duration.ts';
 import { median } from './median.ts';
 
 const MESSAGES = 20_000;
@@ -62,10 +63,4 @@ function letter(index: number): { source: string } {
   return {
     source: `${head}\r\nContent-Type: text/plain; charset=utf-8\r\n\r\n${'Добрый день! '.repeat(80)}\r\n`,
   };
-}
-
-async function duration(work: () => Promise<unknown>): Promise<number> {
-  const start = performance.now();
-  await work();
-  return performance.now() - start;
 }

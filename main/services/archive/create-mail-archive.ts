@@ -12,8 +12,8 @@ import { createMessageChanges } from './store/message-changes.ts';
 import { createMessageFiles } from './store/message-files.ts';
 import { gatherPage } from './store/message-listing.ts';
 import { createMessageStreams } from './store/message-streams.ts';
-import { createMessageWrites, type OpenArchive } from './store/message-writes.ts';
-import { openArchive } from './store/open-archive.ts';
+import { createMessageWrites } from './store/message-writes.ts';
+import { type OpenArchive, openArchive } from './store/open-archive.ts';
 
 type Dependencies = {
   /** Holds the index and the message files; nothing else may lie in it. */
@@ -86,7 +86,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     if (closing) throw archiveClosed();
   }
 
-  const ask: AskIndex = async (name, ...args) => (await ready()).ask(name, ...args);
+  const ask: AskIndex = (name, ...args) => ready().then((archive) => archive.ask(name, ...args));
 
   async function storageUsage(): Promise<ArchiveStorageUsage> {
     const archive = await ready();
@@ -119,10 +119,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     getSyncCheckpoint: (accountId) => ask('getSyncCheckpoint', accountId),
     setSyncCheckpoint: (accountId, checkpoint) => ask('setSyncCheckpoint', accountId, checkpoint),
 
-    async has(ref) {
-      const blob = await ask('findFile', ref);
-      return blob !== undefined && files.exists(blob);
-    },
+    areStored: async (refs) => (await ready()).areStored(refs),
     put: writes.put,
     ...createMessageChanges({ ready, writes, collectGarbage }),
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
@@ -141,6 +138,16 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     },
     openRawWithSize: async (ref) => streams.open(await ready(), ref),
     openRaw: async (ref) => (await streams.open(await ready(), ref))?.stream ?? null,
+    async searchTexts(refs, query) {
+      const { ask, letters } = await ready();
+      const stored = await ask('findLetters', refs);
+      const found = await letters.search(
+        stored.filter((letter) => letter !== null),
+        query,
+      );
+      const snippets = found.values();
+      return stored.map((letter) => letter && (snippets.next().value ?? null));
+    },
     async findThreadCounts(accountId, anchors, scopes, onReady) {
       const archive = await ready();
       const { counts, isPending } = await archive.ask(

@@ -11,6 +11,7 @@ type SharedOperations =
   | 'listPage'
   | 'findThreadCounts'
   | 'findLinked'
+  | 'searchTexts'
   | 'applyMessageChanges';
 
 /** The archives of all mailboxes as one: each folder is read and changed where its usable copy is. */
@@ -105,6 +106,11 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
       const [first] = scopes;
       const folder = first && (await findFolder(accountId, first.path, first.uidValidity));
       return folder?.archive.findLinked(accountId, ids, scopes) ?? { messages: [], partial: true };
+    },
+    async searchTexts(refs, query) {
+      const [first] = refs;
+      const archive = first && (await archiveOf(first));
+      return archive?.searchTexts(refs, query) ?? refs.map(() => null);
     },
     async applyMessageChanges(refs, changes) {
       const byFolder = Map.groupBy(refs, ({ accountId, folder, uidValidity }) => {

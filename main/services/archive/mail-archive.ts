@@ -69,8 +69,8 @@ export type MailArchive = {
   getSyncCheckpoint(accountId: string): Promise<unknown>;
   setSyncCheckpoint(accountId: string, checkpoint: unknown): Promise<void>;
 
-  /** Whether the message and its file are there. */
-  has(ref: ArchivedRef): Promise<boolean>;
+  /** Which of the messages are there with their files. */
+  areStored(refs: readonly ArchivedRef[]): Promise<boolean[]>;
   /**
    * Stores a message whole or not at all; false when it was there already. The source is destroyed in every case.
    * It waits for the disk: many small messages are stored in almost the same time as one when they are put at once.
@@ -130,6 +130,11 @@ export type MailArchive = {
   /** The message as the server sent it. A stream that fails has to count as a failure of the whole message. */
   openRaw(ref: ArchivedRef): Promise<Readable | null>;
   openRawWithSize(ref: ArchivedRef): Promise<{ stream: Readable; size: number } | null>;
+  /**
+   * Looks for the words of `query` in the texts of messages: the surroundings of the first match, or the empty text.
+   * Null for a message that is not stored or can't be read.
+   */
+  searchTexts(refs: readonly ArchivedRef[], query: string): Promise<(string | null)[]>;
   /**
    * How many messages the conversations of listed messages have. One without links has no entry. `ready` is called
    * when a later question can be answered better.

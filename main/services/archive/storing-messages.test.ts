@@ -43,9 +43,9 @@ test('a message is stored once, and again when its file is gone', async () => {
 
   const [file = ''] = await test.messageFiles();
   await rm(file);
-  expect(await archive.has(letter)).toBe(false);
+  expect(await archive.areStored([letter])).toEqual([false]);
   expect(await putLetter(archive, letter, 'downloaded again')).toBe(true);
-  expect(await archive.has(letter)).toBe(true);
+  expect(await archive.areStored([letter])).toEqual([true]);
   expect(await archive.count('a')).toBe(1);
   expect((await archive.storageUsage()).byAccount).toEqual({ a: 'downloaded again'.length + 16 });
 });
@@ -135,8 +135,8 @@ test('writes leave the reserve of the disk alone together', async () => {
   };
   await using test = await openTestArchive({ measureSpace });
   const { archive } = test;
-  const put = (uid: number, options = {}) =>
-    archive.put(testMessage(uid), testMessage(uid), Readable.from([Buffer.alloc(size)]), options);
+  const put = (uid: number, options = {}, length = size) =>
+    archive.put(testMessage(uid), testMessage(uid), Readable.from([Buffer.alloc(length)]), options);
 
   const results = await Promise.allSettled([1, 2, 3].map((uid) => put(uid, { expectedSize: size })));
   expect(results.flatMap((result) => (result.status === 'rejected' ? [result.reason] : []))).toEqual([
@@ -151,7 +151,9 @@ test('writes leave the reserve of the disk alone together', async () => {
   });
   room = 2 * encrypted - 1;
   await expect(put(5)).rejects.toMatchObject({ requiredFreeBytes: MIN_FREE_BYTES });
-  await expect(put(5, { expectedSize: 0 })).rejects.toMatchObject({ requiredFreeBytes: MIN_FREE_BYTES + 16 });
+  await expect(put(5, { expectedSize: 0 }, 0)).rejects.toMatchObject({
+    requiredFreeBytes: MIN_FREE_BYTES + 16,
+  });
   expect(await test.messageFiles()).toHaveLength(2);
 });
 

@@ -35,7 +35,7 @@ export async function withArchiveMailbox<Result>(
     const headUid = await highestUid(client);
     return operation(new FolderPass(client, direct, folder, uidValidity, headUid, signal));
   };
-  return withClient(context, account, work, undefined, signal);
+  return withClient(context, account, work, undefined, signal, context.archiveConnections);
 }
 
 async function highestUid(client: ImapClient): Promise<number> {

@@ -8,6 +8,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { validateAccount } from './account/mail-account.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { authRejected } from './imap/imap-values.ts';
+import type { KeptConnections } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */
@@ -26,26 +27,33 @@ type ListOperation<Result> = (
   signal: AbortSignal,
 ) => Promise<Result>;
 
-/** Runs one operation on a connection of its own, which always ends with it. */
+/** Runs one operation on a connection of its own, which ends with it. */
 export async function withClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
   operation: Operation<Result>,
   accessToken?: string,
   signal?: AbortSignal,
+  /** Lets the next operation go on with the connection of the last one. */
+  kept?: KeptConnections,
 ): Promise<Result> {
   signal?.throwIfAborted();
   const direct = directAccount(account);
   const auth = await credentials(context, direct, accessToken);
   signal?.throwIfAborted();
   const { host, port } = direct.imap;
-  const client = context.createImap({ host, port, auth, ...SERVER_PATIENCE }, direct.provider);
+  const settings = { host, port, auth, ...SERVER_PATIENCE };
+  const open = kept?.take(settings);
+  const client = open ?? context.createImap(settings, direct.provider);
   const close = () => client.close();
   signal?.addEventListener('abort', close, { once: true });
+  let hasSucceeded = false;
   try {
-    await client.connect();
+    if (!open) await client.connect();
     signal?.throwIfAborted();
-    return await operation(client, direct);
+    const result = await operation(client, direct);
+    hasSucceeded = true;
+    return result;
   } catch (error) {
     // The failure that closing the connection caused says less than the reason for closing it.
     signal?.throwIfAborted();
@@ -57,7 +65,8 @@ export async function withClient<Result>(
     }
     throw error;
   } finally {
-    if (!signal?.aborted) await client.logout();
+    if (kept && hasSucceeded && !signal?.aborted) kept.keep(settings, client);
+    else if (!signal?.aborted) await client.logout();
     signal?.removeEventListener('abort', close);
   }
 }

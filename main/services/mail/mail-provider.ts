@@ -138,8 +138,8 @@ export type ArchiveMailboxWindow = {
   listFlags(first: number, last: number): Promise<FlagRecord[]>;
   nearestUid(first: number, last: number, older: boolean): Promise<number>;
   /**
-   * Fetches the small ones of these listed messages with one question and names them. Until the next `list` their
-   * `download` needs no connection, so it may run beside others.
+   * Fetches the small ones of these listed messages with one question and names them. A `download` of them that begins
+   * before the next `list` needs no connection, so it may run beside anything else.
    */
   prefetch?(rows: readonly ArchiveSummary[]): Promise<ReadonlySet<number>>;
   download<Result>(

@@ -3,6 +3,7 @@ import MailComposer from 'nodemailer/lib/mail-composer';
 import type { MailAccount, MailProviderKey, OAuthAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
+import { KeptConnections } from './imap/kept-connections.ts';
 import { type ImapSettings, signInRequired } from './mail-connection.ts';
 import type { OutgoingLetter } from './sending/outgoing-letter.ts';
 import type { SmtpOptions, SmtpTransport } from './sending/smtp-connection.ts';
@@ -15,6 +16,8 @@ export type MailServiceContext = {
   /** Sends for the mailboxes that are served over the Gmail interface. */
   sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
+  /** Those of the last passes over folders. Many folders are looked at one after another. */
+  archiveConnections: KeptConnections;
   createTransport(options: SmtpOptions): SmtpTransport;
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
@@ -24,6 +27,7 @@ export function mailServiceContext(dependencies: Partial<MailServiceContext> = {
     getAccessToken: signInRequired,
     rejectAccessToken: async () => {},
     createImap: createImapClient,
+    archiveConnections: new KeptConnections(),
     createTransport: (options) => createTransport(options),
     composeMail,
     ...dependencies,

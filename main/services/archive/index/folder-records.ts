@@ -34,7 +34,10 @@ export function folderOperations(index: IndexDatabase) {
       const { uidValidity } = state;
       const stored = uidValidity === undefined ? state : { ...state, uidValidity: epochName(uidValidity) };
       const data = index.seal(folder, stored);
-      sql.run`INSERT OR REPLACE INTO folder_state (folder, account, data) VALUES (${folder}, ${account}, ${data})`;
+      // After a power failure it may be an earlier state, but never one that is ahead of the messages.
+      index.quickTransaction(() => {
+        sql.run`INSERT OR REPLACE INTO folder_state (folder, account, data) VALUES (${folder}, ${account}, ${data})`;
+      });
     },
 
     folderMailboxIds(accountId: string): (string | undefined)[] {

@@ -14,7 +14,7 @@ type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position
 
 export function messageChangeOperations(index: IndexDatabase) {
   const { sql } = index;
-  const deleteMessage = (id: string) => Number(sql.run`DELETE FROM messages WHERE id = ${id}`.changes);
+  const deleteMessage = (id: string) => deleteRow(index, id);
 
   return {
     /** Names files before they are there, so that a crash can't leave one behind. */
@@ -40,24 +40,18 @@ export function messageChangeOperations(index: IndexDatabase) {
     },
 
     /** Makes a staged file the message's own. True when it took the place of another. */
-    addMessage(ref: ArchivedRef, summary: MessageSummary, { blob, size, storedBytes }: StoredFile): boolean {
-      const place = messageKeys(index.keys, ref);
-      const { id, account, folder, epoch, position } = place;
-      const stored = placedSummary(summary, ref);
-      const data = index.seal(id, { summary: stored, size, blob });
+    addMessage(ref: ArchivedRef, summary: MessageSummary, file: StoredFile): boolean {
       // A power failure may undo the last of these. Their files are then still staged, and are downloaded again.
-      return index.quickTransaction(() => {
-        // Replacing the row in one statement would not fire its triggers. Deleting it may delete the usage row too.
-        const replaced = deleteMessage(id);
-        ensureUsageOwner(index, account, ref.accountId);
-        sql.run`
-          INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
-          VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
-        writeChronology(index, place, stored);
-        if (index.hasThreads) writeThreadLinks(index, account, id, stored);
-        sql.run`DELETE FROM staging WHERE blob = ${blob}`;
-        return replaced > 0;
-      });
+      return index.quickTransaction(() => insertMessage(index, ref, summary, file));
+    },
+
+    /** The same for many messages that were written together. */
+    addMessages(
+      messages: readonly { ref: ArchivedRef; summary: MessageSummary; file: StoredFile }[],
+    ): boolean[] {
+      return index.quickTransaction(() =>
+        messages.map(({ ref, summary, file }) => insertMessage(index, ref, summary, file)),
+      );
     },
 
     changeMessages(refs: readonly ArchivedRef[], changes: SummaryChanges): number {
@@ -108,6 +102,34 @@ export function messageChangeOperations(index: IndexDatabase) {
       });
     },
   };
+}
+
+/** Puts a message into the transaction of its caller. True when it took the place of another. */
+function insertMessage(
+  index: IndexDatabase,
+  ref: ArchivedRef,
+  summary: MessageSummary,
+  { blob, size, storedBytes }: StoredFile,
+): boolean {
+  const { sql } = index;
+  const place = messageKeys(index.keys, ref);
+  const { id, account, folder, epoch, position } = place;
+  const stored = placedSummary(summary, ref);
+  const data = index.seal(id, { summary: stored, size, blob });
+  // Replacing the row in one statement would not fire its triggers. Deleting it may delete the usage row too.
+  const replaced = deleteRow(index, id);
+  ensureUsageOwner(index, account, ref.accountId);
+  sql.run`
+    INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
+    VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
+  writeChronology(index, place, stored);
+  if (index.hasThreads) writeThreadLinks(index, account, id, stored);
+  sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+  return replaced > 0;
+}
+
+function deleteRow({ sql }: IndexDatabase, id: string): number {
+  return Number(sql.run`DELETE FROM messages WHERE id = ${id}`.changes);
 }
 
 /** False when nothing of the stored summary is different. */

@@ -1,6 +1,9 @@
+import { existsSync } from 'node:fs';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import type { StoredLetter } from '../letters/letter-search.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import { accountKey, dateOffset, epochKeys, messageKeys } from '../store/archive-keys.ts';
+import { messageFilePath } from '../store/message-files.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
 
@@ -46,14 +49,30 @@ export function messageReadingOperations(index: IndexDatabase) {
   };
 
   return {
-    /** The name of the message's file, if the message is stored. */
-    findFile(ref: ArchivedRef): string | undefined {
-      return findRow(ref)?.blob;
+    /** Which of the messages are there with their files. */
+    areStored(directory: string, refs: readonly ArchivedRef[]): boolean[] {
+      return refs.map((ref) => {
+        const row = findRow(ref);
+        return row !== undefined && existsSync(messageFilePath(directory, row.blob, '.enc'));
+      });
     },
 
     findMessage(ref: ArchivedRef): MessageRecord | null {
       const row = findRow(ref);
       return row ? openMessage(index, row) : null;
+    },
+
+    /** What reading the files of these messages takes; null for one that is not stored. */
+    findLetters(refs: readonly ArchivedRef[]): (StoredLetter | null)[] {
+      return refs.map((ref) => {
+        const row = findRow(ref);
+        if (!row) return null;
+        try {
+          return { blob: row.blob, messageId: row.id, size: openMessage(index, row).size };
+        } catch {
+          return null;
+        }
+      });
     },
 
     count(accountId: string): number {

@@ -1,7 +1,7 @@
 import { MIN_FREE_BYTES } from '../mail-archive.ts';
 import { ArchiveDiskLowError, archiveClosed, diskLowOr } from './archive-error.ts';
 import type { DiskSpace } from './disk-space.ts';
-import type { OpenArchive } from './message-writes.ts';
+import type { OpenArchive } from './open-archive.ts';
 
 const LINK_RETRY_MS = 60_000;
 const BATCHES_BETWEEN_SPACE_CHECKS = 16;

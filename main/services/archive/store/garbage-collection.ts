@@ -1,6 +1,6 @@
 import { createSerialQueue } from '../../../serial-queue.ts';
 import type { MessageFiles } from './message-files.ts';
-import type { OpenArchive } from './message-writes.ts';
+import type { OpenArchive } from './open-archive.ts';
 
 type Dependencies = { files: MessageFiles; isRead: (blob: string) => boolean };
 

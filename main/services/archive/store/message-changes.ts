@@ -2,7 +2,8 @@ import { UserError } from '../../../../shared/user-error.ts';
 import { DELETED_AT_ONCE } from '../index/schema.ts';
 import type { ArchivedRef, MailArchive } from '../mail-archive.ts';
 import { accountKey, epochKeys, folderKey, messageKeys, requireUid } from './archive-keys.ts';
-import type { MessageWrites, OpenArchive } from './message-writes.ts';
+import type { MessageWrites } from './message-writes.ts';
+import type { OpenArchive } from './open-archive.ts';
 
 type Dependencies = {
   ready: () => Promise<OpenArchive>;

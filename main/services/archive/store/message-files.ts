@@ -1,4 +1,4 @@
-import { type FileHandle, mkdir, open, rename, stat, unlink } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, rename, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { archiveCorrupt } from './archive-error.ts';
@@ -21,25 +21,21 @@ export type FrameGuard = {
   written(bytes: number): void;
 };
 
+/** The first while the file is being written. */
+type FileEnding = '.tmp' | '.enc';
+
+export function messageFilePath(directory: string, blob: string, ending: FileEnding): string {
+  if (!/^[a-f0-9-]{36}$/.test(blob)) throw archiveCorrupt('Некорректный файл архива.');
+  return join(directory, blob.slice(0, 2), blob + ending);
+}
+
 export type MessageFiles = ReturnType<typeof createMessageFiles>;
 
 /** The encrypted files of an archive, one for each message, named by random ids. */
 export function createMessageFiles(directory: string) {
-  const pathOf = (blob: string, ending: '.tmp' | '.enc') => {
-    if (!/^[a-f0-9-]{36}$/.test(blob)) throw archiveCorrupt('Некорректный файл архива.');
-    return join(directory, blob.slice(0, 2), blob + ending);
-  };
+  const pathOf = (blob: string, ending: FileEnding) => messageFilePath(directory, blob, ending);
 
   return {
-    async exists(blob: string): Promise<boolean> {
-      try {
-        return (await stat(pathOf(blob, '.enc'))).isFile();
-      } catch (error) {
-        if (errorCode(error) === 'ENOENT') return false;
-        throw error;
-      }
-    },
-
     /** Writes the whole message, of at most `maxSize` bytes, under its temporary name and gives its size. */
     async write(
       keys: ArchiveKeys,

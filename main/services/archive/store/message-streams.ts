@@ -2,7 +2,7 @@ import { Readable } from 'node:stream';
 import type { ArchivedRef } from '../mail-archive.ts';
 import { messageKeys } from './archive-keys.ts';
 import type { MessageFiles } from './message-files.ts';
-import type { OpenArchive } from './message-writes.ts';
+import type { OpenArchive } from './open-archive.ts';
 
 type Dependencies = { files: MessageFiles; onClosed: (archive: OpenArchive) => void };
 

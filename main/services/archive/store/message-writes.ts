@@ -1,24 +1,18 @@
-import { randomUUID } from 'node:crypto';
 import type { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { UserError } from '../../../../shared/user-error.ts';
-import type { AskIndex } from '../index/index-client.ts';
 import type { ArchivedRef, MailArchive } from '../mail-archive.ts';
 import { archiveCancelled, archiveIncomplete, diskLowOr } from './archive-error.ts';
-import { type ArchiveKeys, type MessagePlace, messageKeys } from './archive-keys.ts';
+import { type MessagePlace, messageKeys } from './archive-keys.ts';
 import type { DiskSpace, SpaceShare } from './disk-space.ts';
 import type { MessageFiles } from './message-files.ts';
-import { encryptedBytes } from './message-frames.ts';
+import { encryptedBytes, FRAME_BYTES } from './message-frames.ts';
+import type { OpenArchive } from './open-archive.ts';
+import { createSmallWrites } from './small-writes.ts';
+import { createStagedFiles } from './staged-files.ts';
 
-export type OpenArchive = {
-  ask: AskIndex;
-  keys: ArchiveKeys;
-  /** Names for new files that the index knows already. */
-  stagedBlobs: string[];
-};
 type PutOptions = NonNullable<Parameters<MailArchive['put']>[3]>;
-
-const STAGED_AT_ONCE = 32;
 
 /** A message that is being stored. */
 type Write = SpaceShare & {
@@ -46,6 +40,11 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
   const writes = new Map<string, Write>();
   /** Deletions that go on; no message may slip in between their steps. */
   const deletions = new Set<Promise<unknown>>();
+  const untilDeleted = async () => {
+    while (deletions.size > 0) await Promise.allSettled(deletions);
+  };
+  const staged = createStagedFiles(files);
+  const addSmall = createSmallWrites({ staged, space, untilDeleted });
 
   async function put(
     ref: ArchivedRef,
@@ -105,17 +104,17 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
     let blob = '';
     let progress: 'begun' | 'staged' | 'stored' = 'begun';
     try {
-      const known = await archive.ask('findFile', ref);
-      const isKnown = known !== undefined && (await files.exists(known));
+      if (isSmall(write)) return await storeSmall(archive, write, ref, summary);
+      const [isKnown] = await archive.areStored([ref]);
       assertActive(write);
       if (isKnown) return false;
       await space.reserve(write, () => assertActive(write), write.expectedBytes ?? 0);
-      blob = await takeBlob(archive);
+      [blob = ''] = await staged.take(archive);
       progress = 'staged';
       const size = await writeFile(archive, write, blob);
       assertActive(write);
       await files.finish(blob);
-      while (deletions.size > 0) await Promise.allSettled(deletions);
+      await untilDeleted();
       // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
       assertActive(write);
       write.isCommitting = true;
@@ -132,8 +131,26 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
       signal?.removeEventListener('abort', destroySource);
       source.destroy();
       space.release(write);
-      if (progress === 'staged') await discard(archive, write, blob);
+      if (progress === 'staged') await staged.discard(archive, blob, write.writtenBytes);
     }
+  }
+
+  async function storeSmall(
+    archive: OpenArchive,
+    write: Write,
+    ref: ArchivedRef,
+    summary: MessageSummary,
+  ): Promise<boolean> {
+    const outcome = await addSmall({
+      archive,
+      ref,
+      summary,
+      messageId: write.place.id,
+      content: await buffer(wholeMessage(write)),
+      assertActive: () => assertActive(write),
+    });
+    if (outcome === 'replaced') await collectGarbage(archive);
+    return outcome !== 'known';
   }
 
   function writeFile({ keys }: OpenArchive, write: Write, blob: string): Promise<number> {
@@ -145,18 +162,6 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
       },
       written: (bytes) => space.noteWritten(write, bytes),
     });
-  }
-
-  /** Works on a full disk too, because it needs no new row unless the file is held open. */
-  async function discard({ ask }: OpenArchive, write: Write, blob: string): Promise<void> {
-    try {
-      await files.remove(blob);
-      write.writtenBytes = 0;
-      await ask('unstage', blob);
-    } catch {
-      // What isn't noted now becomes garbage when the archive is opened again.
-      await ask('discard', blob, write.writtenBytes).catch(() => {});
-    }
   }
 
   return {
@@ -194,15 +199,9 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
   };
 }
 
-/** The index learns many names at once, because each time it waits for the disk. */
-async function takeBlob({ ask, stagedBlobs }: OpenArchive): Promise<string> {
-  const staged = stagedBlobs.pop();
-  if (staged !== undefined) return staged;
-  const blob = randomUUID();
-  const others = Array.from({ length: STAGED_AT_ONCE - 1 }, () => randomUUID());
-  await ask('stage', [blob, ...others]);
-  stagedBlobs.push(...others);
-  return blob;
+/** One frame, held in memory as a whole. */
+function isSmall({ expectedSize }: Write): boolean {
+  return expectedSize !== undefined && expectedSize <= FRAME_BYTES;
 }
 
 function assertActive({ signal, isCancelled }: Write): void {

@@ -4,9 +4,20 @@ import { join } from 'node:path';
 import { errorCode, UserError } from '../../../../shared/user-error.ts';
 import type { SecretStore } from '../../../shell/desktop-shell.ts';
 import { type AskIndex, type IndexClient, startIndex } from '../index/index-client.ts';
+import { createLetters, type Letters } from '../letters/letters.ts';
+import type { ArchivedRef } from '../mail-archive.ts';
 import { archiveCorrupt } from './archive-error.ts';
 import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
-import type { OpenArchive } from './message-writes.ts';
+
+export type OpenArchive = {
+  ask: AskIndex;
+  keys: ArchiveKeys;
+  letters: Letters;
+  /** Which of the messages are there with their files. */
+  areStored(refs: readonly ArchivedRef[]): Promise<boolean[]>;
+  /** Names for new files that the index knows already. */
+  stagedBlobs: string[];
+};
 
 type Options = {
   directory: string;
@@ -32,7 +43,14 @@ export async function openArchive(options: Options): Promise<IndexClient & OpenA
     const wrapped = (await index.ask('wrappedKey')) ?? (await createKey(index.ask, blobs, secrets));
     const keys = await unwrapKeys(wrapped, secrets);
     await index.ask('unlock', keys);
-    return { ...index, keys, stagedBlobs: [] };
+    const letters = createLetters({ directory: blobs, keys });
+    const close = async () => {
+      await letters.close();
+      await index.close();
+    };
+    const { ask } = index;
+    const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
+    return { ask, areStored, close, keys, letters, stagedBlobs: [] };
   } catch (error) {
     await index.close().catch(() => {});
     throw error;

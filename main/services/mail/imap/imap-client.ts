@@ -52,6 +52,8 @@ export type CopiedUids = { uidValidity: string; uids: ReadonlyMap<number, number
 export type ImapClient = {
   /** The folder opened last. */
   readonly mailbox: OpenMailbox | undefined;
+  /** Signed in, and not closed by either side. */
+  readonly isOpen: boolean;
   /** False when the server can only remove every deleted message of a folder at once. */
   readonly movesExactly: boolean;
   connect(): Promise<void>;
@@ -100,6 +102,9 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
   return {
     get mailbox() {
       return openMailbox(session);
+    },
+    get isOpen() {
+      return session.usable;
     },
     get movesExactly() {
       return session.canMoveExactly;

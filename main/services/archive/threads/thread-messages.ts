@@ -1,11 +1,10 @@
 import { errorCode, UserError } from '../../../../shared/user-error.ts';
 import { archiveCorrupt, DAMAGED_RECORD, sqliteCode } from '../store/archive-error.ts';
-import type { ArchiveIndex } from './archive-index.ts';
 
-export type IndexCall = { id: number; name: keyof ArchiveIndex; args: unknown[] };
-export type IndexReply = { id: number; value?: unknown; failure?: IndexFailure };
+export type ThreadCall = { id: number; name: string; args: unknown[] };
+export type ThreadReply = { id: number; value?: unknown; failure?: ThreadFailure };
 /** An error that goes to another thread keeps its message there, but neither its class nor its code. */
-type IndexFailure = {
+type ThreadFailure = {
   message: string;
   isForUser: boolean;
   code?: string | undefined;
@@ -15,7 +14,7 @@ type IndexFailure = {
 /** SQLITE_CORRUPT and SQLITE_NOTADB. */
 const DAMAGED_DATABASE = [11, 26];
 
-export function packFailure(error: unknown): IndexFailure {
+export function packFailure(error: unknown): ThreadFailure {
   const errcode = sqliteCode(error);
   const isDamage = errcode !== undefined && DAMAGED_DATABASE.includes(errcode);
   if (isDamage) return packFailure(archiveCorrupt(DAMAGED_RECORD));
@@ -23,6 +22,6 @@ export function packFailure(error: unknown): IndexFailure {
   return { message, isForUser: error instanceof UserError, code: errorCode(error), errcode };
 }
 
-export function unpackFailure({ message, isForUser, code, errcode }: IndexFailure): Error {
+export function unpackFailure({ message, isForUser, code, errcode }: ThreadFailure): Error {
   return isForUser ? new UserError(message, { code }) : Object.assign(new Error(message), { code, errcode });
 }

@@ -1,0 +1,36 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { MailProvider } from '../services/mail/mail-provider.ts';
+
+/** A server that doesn't answer the user must not stop the background work for ever. */
+const PATIENCE_MS = 5_000;
+
+/** The mail servers as the user asks them, and a way for the background work to let those questions go first. */
+export function createUserFirst(liveMail: MailProvider) {
+  const asked = new Set<Promise<unknown>>();
+
+  const noted = Object.entries(liveMail).map(([name, operation]) => [
+    name,
+    (...args: unknown[]) => {
+      const answer = (operation as (...args: unknown[]) => Promise<unknown>)(...args);
+      asked.add(answer);
+      const forget = () => asked.delete(answer);
+      answer.then(forget, forget);
+      return answer;
+    },
+  ]);
+
+  return {
+    mail: Object.fromEntries(noted) as MailProvider,
+    /** Waits while the user waits for a server. */
+    async myTurn(): Promise<void> {
+      if (asked.size === 0) return;
+      const patience = new AbortController();
+      const { signal } = patience;
+      await Promise.race([
+        Promise.allSettled(asked),
+        delay(PATIENCE_MS, undefined, { signal }).catch(() => {}),
+      ]);
+      patience.abort();
+    },
+  };
+}
