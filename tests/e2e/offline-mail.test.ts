@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { MailService } from '../../main/services/mail/mail-service.ts';
+import { startFileDialogs } from '../file-dialog.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { testAccount } from '../test-account.ts';
-import { chooseFiles } from './file-chooser.ts';
 import { openProgram } from './harness.ts';
 
 test('mail stays at hand without its server, and agrees with it when the server is back', async () => {
@@ -30,7 +30,8 @@ test('mail stays at hand without its server, and agrees with it when the server 
   await list.getByText('Re: Подписи к работам, вторая редакция').click();
   await letter.getByText('Наследники обещали').waitFor();
   const file = join(app.profile, 'saved.txt');
-  using _dialogs = await chooseFiles(app.env, [file]);
+  using dialogs = await startFileDialogs(app.env);
+  dialogs.chosen = [file];
   await button(/Подписи, вторая редакция/).click();
   await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toContain('Причал'), 10_000);
   await button('Закрыть поиск').click();
