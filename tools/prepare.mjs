@@ -9,7 +9,8 @@ const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 /** Debian's packages, and the programs that show that each is there. Any one program is enough. */
 const window = {
-  chromium: ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'],
+  // With its translations: date fields and the menus of text fields are the browser's own.
+  'chromium chromium-l10n': ['chromium', 'chromium-browser', 'google-chrome-stable', 'google-chrome'],
 };
 const servers = {
   xvfb: ['Xvfb'],
@@ -70,7 +71,9 @@ function readPackages(file) {
 
 function installPrograms() {
   if (process.platform !== 'linux') return;
-  const missing = Object.keys(needed).filter((name) => !needed[name].some(isInstalled));
+  const missing = Object.keys(needed)
+    .filter((names) => !needed[names].some(isInstalled))
+    .flatMap((names) => names.split(' '));
   if (missing.length === 0) return;
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...missing];
   if (!isInstalled('apt-get')) fail(`These programs are missing. Please install them: ${missing.join(', ')}`);

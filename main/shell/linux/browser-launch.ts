@@ -65,7 +65,9 @@ export async function launchBrowser(
   }
   const path = findChromium(options.env);
   const folder = await prepareFolder(options.directory, options.zoom ?? 1);
-  const browser = startBrowser(path, browserArguments(folder, options), options.env);
+  // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
+  const env = { ...options.env, LANGUAGE: 'ru' };
+  const browser = startBrowser(path, browserArguments(folder, options), env);
   options.onStarted?.();
   const lastWords = listenToErrors(browser, options.onDevToolsAddress);
   const ended = browser.ended
@@ -105,7 +107,6 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--enable-unsafe-extension-debugging',
     // The browser refuses to sandbox itself as root, and then warns about it above the page.
     ...(process.getuid?.() === 0 ? ['--no-sandbox', '--test-type'] : []),
-    '--lang=ru',
     '--class=velmora-mail',
     '--password-store=basic',
     `--window-size=${size.width},${size.height}`,
