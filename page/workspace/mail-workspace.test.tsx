@@ -98,4 +98,8 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
   await userEvent.keyboard('{Control>}f{/Control}договор');
   await expect.element(page.getByRole('textbox', { name: 'Поиск писем' })).toHaveValue('договор');
+  await row(3).click();
+  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('heading', { name: 'Поиск писем' })).toBeVisible();
 });

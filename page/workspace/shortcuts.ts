@@ -17,9 +17,12 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
   );
 }
 
-function goBack({ get, set, view, closeGlobalSearch }: Workspace): void {
+/** One step at a time: a letter that covers the list goes before the search that found it. */
+function goBack({ get, set, view, closeOpenMessage, closeGlobalSearch }: Workspace): void {
   if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
-  else if (get().globalSearch && !view().modalOpen) closeGlobalSearch();
+  else if (view().modalOpen) return;
+  else if (get().openMessage && isNarrowLayout()) closeOpenMessage();
+  else if (get().globalSearch) closeGlobalSearch();
 }
 
 function goToPane({ view }: Workspace, event: KeyboardEvent): void {
