@@ -41,7 +41,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
   async function livePage(account: MailAccount, options: ListingOptions): Promise<ListedPage> {
     const revision = revisions.next();
     const page: ListedPage = await mail.listMessages(account, options);
-    live.reflect(account, [{ page: page as Partial<ListedPage & { next: null }> }], revision);
+    live.reflect(account, [{ page }], revision);
     if (!options.stable) return page;
     return {
       ...page,

@@ -1,12 +1,13 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import { isUid } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
-import type { FolderPage, MessagePage } from '../services/mail/mail-provider.ts';
+import type { ListedPage } from '../mailbox/merged-listing.ts';
+import type { FolderPage } from '../services/mail/mail-provider.ts';
 import { type LocalMail, type LocalScope, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 
 type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
-type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: Partial<MessagePage> };
+type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: ListedPage };
 
 /** Brings what the server has just answered into the archive, after the answer is on its way. */
 export function createLivePages(local: LocalMail, revisions: FolderRevisions, onChange: () => void) {
@@ -28,7 +29,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
     revision: number,
   ): Promise<boolean> {
     if (!page || error || page.error || page.cached || page.offline) return false;
-    const first = page.messages?.[0] ?? page.observed?.[0];
+    const first = page.messages[0] ?? page.observed?.[0];
     const isUsable =
       first?.accountId === account.id &&
       first.folder !== '' &&
@@ -63,7 +64,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
 
 /** What the page says about messages of exactly this folder version. What it lists is newer than what it observed. */
 function seenMessages(
-  { messages = [], observed = [] }: Partial<MessagePage>,
+  { messages, observed = [] }: ListedPage,
   { accountId, folder, uidValidity }: LocalScope,
 ): Map<number, Seen> {
   const seen = new Map<number, Seen>();

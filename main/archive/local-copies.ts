@@ -6,7 +6,7 @@ import type { ArchivedRef } from '../services/archive/mail-archive.ts';
 import { withMethodEpoch } from '../services/mail/method-reference.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 
-export type LocalCopy = { source: Readable; size: number };
+type LocalCopy = { source: Readable; size: number };
 
 /** The stored message of a reference; null when its folder's copy can't answer for it or doesn't hold it. */
 export async function localMessage(
@@ -35,7 +35,7 @@ export function openCopy(local: LocalMail, ref: ArchivedRef): Promise<LocalCopy 
 }
 
 /** A message that turns out to be damaged counts as not stored, and is downloaded again. */
-export async function unlessDamaged<Result>(
+async function unlessDamaged<Result>(
   { archive, sync }: LocalMail,
   ref: ArchivedRef,
   read: () => Promise<Result>,

@@ -51,6 +51,38 @@ test('a pass reads every message of a folder, its flags and its source', async (
   });
 });
 
+test('small messages are fetched together, and the next pass goes on with the same connection', async () => {
+  await server.addMessages(user.email, 'Small', [
+    letter('one'),
+    letter(`two ${'x'.repeat(70_000)}`),
+    letter('three'),
+  ]);
+  let signIns = 0;
+  const counting = mailServiceContext({
+    createImap(...args) {
+      signIns += 1;
+      return context.createImap(...args);
+    },
+  });
+  const first = await withArchiveMailbox(counting, account, 'Small', async (window) => {
+    const summaries = await window.list(1, 3);
+    expect(await window.prefetch?.(summaries)).toEqual(new Set([1, 3]));
+    const downloads = [1, 3].map((uid) => {
+      const summary = summaries[uid - 1] as (typeof summaries)[number];
+      return window.download(uid, (stream) => buffer(stream), { summary }).then(() => summary.preview);
+    });
+    return Promise.all(downloads);
+  });
+  expect(first).toEqual(['one', 'three']);
+  expect(await withArchiveMailbox(counting, account, 'Archive', async ({ headUid }) => headUid)).toBe(3);
+  expect(signIns).toBe(1);
+
+  await server.stop();
+  await server.start();
+  expect(await withArchiveMailbox(counting, account, 'Small', async ({ headUid }) => headUid)).toBe(3);
+  expect(signIns).toBe(2);
+});
+
 test('gaps between UIDs are jumped over from either side', async () => {
   await server.addMessages(
     user.email,

@@ -10,23 +10,35 @@ import type { LetterOptions } from './letters.ts';
 export type StoredLetter = { blob: string; messageId: string; size: number };
 
 /** In UTF-16 code units. The texts are only ever in memory. */
-const MAX_KEPT = 48 * 1024 * 1024;
+const MAX_KEPT = 32 * 1024 * 1024;
+const KEPT_MS = 5 * 60_000;
 
 /**
- * Looks for words in the texts of stored letters. Those read last are kept, because the next search needs them again.
- * A letter that can't be read gives null.
+ * Looks for words in the texts of stored letters. Those read last are kept for some minutes, because the next search
+ * needs them again. A letter that can't be read gives null.
  */
 export function createLetterSearch({ directory, keys }: LetterOptions) {
   const files = createMessageFiles(directory);
   const kept = new Map<string, string>();
   let length = 0;
+  let forgetting: NodeJS.Timeout | undefined;
+
+  function forgetLater(): void {
+    clearTimeout(forgetting);
+    forgetting = setTimeout(() => {
+      kept.clear();
+      length = 0;
+    }, KEPT_MS).unref();
+  }
 
   function open({ blob, messageId, size }: StoredLetter): Readable {
     if (size > FRAME_BYTES)
       return Readable.from(files.read(keys, blob, messageId, size), { objectMode: false });
     // Nobody waits for this thread, and reading in one go takes a third of the time.
     const sealed = readFileSync(messageFilePath(directory, blob, '.enc'));
-    const content = openFrame(fileKey(keys, blob), 0, messageId, sealed);
+    const key = fileKey(keys, blob);
+    const content = openFrame(key, 0, messageId, sealed);
+    key.fill(0);
     return Readable.from([content], { objectMode: false });
   }
 
@@ -49,6 +61,7 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
   return async (letters: readonly StoredLetter[], query: string): Promise<(string | null)[]> => {
     const matcher = searchMatcher(query);
     if (!matcher) return letters.map(() => '');
+    forgetLater();
     const find = async (letter: StoredLetter) => {
       const text = await textOf(letter);
       return matcher.test(text) ? matchSnippet(text, matcher) : '';
