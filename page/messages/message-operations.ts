@@ -46,6 +46,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       autoAdvance: undefined,
       imageOverride: undefined,
       dialogs: withoutPreview(get()),
+      errorText: '',
     });
     if (get().demo) {
       if (summary) patchListedMessage(summary, { read: true });
@@ -124,7 +125,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
     const unfinished = get().reading !== 'complete';
     const revision = get().openRevision + 1;
     let undo: MailAction | undefined;
-    set({ openRevision: revision, reading: unfinished ? 'summary' : 'complete' });
+    set({ openRevision: revision, reading: unfinished ? 'summary' : 'complete', errorText: '' });
     if (get().demo) {
       changeDemo(
         get().demoMessages.map((candidate) =>
@@ -140,9 +141,9 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
         });
         undo = answer.undo;
       } catch (failure) {
-        notices.showError(errorMessage(failure));
         // The move ended the reading of the message. What the list knew of it must not pass for the letter.
         if (unfinished && get().openRevision === revision) void openMessage(message);
+        notices.showError(errorMessage(failure));
         return;
       }
       const toInbox = kind === 'restore';

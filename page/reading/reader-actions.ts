@@ -20,6 +20,7 @@ export function createReaderActions(
   const { get, set } = core;
 
   async function saveAttachmentFile(attachment: AttachmentRef): Promise<void> {
+    notices.showError('');
     await notices.reporting(
       requireDesktopBridge()
         .saveAttachment(attachment)

@@ -69,8 +69,10 @@ test('a letter is answered only once it was read whole', async () => {
     return workspace.get().dialogs.map(({ key }) => key);
   };
   expect(await forward()).toEqual([]);
+  expect(workspace.get().errorText).toBe('Нет связи');
   online = true;
   expect(await forward()).toEqual(['compose']);
+  expect(workspace.get().errorText).toBe('');
 });
 
 test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
