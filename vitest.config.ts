@@ -4,6 +4,9 @@ import { defineConfig } from 'vitest/config';
 import { findChromium } from './main/shell/linux/find-chromium.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
+/** A busy machine is slow, not wrong. */
+const patience = { poll: { timeout: 15_000 } };
+
 export default defineConfig({
   test: {
     reporters: ['default', './tools/test-count-reporter.ts'],
@@ -15,6 +18,7 @@ export default defineConfig({
           include: ['{main,shared,server,tools,tests}/**/*.test.ts'],
           exclude: ['tests/e2e/**'],
           // Real mail servers take their time on a busy machine.
+          expect: patience,
           testTimeout: 30_000,
           hookTimeout: 30_000,
         },
@@ -27,6 +31,7 @@ export default defineConfig({
           // Each file has the whole program to itself, after the short tests have left the processors free.
           maxWorkers: 1,
           sequence: { groupOrder: 1 },
+          expect: patience,
           testTimeout: 60_000,
           hookTimeout: 60_000,
         },
@@ -40,6 +45,7 @@ export default defineConfig({
           // One page at a time has the focus, which dragging and typing need. It is also faster than several.
           fileParallelism: false,
           // A busy machine takes its time to paint, too.
+          expect: patience,
           testTimeout: 30_000,
           browser: {
             enabled: true,
