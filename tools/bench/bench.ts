@@ -2,6 +2,8 @@ import { archiveDownload } from './archive-download.ts';
 import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { selectInLongList } from './long-list.ts';
+import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
+import { readingPause } from './reading-pause.ts';
 import { startToFirstPage } from './start.ts';
 import { typeInBlocks, typeInPlainText } from './typing.ts';
 
@@ -11,6 +13,9 @@ export type Measurement = { name: string; value: number; yardstick?: number };
 const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   startToFirstPage,
   firstPage,
+  readingPause,
+  oneMoreChange,
+  queuedProfileSize,
   selectInLongList,
   typeInBlocks,
   typeInPlainText,
