@@ -69,12 +69,13 @@ export async function archiveDownload(): Promise<Measurement[]> {
       name: `download of ${MESSAGES} messages into the archive, beside mbsync`,
       value: downloading,
       yardstick: copying,
+      goal: copying,
     },
-    { name: 'longest pause while messages are downloaded', value: downloadPause },
+    { name: 'longest pause while messages are downloaded', value: downloadPause, goal: 50 },
     { name: `first pages of ${FOLDERS} archived folders`, value: page },
     { name: `search in the texts of ${MESSAGES} archived messages`, value: search },
     { name: 'the next search in them', value: searchAgain },
-    { name: 'longest pause while texts are searched', value: searchPause },
+    { name: 'longest pause while texts are searched', value: searchPause, goal: 50 },
   ];
 }
 

@@ -16,7 +16,7 @@ const AT_ONCE = 16;
 const LETTER = Buffer.from(`Subject: Letter\r\n\r\n${'Добрый день! '.repeat(160)}\r\n`);
 const FOLDER = ['a', 'INBOX', '7'] as const;
 
-/** The local archive of a folder with 20,000 messages. In milliseconds. */
+/** The local archive of a folder with 20,000 messages. */
 export async function archiveStore(): Promise<Measurement[]> {
   await using test = await openTestArchive();
   const { archive } = test;
@@ -47,9 +47,9 @@ export async function archiveStore(): Promise<Measurement[]> {
     { name: `${TIMED} letters archived, beside bare files`, value: storing, yardstick: bare },
     { name: `first page of ${MESSAGES} archived messages`, value: page },
     { name: `search in ${MESSAGES} archived messages without a match`, value: searching },
-    { name: 'longest pause while letters are archived', value: storingPause },
-    { name: 'longest pause while archived messages are listed and searched', value: readingPause },
-    { name: `longest pause while ${MESSAGES} archived messages are deleted`, value: deletingPause },
+    { name: 'longest pause while letters are archived', value: storingPause, goal: 50 },
+    { name: 'longest pause while archived messages are listed and searched', value: readingPause, goal: 50 },
+    { name: `longest pause while ${MESSAGES} archived messages are deleted`, value: deletingPause, goal: 50 },
   ];
 }
 

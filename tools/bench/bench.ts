@@ -4,14 +4,22 @@ import { firstPage } from './first-page.ts';
 import { selectInLongList } from './long-list.ts';
 import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
 import { readingPause } from './reading-pause.ts';
-import { startToFirstPage } from './start.ts';
+import { startToFirstList } from './start.ts';
 import { typeInBlocks, typeInPlainText } from './typing.ts';
 
-/** One line of the table, in milliseconds. */
-export type Measurement = { name: string; value: number; yardstick?: number };
+/** One line of the table; a figure without a unit is in milliseconds. */
+export type Measurement = {
+  name: string;
+  value: number;
+  unit?: 'kB';
+  /** The same, or what it is compared with, without the program. */
+  yardstick?: number;
+  /** The most that the value may be. */
+  goal?: number;
+};
 
 const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
-  startToFirstPage,
+  startToFirstList,
   firstPage,
   readingPause,
   oneMoreChange,
@@ -27,12 +35,15 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
 const wanted = process.argv[2]?.toLowerCase() ?? '';
 const rows = [];
 for (const measure of measurements.filter(({ name }) => name.toLowerCase().includes(wanted))) {
-  for (const { name, value, yardstick } of [await measure()].flat()) {
+  for (const { name, value, unit = 'ms', yardstick, goal } of [await measure()].flat()) {
+    const figure = (amount?: number) => (amount === undefined ? '' : `${Math.round(amount)} ${unit}`);
     rows.push({
       what: name,
-      'Velmora, ms': Math.round(value),
-      'yardstick, ms': yardstick === undefined ? '' : Math.round(yardstick),
+      Velmora: figure(value),
+      yardstick: figure(yardstick),
       times: yardstick === undefined ? '' : Number((value / yardstick).toFixed(2)),
+      'goal, at most': figure(goal),
+      met: goal === undefined ? '' : value <= goal ? 'yes' : 'NO',
     });
   }
 }

@@ -3,6 +3,7 @@ import { connect } from 'node:tls';
 import { MailService } from '../../main/services/mail/mail-service.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import type { Measurement } from './bench.ts';
 import { duration } from './duration.ts';
 import { median } from './median.ts';
 
@@ -10,8 +11,8 @@ const MESSAGES = 20_000;
 const RUNS = 15;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
-/** The first page of a huge folder, beside the same IMAP commands without a program around them. In milliseconds. */
-export async function firstPage(): Promise<{ name: string; value: number; yardstick: number }> {
+/** The first page of a huge folder, beside the same IMAP commands without a program around them. */
+export async function firstPage(): Promise<Measurement> {
   await using server = await startDovecot({ users: [user] });
   await server.addMessages(
     user.email,
@@ -31,7 +32,8 @@ export async function firstPage(): Promise<{ name: string; value: number; yardst
     times.script.push(await duration(bare));
   }
   const name = `first page of a folder with ${MESSAGES} messages`;
-  return { name, value: median(times.program), yardstick: median(times.script) };
+  const yardstick = median(times.script);
+  return { name, value: median(times.program), yardstick, goal: 1.3 * yardstick };
 }
 
 async function bareCommands({ host, port }: Dovecot, { email, password }: MailUser): Promise<void> {

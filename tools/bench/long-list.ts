@@ -1,14 +1,12 @@
 import type { Page } from 'playwright';
+import type { Measurement } from './bench.ts';
 import { measureInPage } from './page-in-browser.ts';
 
 const ROWS = 5000;
 const RUNS = 15;
 
-/**
- * From a key press to the painted selection of every row in a long list, beside the same in a list of one screen.
- * In milliseconds.
- */
-export function selectInLongList(): Promise<{ name: string; value: number; yardstick: number }> {
+/** From a key press to the painted selection of every row in a long list, beside the same in a list of one screen. */
+export function selectInLongList(): Promise<Measurement> {
   return measureInPage(async (open) => {
     const measure = async (rows: number) => {
       const page = await open({ rows });
@@ -16,7 +14,7 @@ export function selectInLongList(): Promise<{ name: string; value: number; yards
       return selectionTime(page);
     };
     const yardstick = await measure(10);
-    return { name: `selection in a list of ${ROWS} rows`, value: await measure(ROWS), yardstick };
+    return { name: `selection in a list of ${ROWS} rows`, value: await measure(ROWS), yardstick, goal: 16 };
   });
 }
 

@@ -8,6 +8,7 @@ import { SYNC_ORIGIN } from '../../main/services/sync/sync-origin.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import type { Measurement } from './bench.ts';
 
 const CHANGES = 5_000;
 /** The page sends bulk actions in parts of this size. */
@@ -34,19 +35,22 @@ const summary: MutationSummary = {
   messageId: '<6f1d0c9e-7d4b-4c55-9e0f-2f6f3f0c1a7b@velmora.test>',
 };
 
-type Measurement = { name: string; value: number; yardstick: number };
-
-/** One more change while thousands wait for their server, beside the same change when nothing waits. In milliseconds. */
+/** One more change while thousands wait for their server, beside the same change when nothing waits. */
 export async function oneMoreChange(): Promise<Measurement> {
   const value = (await changeProfile(CHANGES)).milliseconds;
   const yardstick = (await changeProfile(0)).milliseconds;
   return { name: `one more change with ${CHANGES} queued`, value, yardstick };
 }
 
-/** The profile with thousands of queued changes, beside the most that it may hold. In kilobytes. */
+/** The profile with thousands of queued changes, beside the most that it may hold. */
 export async function queuedProfileSize(): Promise<Measurement> {
   const value = (await changeProfile(CHANGES)).kilobytes;
-  return { name: `profile with ${CHANGES} queued changes`, value, yardstick: MAX_PROFILE_BYTES / 1000 };
+  return {
+    name: `profile with ${CHANGES} queued changes`,
+    value,
+    unit: 'kB',
+    goal: MAX_PROFILE_BYTES / 1000,
+  };
 }
 
 async function changeProfile(queued: number): Promise<{ milliseconds: number; kilobytes: number }> {

@@ -3,12 +3,13 @@ import { MailService } from '../../main/services/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import type { Measurement } from './bench.ts';
 
 const MIB = 1024 * 1024;
 const user = { email: 'anna@velmora.test', password: 'secret' };
 
-/** How long the process can do nothing else while letters of nearly 30 MiB are opened. In milliseconds. */
-export async function readingPause(): Promise<{ name: string; value: number }> {
+/** How long the process can do nothing else while letters of nearly 30 MiB are opened. */
+export async function readingPause(): Promise<Measurement> {
   const sources = [withAttachment(), asText(), asHtml()].map((source) => ({ source }));
   await using server = await startDovecot({ users: [user] });
   await server.addMessages(user.email, 'INBOX', sources);
@@ -20,7 +21,7 @@ export async function readingPause(): Promise<{ name: string; value: number }> {
     await read();
     pauses.push(await longestPause(read));
   }
-  return { name: 'longest pause while a letter of 30 MiB is read', value: Math.max(...pauses) };
+  return { name: 'longest pause while a letter of 30 MiB is read', value: Math.max(...pauses), goal: 50 };
 }
 
 function withAttachment(): string {

@@ -1,56 +1,74 @@
-import { join } from 'node:path';
+import type { Page } from 'playwright';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
-import { startVirtualDisplay } from '../../tests/virtual-display.ts';
-import { buildPageIfOlder } from '../build-page.ts';
+import { startSandbox } from '../sandbox/sandbox.ts';
 import { startProgram } from '../sandbox/window-access.ts';
 import type { Measurement } from './bench.ts';
 import { median } from './median.ts';
 
 const RUNS = 7;
 
-/** The moment at which the page first showed something, as a time of day. */
-const firstPaint = `new Promise((resolve) => new PerformanceObserver((list) =>
-  resolve(performance.timeOrigin + list.getEntries()[0].startTime)
-).observe({ type: 'paint', buffered: true }))`;
-
-/** From the start of the process to the first painted page, beside a window of the same browser with one line. */
-export async function startToFirstPage(): Promise<Measurement> {
-  const display = await startVirtualDisplay();
+/**
+ * From the start of the process to the first painted message list of a mailbox that was open before, beside a window
+ * of the same browser with one line.
+ */
+export async function startToFirstList(): Promise<Measurement> {
+  const { env, close } = await sandboxWithClosedWindow();
   const folder = temporaryFolder('bench');
-  const env = { ...process.env, DISPLAY: display.name };
-  await buildPageIfOlder();
   const times: { program: number[]; window: number[] } = { program: [], window: [] };
   for (let run = 0; run < RUNS; run += 1) {
-    times.window.push(await bareWindow(env, join(folder.path, 'bare')));
-    times.program.push(await program({ ...env, VELMORA_PROFILE: join(folder.path, `profile-${run}`) }));
+    times.window.push(await bareWindow(env, folder.path));
+    times.program.push(await program(env));
   }
-  await display.close();
+  await close();
   await folder.remove();
+  const yardstick = median(times.window);
   return {
-    name: 'start to the first painted page',
+    name: 'start to the first painted message list, beside a bare window',
     value: median(times.program),
-    yardstick: median(times.window),
+    yardstick,
+    goal: yardstick + 500,
   };
+}
+
+async function sandboxWithClosedWindow() {
+  const sandbox = await startSandbox({ hidden: true });
+  await sandbox.page.locator('.message-row').first().waitFor();
+  await sandbox.page.close();
+  await sandbox.ended;
+  return sandbox;
 }
 
 async function program(env: NodeJS.ProcessEnv): Promise<number> {
   const started = Date.now();
   const { page, stop } = await startProgram(env);
-  const painted = await page.evaluate<number>(firstPaint);
+  const painted = await firstPaintedRow(page);
   await stop();
   return painted - started;
 }
 
+function firstPaintedRow(page: Page): Promise<number> {
+  return page.evaluate(async () => {
+    while (!document.querySelector('.message-row')) await new Promise(requestAnimationFrame);
+    const painted = new MessageChannel();
+    await new Promise((resolve) => {
+      painted.port1.onmessage = resolve;
+      painted.port2.postMessage(undefined);
+    });
+    return Date.now();
+  });
+}
+
+/** The moment at which the page first showed something, as a time of day. */
+const firstPaint = `new Promise((resolve) => new PerformanceObserver((list) =>
+  resolve(performance.timeOrigin + list.getEntries()[0].startTime)
+).observe({ type: 'paint', buffered: true }))`;
+
 async function bareWindow(env: NodeJS.ProcessEnv, directory: string): Promise<number> {
   const started = Date.now();
   const address = 'data:text/html,<title>Velmora</title><h1>Velmora</h1>';
-  const { browser, session, ended } = await launchBrowser({
-    address,
-    size: { width: 1440, height: 900 },
-    directory,
-    env,
-  });
+  const size = { width: 1440, height: 900 };
+  const { browser, session, ended } = await launchBrowser({ address, size, directory, env });
   const created = browser.next('Target.targetCreated', ({ targetInfo }) => targetInfo.type === 'page');
   await browser.send('Target.setDiscoverTargets', { discover: true });
   const { targetId } = (await created).targetInfo;

@@ -28,7 +28,7 @@ function measureTyping(name: string, body: Partial<PublicDraft>) {
       return median(await typingTimes(page));
     };
     const yardstick = await measure({ text: 'Привет' });
-    return { name, value: await measure(body), yardstick };
+    return { name, value: await measure(body), yardstick, goal: 16 };
   });
 }
 
