@@ -51,6 +51,8 @@ type ControllerOptions = {
 export type Controller = {
   /** All that the page can call. */
   operations: OperationTable;
+  /** Reads and opens what the page asks for first, while its window is still on its way. */
+  warmUp(): Promise<void>;
   /** Begins the background work, once the page has loaded. */
   start(): void;
   /** Ends the background work and settles when everything is stored. */
@@ -135,6 +137,10 @@ export function createController(options: ControllerOptions): Controller {
       ...createComposePreferences({ load, mutate }),
       ...createMailSignatures({ load, mutate }),
       ...createWebLinks({ openAddress }),
+    },
+    async warmUp() {
+      const { accounts } = await load();
+      if (accounts.length > 0) await archive.ensureAvailable();
     },
     start() {
       // A locked keyring asks the user for its password at every try: only the page may try again.

@@ -62,6 +62,8 @@ async function runWindow(program: Program): Promise<void> {
     await Promise.race([isOpening, opening]);
     const { buildController } = await import('./build-controller.ts');
     controller = await buildController({ ...program, changes });
+    // What fails here fails again, and is told, when the page asks for it.
+    controller.warmUp().catch(() => {});
     const window = await opening;
     // The user may have quit or closed the window meanwhile.
     if (mainWindow.isEnding() || !mainWindow.current()) return;

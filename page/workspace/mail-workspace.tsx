@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useState } from 'react';
+import { useLayoutEffect, useState } from 'react';
 import { Rail } from '../accounts/rail.tsx';
 import { FolderSidebar } from '../folders/folder-sidebar.tsx';
 import { MessageListPane } from '../messages/message-list-pane.tsx';
@@ -15,7 +15,8 @@ import { WorkspaceShell } from './workspace-shell.tsx';
 /** The page's one root screen. Everything else is a dialog over it. */
 export function MailWorkspace() {
   const [workspace] = useState(createWorkspace);
-  useEffect(() => startWorkspace(workspace), [workspace]);
+  // Before the first paint, so that the main process already looks for the mail meanwhile.
+  useLayoutEffect(() => startWorkspace(workspace), [workspace]);
   return (
     <WorkspaceContext value={workspace}>
       <Screen />

@@ -6,7 +6,9 @@ import { startOwned } from '../../tests/owned-process.ts';
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv) {
-  const program = startOwned(process.execPath, [join(import.meta.dirname, 'program.ts')], env);
+  const inTools = (path: string) => join(import.meta.dirname, '..', path);
+  const script = ['--import', inTools('compiled-code.mjs'), inTools('sandbox/program.ts')];
+  const program = startOwned(process.execPath, script, env);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.

@@ -99,7 +99,8 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     '--disable-component-update',
     '--disable-sync',
     '--disable-breakpad',
-    '--disable-features=MediaRouter,OptimizationHints',
+    // Without the last one a second page process would start, beside the first, for a site that never comes.
+    '--disable-features=MediaRouter,OptimizationHints,SpareRendererForSitePerProcess',
     // The page's requests are answered by the program. What escapes that, such as a web socket, ends here.
     '--proxy-server=http://0.0.0.0:9',
     `--proxy-bypass-list=${['<-loopback>', ...(reachableHost ? [reachableHost] : [])].join(';')}`,

@@ -44,7 +44,7 @@ export async function openBrowserWindow(
   const targetId = await findPage(pipe);
   const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
   const session = pipe.session(sessionId);
-  const frames = await followFrames(session);
+  const frames = new Map<string, string>();
   let expected = '';
 
   const frame = (id: string): PageFrame => ({
@@ -76,7 +76,9 @@ export async function openBrowserWindow(
     new URL(pageAddress(PAGE_HOST, '/')).origin,
     ...(developmentOrigin ? [developmentOrigin] : []),
   ];
-  await Promise.all([
+  // The process of the empty page answers these late, while it starts. `load` waits for them.
+  const prepared = Promise.all([
+    followFrames(session, frames),
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
       // A development server reloads the page itself.
@@ -85,6 +87,7 @@ export async function openBrowserWindow(
     }),
     storage.follow(session, origins),
   ]);
+  prepared.catch(() => {});
 
   async function setWindowState(windowState: 'normal' | 'minimized') {
     const { windowId, bounds } = await browser.send('Browser.getWindowForTarget', { targetId });
@@ -103,19 +106,22 @@ export async function openBrowserWindow(
   const loadPage: DesktopWindow['load'] = async (target, { script, onCall }) => {
     expected = new URL('path' in target ? pageAddress(PAGE_HOST, target.path) : target.developmentAddress)
       .href;
-    await Promise.all([
+    const isReady = Promise.all([
+      prepared,
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
-      answerPageRequests({
-        ...options,
-        session,
-        frame,
-        onCall,
-        isExpected: (address) => address === expected,
-        setZoom: createPageZoom(pipe, storage),
-      }),
     ]);
+    await answerPageRequests({
+      ...options,
+      session,
+      frame,
+      onCall,
+      isExpected: (address) => address === expected,
+      isReady,
+      setZoom: createPageZoom(pipe, storage),
+    });
     const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
-    const { errorText } = await session.send('Page.navigate', { url: expected });
+    // The browser already starts the page's own process while the scripts for it are still being put in place.
+    const [{ errorText }] = await Promise.all([session.send('Page.navigate', { url: expected }), isReady]);
     if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);
     if ((await Promise.race([loaded, closed, late(LOAD_TIMEOUT)])) === 'late') {
       throw new UserError('Страница программы не загрузилась вовремя.');
@@ -194,15 +200,17 @@ async function findPage({ browser, ended }: DevToolsPipe): Promise<string> {
   return found.targetInfo.targetId;
 }
 
-/** The address that every frame of the page shows now, by the frame's id. */
-async function followFrames(session: DevToolsSession): Promise<Map<string, string>> {
-  const frames = new Map<string, string>();
+/** Keeps in `frames` the address that every frame of the page shows now, by the frame's id. */
+async function followFrames(session: DevToolsSession, frames: Map<string, string>): Promise<void> {
   session.on('Page.frameNavigated', ({ frame }) => frames.set(frame.id, frame.url));
   session.on('Page.navigatedWithinDocument', ({ frameId, url }) => frames.set(frameId, url));
   session.on('Page.frameDetached', ({ frameId }) => frames.delete(frameId));
-  await session.send('Page.enable');
-  const { frame } = (await session.send('Page.getFrameTree')).frameTree;
-  return frames.set(frame.id, frame.url);
+  const [, { frameTree }] = await Promise.all([
+    session.send('Page.enable'),
+    session.send('Page.getFrameTree'),
+  ]);
+  // The page may have moved on while the answer was on its way.
+  if (!frames.has(frameTree.frame.id)) frames.set(frameTree.frame.id, frameTree.frame.url);
 }
 
 /** The program has one window. Whatever the browser opens beside it is closed before it can do anything. */

@@ -16,12 +16,14 @@ type Dependencies = Pick<WindowOptions, 'pageFiles' | 'developmentOrigin'> & {
   frame: (id: string) => PageFrame;
   /** The one address that the window may be taken to now. */
   isExpected: (address: string) => boolean;
+  /** No page is served before. */
+  isReady: Promise<unknown>;
   setZoom: (factor: number) => Promise<void>;
 };
 
 /** Answers the page's calls, serves its files and refuses everything else. */
 export async function answerPageRequests(dependencies: Dependencies): Promise<void> {
-  const { session, pageFiles, developmentOrigin, onCall, frame, isExpected, setZoom } = dependencies;
+  const { session, pageFiles, developmentOrigin, onCall, frame, isExpected, isReady, setZoom } = dependencies;
 
   async function answer({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) {
     const address = new URL(request.url);
@@ -32,6 +34,7 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
       // "Aborted" leaves the page as it is; any other reason would show the browser's error page.
       return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
     }
+    if (resourceType === 'Document') await isReady;
     if (request.method === 'POST' && address.pathname.startsWith(CALL_PATH)) {
       const name = decodeURIComponent(address.pathname.slice(CALL_PATH.length));
       return respond(requestId, await callAnswer(frame(frameId), name, request));

@@ -64,10 +64,12 @@ export async function openPageStorage(directory: string): Promise<PageStorage> {
         items.clear();
         changed();
       });
-      await session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: `(${fillStorage})(${JSON.stringify(Object.fromEntries(items))}, ${JSON.stringify(origins)});`,
-      });
-      await session.send('DOMStorage.enable');
+      await Promise.all([
+        session.send('Page.addScriptToEvaluateOnNewDocument', {
+          source: `(${fillStorage})(${JSON.stringify(Object.fromEntries(items))}, ${JSON.stringify(origins)});`,
+        }),
+        session.send('DOMStorage.enable'),
+      ]);
     },
     async flush() {
       if (timer) write();
