@@ -125,6 +125,7 @@ export function fillLetter(
     return sheet;
   });
   letter.head.append(...sheets);
+  for (const { sheet } of sheets) if (sheet) dropCostlyRules(sheet);
   letter.body.replaceChildren(...nodes);
   return () => {
     for (const sheet of sheets) sheet.remove();
@@ -135,4 +136,17 @@ export function fillLetter(
     root.lang = 'ru';
     letter.body.replaceChildren();
   };
+}
+
+/** A browser compares these with every element around each element: in a long letter that can stop the window. */
+const COSTLY_SELECTORS = /:has\(| ~ /;
+
+/** Letters do without such rules: few mail programs know the first kind, and the second is for forms. */
+function dropCostlyRules(group: CSSStyleSheet | CSSGroupingRule): void {
+  for (let index = group.cssRules.length - 1; index >= 0; index -= 1) {
+    const rule = group.cssRules[index];
+    if (!rule || !COSTLY_SELECTORS.test(rule.cssText)) continue;
+    if ('conditionText' in rule) dropCostlyRules(rule as CSSConditionRule);
+    else group.deleteRule(index);
+  }
 }

@@ -73,6 +73,17 @@ test('only what a letter may consist of is built, and its links open outside', a
   expect(letter().URL).toBe('about:srcdoc');
 });
 
+test('a letter is designed without the rules that could stop the window', async () => {
+  const slow = 'p:h\\61s(b), b~i, p { color: red }';
+  const styles = [`${slow} p { font-weight: 700 } @media all { ${slow} p { font-style: italic } }`];
+  const bold: MailDocumentNode = { tag: 'b', children: ['Скидка'] };
+  await render(<Letter document={[{ tag: 'p', children: [bold] }]} appearance={{ styles }} />);
+  await shown('Скидка');
+  const { color, fontWeight, fontStyle } = getComputedStyle(letter().querySelector('p') as Element);
+  expect([fontWeight, fontStyle]).toEqual(['700', 'italic']);
+  expect(color).not.toBe('rgb(255, 0, 0)');
+});
+
 test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAppearance; height: number }>([
   { name: 'that shows nothing', nodes: [paragraph('')], height: 24 },
   {
