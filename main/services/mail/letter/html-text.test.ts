@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';
 
 test('an HTML letter reads as text the way it looks', async () => {
@@ -37,4 +38,9 @@ if a:
 c
 
 https://shop.com`);
+});
+
+test('short lines in countless quotes end at the longest text of a letter', async () => {
+  const text = await htmlText('<blockquote>'.repeat(900) + 'x<br>'.repeat(300_000));
+  expect(text).toHaveLength(MAX_LETTER_TEXT);
 });

@@ -96,13 +96,14 @@ class TextWriter implements HtmlReader {
     if (text === '') return;
     if (this.#gap !== undefined && this.#lines.length > 0 && this.#lines.at(-1) !== this.#gap) {
       this.#lines.push(this.#gap);
+      this.#length += this.#gap.length;
     }
     this.#gap = undefined;
-    if (this.#line.length === 0) this.#line.push(this.#prefix());
-    else if (this.#isSpaced) this.#line.push(' ');
+    const before = this.#line.length === 0 ? this.#prefix() : this.#isSpaced ? ' ' : '';
     this.#isSpaced = false;
-    this.#line.push(text);
-    this.#length += text.length;
+    this.#line.push(before, text);
+    // What marks quotes counts too: many short lines, deeply quoted, would fill the memory with it.
+    this.#length += before.length + text.length;
     if (this.#length > MAX_LETTER_TEXT) this.finished = true;
   }
 
