@@ -150,6 +150,8 @@ export function createController(options: ControllerOptions): Controller {
       isStopped = true;
       await mailbox.queue.stop();
       await localArchive.stop();
+      // A letter that has left still needs its copy among the sent ones.
+      await composer.settled();
       await serializeWrites(() => {});
     },
   };

@@ -1,6 +1,7 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { DeliveryResult, DraftInput, OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
@@ -123,6 +124,18 @@ test('a draft on its way is neither sent again nor changed, and a refused one ca
   deliver = async () => DELIVERED;
   await program.sendMessage(input);
   expect(sent).toHaveLength(2);
+});
+
+test('the program can wait at its end for the letters on their way', async () => {
+  const program = startProgram();
+  const delivery = Promise.withResolvers<DeliveryResult>();
+  deliver = () => delivery.promise;
+  const sending = program.sendMessage(letter);
+  const ended = program.settled().then(() => 'ended');
+  expect(await Promise.race([ended, pause(20, 'waits')])).toBe('waits');
+  delivery.resolve(DELIVERED);
+  await sending;
+  expect(await ended).toBe('ended');
 });
 
 test('a letter whose sending was cut off by a crash is kept, and sent again only after the user was told', async () => {

@@ -111,6 +111,7 @@ export function createComposer(dependencies: Dependencies) {
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
     sendScheduled: sending.send,
     isSending: sending.isSending,
+    settled: sending.settled,
 
     /**
      * The attachments of a draft that goes to the sync service. `files` holds the content of those that are not among

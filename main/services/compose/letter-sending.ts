@@ -36,6 +36,7 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
   const sending = new Set<string>();
   /** Accepted for delivery, but still among the drafts. */
   const delivered = new Set<string>();
+  const underway = new Set<Promise<DeliveryResult>>();
   const isSending = (draftId: string) => sending.has(draftId) || delivered.has(draftId);
 
   async function send(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
@@ -134,7 +135,17 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
   }
 
   return {
-    send,
+    send(...letter: Parameters<typeof send>): Promise<DeliveryResult> {
+      const work = send(...letter);
+      underway.add(work);
+      const end = () => underway.delete(work);
+      work.then(end, end);
+      return work;
+    },
+    /** Settles when no letter is on its way any more. */
+    async settled(): Promise<void> {
+      await Promise.allSettled(underway);
+    },
     isSending,
     /** The draft is gone by another way. */
     forget: (draftId: string) => void delivered.delete(draftId),
