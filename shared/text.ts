@@ -9,6 +9,11 @@ export function isLine(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength && !/[\0\r\n]/.test(value);
 }
 
+/** Marks that turn the reading direction can make "exe.txt" out of "txt.exe". */
+export function withoutDirectionMarks(text: string): string {
+  return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');
+}
+
 /** The id of an account, a rule, a device or a connection. */
 export function isIdentifier(value: unknown): value is string {
   return matches(value, /^[A-Za-z0-9_-]{1,128}$/);

@@ -27,10 +27,11 @@ function openMessage({
   path = join(folder, 'файл'),
   duringRead = async () => {},
   local = undefined as Readable | undefined,
+  filename = 'счёт.pdf',
 } = {}) {
   const store = createProfileInMemory({ accounts: [account] });
   const asked: Parameters<FileDialogs['save']>[0][] = [];
-  const attachments = ['счёт.pdf', 'план.txt'].map(
+  const attachments = [filename, 'план.txt'].map(
     (filename): EncodedAttachment => ({
       filename,
       contentType: 'Text/Plain; name=x',
@@ -88,6 +89,14 @@ test('an attachment takes the place of an older file whole or not at all', async
   await expect(archived.page.saveAttachment({ ...message, index: 0 })).rejects.toThrow('Копия повреждена.');
   expect(await readFile(path, 'utf8')).toBe('из архива');
   expect(await readdir(folder)).toEqual(['счёт.pdf']);
+});
+
+test('a long Russian name is offered short enough for the disk, with its extension', async () => {
+  const { page, asked } = openMessage({ filename: `${'Постановление '.repeat(13)}.pdf` });
+  await page.saveAttachment({ ...message, index: 0 });
+  const { defaultName = '' } = asked[0] ?? {};
+  expect(defaultName).toMatch(/^Постановление .*\.pdf$/);
+  await writeFile(join(folder, defaultName), '');
 });
 
 test('a place that cannot be written is told in one sentence without its path', async () => {

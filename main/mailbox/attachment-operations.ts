@@ -4,6 +4,7 @@ import {
   readAttachmentZip,
   validateAttachmentZipIndices,
 } from '../../server/src/attachment-zip.ts';
+import { diskNames } from '../../server/src/disk-names.ts';
 import { isServedByGateway, type MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
@@ -15,7 +16,6 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { saveFile } from '../files/save-file.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
-import { safeFilename } from '../services/mail/letter/attachment-content.ts';
 import type { AccountMessageRef, MailProvider } from '../services/mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
@@ -53,11 +53,9 @@ export function createAttachmentOperations(dependencies: Dependencies) {
     return { account, ref: { ...place, index: input.index } };
   }
 
-  const askForPath = (filename: string) =>
-    dialogs.save({ title: 'Сохранить вложение', defaultName: safeFilename(filename) });
-
   async function save(filename: string, content: Buffer | Readable): Promise<boolean> {
-    const path = await askForPath(filename);
+    const [defaultName = ''] = diskNames([filename]);
+    const path = await dialogs.save({ title: 'Сохранить вложение', defaultName });
     if (!path) return false;
     await saveFile(path, content);
     return true;

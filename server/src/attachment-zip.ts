@@ -1,7 +1,7 @@
 import { crc32 } from 'node:zlib';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { archiveNames } from './archive-names.ts';
+import { diskNames, MAX_NAME_BYTES } from './disk-names.ts';
 
 const MAX_INDEX = 1000;
 const MAX_ENTRIES = MAX_INDEX + 1;
@@ -12,7 +12,6 @@ const MAX_FILENAME_LENGTH = 4096;
 const LOCAL_HEADER = 30;
 const CENTRAL_HEADER = 46;
 const END_RECORD = 22;
-const MAX_NAME_BYTES = 240;
 
 /** 2.0, the oldest that every reader knows. */
 const VERSION = 20;
@@ -105,10 +104,7 @@ export async function createAttachmentZip(
   if (!areValid) invalid();
   if (entries.reduce((total, { bytes }) => total + bytes.length, 0) > MAX_BYTES) tooLarge();
 
-  const names = archiveNames(
-    entries.map(({ filename }) => filename),
-    MAX_NAME_BYTES,
-  ).map((name) => Buffer.from(name));
+  const names = diskNames(entries.map(({ filename }) => filename)).map((name) => Buffer.from(name));
   const files = entries.map(({ bytes }, index) => ({ bytes, name: names[index] ?? Buffer.alloc(0) }));
   const centralOffset = files.reduce(
     (size, { name, bytes }) => size + LOCAL_HEADER + name.length + bytes.length,

@@ -1,12 +1,16 @@
+import { withoutDirectionMarks } from '../../shared/text.ts';
+
 const NAMELESS = 'Вложение';
+/** File systems take 255 bytes, half as many Russian letters. */
+export const MAX_NAME_BYTES = 240;
 const MAX_EXTENSION_BYTES = 40;
 /** Windows opens a device instead of a file of such a name, whatever its extension. */
 const DEVICE_NAME = /^(?:con|prn|aux|nul|clock\$|conin\$|conout\$|(?:com|lpt)[1-9¹²³])$/i;
 
-/** One file name for each given one: safe on every common file system, within the limit and unlike the others. */
-export function archiveNames(filenames: readonly string[], maxBytes: number): string[] {
+/** One file name for each given one: safe on every common file system, short enough and unlike the others. */
+export function diskNames(filenames: readonly string[]): string[] {
   const flatNames = filenames.map(flatName);
-  const firstChoices = flatNames.map((name) => limitedName(name, '', maxBytes));
+  const firstChoices = flatNames.map((name) => limitedName(name, ''));
   const reserved = new Set(firstChoices.map(nameKey));
   const used = new Set<string>();
   const nextNumbers = new Map<string, number>();
@@ -17,7 +21,7 @@ export function archiveNames(filenames: readonly string[], maxBytes: number): st
     if (used.has(choiceKey)) {
       let number = nextNumbers.get(choiceKey) ?? 2;
       do {
-        name = limitedName(flatNames[index] ?? choice, ` (${number})`, maxBytes);
+        name = limitedName(flatNames[index] ?? choice, ` (${number})`);
         number += 1;
       } while (used.has(nameKey(name)) || reserved.has(nameKey(name)));
       nextNumbers.set(choiceKey, number);
@@ -28,13 +32,10 @@ export function archiveNames(filenames: readonly string[], maxBytes: number): st
 }
 
 function flatName(filename: string): string {
-  const name = filename
-    .slice(Math.max(filename.lastIndexOf('/'), filename.lastIndexOf('\\')) + 1)
+  const name = withoutDirectionMarks(filename.replace(/^.*[/\\]/s, ''))
     .toWellFormed()
     .normalize('NFC')
     .replace(/[\u0000-\u001f\u007f-\u009f"<>:/\\|?*]/g, '_')
-    // Marks that turn the reading direction can make "exe.txt" out of "txt.exe".
-    .replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '')
     .trim()
     .replace(/[. ]+$/, '');
   if (name === '') return NAMELESS;
@@ -42,11 +43,11 @@ function flatName(filename: string): string {
 }
 
 /** The name with a suffix before its extension. When it is too long, the part before the suffix is cut. */
-function limitedName(name: string, suffix: string, maxBytes: number): string {
+function limitedName(name: string, suffix: string): string {
   const dot = name.lastIndexOf('.');
   const hasExtension = dot > 0 && Buffer.byteLength(name.slice(dot)) <= MAX_EXTENSION_BYTES;
   const tail = suffix + (hasExtension ? name.slice(dot) : '');
-  const room = maxBytes - Buffer.byteLength(tail);
+  const room = MAX_NAME_BYTES - Buffer.byteLength(tail);
   const stem = cutToBytes(hasExtension ? name.slice(0, dot) : name, room).replace(/[. ]+$/, '') || NAMELESS;
   return isDeviceName(stem + tail) ? cutToBytes(`_${stem}`, room) + tail : stem + tail;
 }

@@ -6,6 +6,7 @@ test.each([
   ['C:\\Документы\\счёт.pdf', 'счёт.pdf'],
   ['../../etc/passwd', 'passwd'],
   ['папка/', 'папка'],
+  ['счёт\u202efdp.exe', 'счётfdp.exe'],
   ['\x00\x1f', 'attachment'],
   ['', 'attachment'],
 ])('%j is saved as %j', (name, safe) => {

@@ -1,4 +1,5 @@
 import type { EncodedAttachment } from '../../../../shared/mail/message.ts';
+import { withoutDirectionMarks } from '../../../../shared/text.ts';
 
 const MAX_FILENAME_LENGTH = 200;
 
@@ -12,7 +13,7 @@ type ParsedAttachment = {
 
 /** The bare file name of whatever a message calls its attachment. */
 export function safeFilename(value: unknown): string {
-  const path = String(value || 'attachment')
+  const path = withoutDirectionMarks(String(value || 'attachment'))
     .replaceAll('\\', '/')
     .replace(/\/+$/, '');
   const name = path.slice(path.lastIndexOf('/') + 1).replace(/[\x00-\x1f\x7f]/g, '');
