@@ -10,7 +10,6 @@ import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { ListNotices } from './list-notices.tsx';
 import { connectionText, listTitle, listTotal } from './list-texts.ts';
-import { stepThroughRows } from './row-focus.ts';
 import { isSelecting } from './selection.ts';
 import { RowMenu, SelectionToolbar } from './selection-controls.tsx';
 import { handleListKey } from './selection-keys.ts';
@@ -31,8 +30,7 @@ export function MessageListPane() {
       data-message-list-view={state.appearance.messageListView}
       data-reader-open={state.openMessage ? true : undefined}
       onKeyDown={(event) => {
-        const { nativeEvent } = event;
-        if (stepThroughRows(nativeEvent) || handleListKey(workspace, nativeEvent)) event.stopPropagation();
+        if (handleListKey(workspace, event.nativeEvent)) event.stopPropagation();
       }}
     >
       <ListHeading />

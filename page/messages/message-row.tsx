@@ -5,6 +5,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { contextMenuTriggerProps } from '../kit/context-menu.tsx';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from './message-indicators.tsx';
+import { messageKey } from './message-keys.ts';
 import { shownPreview, shownSender } from './row-texts.ts';
 import './message-row.css';
 
@@ -52,6 +53,7 @@ export function MessageRow(props: Props) {
   return (
     <article
       className="message-row"
+      data-message={messageKey(message)}
       data-unread={!message.read || undefined}
       data-open={props.opened || undefined}
       data-checked={props.checked || undefined}

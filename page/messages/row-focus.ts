@@ -1,29 +1,55 @@
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { LANDMARKS } from '../workspace/landmarks.ts';
+import { messageKey } from './message-keys.ts';
 
 const ROWS = '.message-row-open, .message-group > button, .draft-row, .load-more:not(:disabled)';
 
-/** The arrow keys go from row to row, and from the search field and the heading down into the list. */
-export function stepThroughRows(event: KeyboardEvent): boolean {
-  const { target, altKey, ctrlKey, metaKey, shiftKey } = event;
-  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-  if (!step || altKey || ctrlKey || metaKey || shiftKey || !(target instanceof Element)) return false;
+/** The row that a key leads to: from any other row, and from the search field and the heading down into the list. */
+export function rowByKey({
+  target,
+  key,
+  altKey,
+  ctrlKey,
+  metaKey,
+  shiftKey,
+}: KeyboardEvent): HTMLElement | undefined {
+  const stepOf = STEPS[key];
+  if (!stepOf || altKey || ctrlKey || metaKey || !(target instanceof Element)) return undefined;
   const rows = [...document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} :is(${ROWS})`)];
   const place = rows.indexOf(target.closest('.message-row')?.querySelector(ROWS) ?? (target as HTMLElement));
   const isAbove = target.id === LANDMARKS.search || target.id === LANDMARKS.heading;
-  const next = place >= 0 || (isAbove && step === 1) ? rows[place + step] : undefined;
-  if (!next) return false;
-  event.preventDefault();
-  focusRow(next);
-  return true;
+  if (place < 0) return isAbove && key === 'ArrowDown' && !shiftKey ? rows[0] : undefined;
+  return rows[Math.min(rows.length - 1, Math.max(0, place + stepOf(rows[place])))];
 }
 
-/** The row beside that of a focused control, or without one beside that of the open letter. */
-export function neighbourRow(focused?: Element): HTMLElement | null {
-  const row = focused
-    ? focused.closest('.message-row')
-    : document.querySelector(`#${LANDMARKS.list} [data-open]`);
-  const next = row?.nextElementSibling ?? row?.previousElementSibling;
-  return next?.querySelector<HTMLElement>(ROWS) ?? null;
+const STEPS: Record<string, (row: HTMLElement | undefined) => number> = {
+  ArrowDown: () => 1,
+  ArrowUp: () => -1,
+  PageDown: rowsInSight,
+  PageUp: (row) => -rowsInSight(row),
+  End: () => Number.POSITIVE_INFINITY,
+  Home: () => Number.NEGATIVE_INFINITY,
+};
+
+/** All but one, so that a turned page begins with the row that the one before ended with. */
+function rowsInSight(row: HTMLElement | undefined): number {
+  const height = document.getElementById(LANDMARKS.list)?.clientHeight ?? 0;
+  return Math.max(1, Math.floor(height / (row?.offsetHeight || height)) - 1);
+}
+
+/** The row nearest to where this message stood in `messages`, better below it than above. */
+export function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement | undefined {
+  const rows = new Map(
+    Array.from(document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} [data-message]`), (row) => [
+      row.dataset.message,
+      row,
+    ]),
+  );
+  const keys = messages.map(messageKey);
+  const place = keys.indexOf(key);
+  const nearest = [...keys.slice(place + 1), ...keys.slice(0, Math.max(0, place)).reverse()];
+  const shown = nearest.find((candidate) => rows.has(candidate));
+  return rows.get(shown)?.querySelector<HTMLElement>(ROWS) ?? undefined;
 }
 
 export function focusRow(row: HTMLElement): void {

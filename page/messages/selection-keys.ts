@@ -1,6 +1,9 @@
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isInStandardFolder } from '../folders/standard-folders.ts';
 import { readingPosition } from '../reading/reading-sequence.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { messageKey } from './message-keys.ts';
+import { focusRow, rowByKey } from './row-focus.ts';
 import { isCollecting, isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
@@ -16,6 +19,23 @@ const isIn = (event: KeyboardEvent, places: string) =>
 
 /** Keys pressed in the list pane. Answers whether the list took the key. */
 export function handleListKey(workspace: Workspace, event: KeyboardEvent): boolean {
+  const row = rowByKey(event);
+  if (!row) return handleSelectionKey(workspace, event);
+  event.preventDefault();
+  const start = messageAt(workspace, event.target);
+  focusRow(row);
+  const end = messageAt(workspace, row);
+  if (event.shiftKey && start && end) workspace.selectOnTo(start, end);
+  return true;
+}
+
+/** The listed message whose row holds this element. */
+function messageAt({ view }: Workspace, element: EventTarget | null): MessageSummary | undefined {
+  const row = element instanceof Element ? element.closest<HTMLElement>('[data-message]') : null;
+  return row ? view().messages.find((message) => messageKey(message) === row.dataset.message) : undefined;
+}
+
+function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
   const { selection, busy } = workspace.get();
   const { modalOpen, listInteractive, messages, signature } = workspace.view();
   if (modalOpen || !listInteractive || busy || isCollecting(selection)) return false;
@@ -27,7 +47,9 @@ export function handleListKey(workspace: Workspace, event: KeyboardEvent): boole
     }
     if (event.key === 'Escape' && isSelecting(selection, signature)) return workspace.clearSelection;
     if (event.key !== 'Delete' || isCommand(event) || event.shiftKey || event.repeat) return undefined;
-    const movable = selectedMessages(workspace).filter((message) => !isInStandardFolder(message, 'Trash'));
+    const focused = messageAt(workspace, event.target);
+    const chosen = isSelecting(selection, signature) ? selectedMessages(workspace) : focused ? [focused] : [];
+    const movable = chosen.filter((message) => !isInStandardFolder(message, 'Trash'));
     return movable.length > 0 ? () => workspace.runBulkAction(movable, 'trash') : undefined;
   };
   return take(event, action());

@@ -1,7 +1,8 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, useKeptFocus } from '../kit/kept-focus.ts';
-import { letterKey } from '../messages/message-keys.ts';
-import { focusRow, neighbourRow } from '../messages/row-focus.ts';
+import { letterKey, messageKey } from '../messages/message-keys.ts';
+import { focusRow, rowNear } from '../messages/row-focus.ts';
 import { useWorkspace } from './workspace.ts';
 
 /**
@@ -10,31 +11,35 @@ import { useWorkspace } from './workspace.ts';
  */
 export function FocusKeeper() {
   // What takes a control away or disables it is a change of the state, and each of them renders this.
-  const { busy, feed, openMessage } = useWorkspace().state;
+  const { workspace, state } = useWorkspace();
+  const { busy, feed, openMessage } = state;
   useKeptFocus(busy || feed.loadingMore);
 
   const focused = useRef<Element>(null);
-  const neighbour = useRef<HTMLElement>(null);
+  const place = useRef<{ key: string; messages: readonly MessageSummary[] }>(undefined);
   useEffect(() => {
     function remember({ target }: FocusEvent) {
       if (!(target instanceof Element)) return;
       focused.current = target;
-      neighbour.current = neighbourRow(target) ?? neighbour.current;
+      const key = target.closest<HTMLElement>('[data-message]')?.dataset.message;
+      if (key) place.current = { key, messages: workspace.view().messages };
     }
     document.addEventListener('focusin', remember);
     return () => document.removeEventListener('focusin', remember);
-  }, []);
+  }, [workspace]);
 
   useLayoutEffect(() => {
     const isGone = focused.current?.isConnected === false;
     if (!isGone || document.activeElement !== document.body || document.querySelector('[role=dialog]'))
       return;
-    if (neighbour.current?.isConnected) focusRow(neighbour.current);
+    const row = place.current && rowNear(place.current.key, place.current.messages);
+    if (row) focusRow(row);
     else focusHome();
   });
   const openKey = openMessage && letterKey(openMessage);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another letter is another place
   useLayoutEffect(() => {
-    if (openKey) neighbour.current = neighbourRow();
+    if (openMessage) place.current = { key: messageKey(openMessage), messages: workspace.view().messages };
   }, [openKey]);
   return null;
 }

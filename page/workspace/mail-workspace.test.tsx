@@ -91,6 +91,26 @@ test('the focus has a place when what had it is gone or was disabled for a while
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
+test('a mailbox is worked through with keys: a row or a range goes to the trash, and the next row has the focus', async () => {
+  await page.viewport(1440, 900);
+  const moved: number[][] = [];
+  await open({
+    batchMessages: async (actions) => {
+      moved.push(actions.map(({ uid }) => uid));
+      return actions.map(() => ({ moved: true }));
+    },
+  });
+  await row(3).click();
+  const place = row(3).element().getBoundingClientRect().top;
+  await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}');
+  await expect.element(page.getByText('Выбрано: 2')).toBeVisible();
+  expect(row(3).element().getBoundingClientRect().top).toBe(place);
+  await userEvent.keyboard('{Delete}');
+  await expect.element(row(1)).toHaveFocus();
+  await userEvent.keyboard('{Delete}');
+  await expect.poll(() => moved).toEqual([[3, 2], [1]]);
+});
+
 test('in a narrow window the search takes the keyboard although a letter covers it', async () => {
   await page.viewport(640, 800);
   await open();
