@@ -53,3 +53,6 @@ export function putLetter(
     expectedSize: Buffer.byteLength(letter),
   });
 }
+
+/** Every second letter of a row is small. */
+export const letterSize = (uid: number): number => (uid % 2) * 100_000 + uid;

@@ -68,11 +68,11 @@ export class ArchiveJobs {
     );
   }
 
-  /** The job that is due first. A folder list goes before folders, the inbox before the others. */
-  next(): ArchiveJob | undefined {
+  /** The job of those that `isIdle` accepts that is due first. A folder list goes before folders, the inbox before the others. */
+  next(isIdle: (job: ArchiveJob) => boolean): ArchiveJob | undefined {
     // A server that doesn't answer for the folder list is not asked for every single folder as well.
     const runnable = this.#all().filter(
-      ({ accountId, path }) => path === undefined || !this.#catalogs.get(accountId)?.error,
+      (job) => isIdle(job) && (job.path === undefined || !this.#catalogs.get(job.accountId)?.error),
     );
     return runnable.reduce<ArchiveJob | undefined>(
       (first, job) => (first && comparePlaces(first, job) <= 0 ? first : job),

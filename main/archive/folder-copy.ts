@@ -1,10 +1,9 @@
-import { setImmediate } from 'node:timers/promises';
 import { errorCode } from '../../shared/user-error.ts';
 import type { ImapFolderState } from '../services/archive/archive-folder-state.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../services/mail/mail-provider.ts';
 import { FailedMessages } from './failed-messages.ts';
 import type { FolderStep } from './folder-scan.ts';
-import { scanWindow, type UidRange } from './window-scan.ts';
+import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
 
 /** What is wrong with one message only. */
 const MESSAGE_FAILURES = ['ARCHIVE_INCOMPLETE', 'ARCHIVE_FETCH_INCOMPLETE', 'TOO_LARGE'];
@@ -14,14 +13,8 @@ export type Scan = UidRange & {
   downwards: boolean;
   /** How many UIDs one question covers. */
   limit: number;
-  /** Also tries messages that have failed before. */
-  isRetry?: boolean;
 };
-type DownloadedRange = {
-  range: UidRange;
-  /** Settles when the copy of the range agrees with the server. */
-  verified: Promise<void>;
-};
+export type ListedRange = ScannedRange<ArchiveSummary>;
 
 /** The stored copy of one folder while it is compared with the server. */
 export class FolderCopy {
@@ -56,47 +49,40 @@ export class FolderCopy {
     return (await archive.reconcile(account.id, path, this.state.uidValidity, first, last, rows)) > 0;
   }
 
-  /** The only place where messages are downloaded. Small ones may still be on their way to the disk afterwards. */
-  async download({ isRetry = false, ...scan }: Scan): Promise<DownloadedRange> {
-    const { list, nearestUid } = this.#window;
-    const { rows, ...range } = await scanWindow<ArchiveSummary>({ ...scan, read: list, nearestUid });
-    if (range.first > range.last) return { range, verified: Promise.resolve() };
-    const missing = await this.#missing(scan.downwards ? rows.toReversed() : rows, isRetry);
-    const gone = new Set<number>();
-    const store = async (row: ArchiveSummary) => {
-      if (!(await this.#store(row))) gone.add(row.uid);
-    };
+  /** Finds the next messages of a range on the server, in the order in which to download them. */
+  async list(scan: Scan): Promise<ListedRange> {
+    const { list: read, nearestUid } = this.#window;
+    const { rows, ...range } = await scanWindow<ArchiveSummary>({ ...scan, read, nearestUid });
+    return { ...range, rows: scan.downwards ? rows.toReversed() : rows };
+  }
 
+  /**
+   * The only place where messages are downloaded. Small ones may still be on their way to the disk afterwards: what it
+   * gives settles when the copy of the range agrees with the server. A retry includes messages that have failed before.
+   */
+  async download({ rows, ...range }: ListedRange, isRetry = false): Promise<{ verified: Promise<void> }> {
+    if (range.first > range.last) return { verified: Promise.resolve() };
+    const missing = await this.#missing(rows, isRetry);
     await this.#step.myTurn();
-    const small = (await this.#window.prefetch?.(missing)) ?? new Set();
-    const storing: Promise<void>[] = [];
+    const small = (await this.#window.fetchSmall?.(missing)) ?? new Map<number, Buffer>();
+    const storing = this.#storeSmall(missing, small);
+    // Whoever waits for it later is told of its failure then.
+    storing.catch(() => {});
+    const gone = new Set<number>();
     try {
       for (const row of missing) {
-        if (small.has(row.uid)) {
-          const stored = store(row);
-          // Its failure is told at the end of them all.
-          stored.catch(() => {});
-          storing.push(stored);
-          // Begun all at once, they would keep the rest of the program waiting.
-          await setImmediate();
-        } else {
-          await this.#step.myTurn();
-          await store(row);
-        }
+        if (small.has(row.uid)) continue;
+        await this.#step.myTurn();
+        if (!(await this.#store(row))) gone.add(row.uid);
       }
     } catch (error) {
-      await Promise.allSettled(storing);
+      await Promise.allSettled([storing]);
       throw error;
     }
-    const verified = allOf(storing).then(() =>
-      this.#verify(
-        range,
-        rows.filter(({ uid }) => !gone.has(uid)),
-      ),
-    );
-    // Whoever waits for it later is told of its failure then.
+    const present = rows.filter(({ uid }) => !gone.has(uid));
+    const verified = storing.then(() => this.#verify(range, present));
     verified.catch(() => {});
-    return { range, verified };
+    return { verified };
   }
 
   async #verify(range: UidRange, present: readonly ArchiveSummary[]): Promise<void> {
@@ -113,6 +99,19 @@ export class FolderCopy {
       if (areStored[index]) this.failed.delete(row.uid);
       return !areStored[index] && (isRetry || !this.failed.has(row.uid));
     });
+  }
+
+  async #storeSmall(rows: readonly ArchiveSummary[], sources: ReadonlyMap<number, Buffer>): Promise<void> {
+    if (sources.size === 0) return;
+    const { archive, signal } = this.#step;
+    const letters = rows.flatMap((summary) => {
+      const content = sources.get(summary.uid);
+      return content ? [{ summary, content }] : [];
+    });
+    await archive.putAll(letters, { signal });
+    for (const uid of sources.keys()) this.failed.delete(uid);
+    this.hasChanged = true;
+    await this.#markReady();
   }
 
   /** False when the message is gone from the server. */
@@ -157,10 +156,4 @@ function withKnownPreview(row: ArchiveSummary): ArchiveSummary | Omit<ArchiveSum
   if (row.preview !== '') return row;
   const { preview: _preview, ...known } = row;
   return known;
-}
-
-/** Tells the first failure when all of them have ended. */
-async function allOf(work: readonly Promise<void>[]): Promise<void> {
-  await Promise.allSettled(work);
-  await Promise.all(work);
 }

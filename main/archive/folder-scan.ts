@@ -5,7 +5,7 @@ import { archiveMethodChanged, preservedMethodArchive } from '../services/archiv
 import type { MailArchive } from '../services/archive/mail-archive.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../services/archive/mailbox-identity.ts';
 import type { ArchiveMailboxWindow, FlagRecord, MailProvider } from '../services/mail/mail-provider.ts';
-import { FolderCopy, type Scan } from './folder-copy.ts';
+import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { scanWindow, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
@@ -34,16 +34,20 @@ export type FolderStep = {
   onChange: () => void;
   /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
   onForeignCopy: () => void;
+  /** The step no longer needs the mail server. What it has fetched may still be on its way to the disk. */
+  onFetched: () => void;
 };
 
 type Progress = Pick<ImapFolderState, 'headUid' | 'backfillTo'>;
+/** What to download next and how far the folder will have come with it. */
+type NextRange = { listed: ListedRange; progress: Progress };
 
 /**
  * Brings the copy of one folder one step further and tells whether there is more to do. The first download goes from
  * the newest message to the oldest; what arrives meanwhile lies above the head and goes first.
  */
 export async function scanFolder(step: FolderStep): Promise<boolean> {
-  const { archive, mail, account, path, signal, onForeignCopy } = step;
+  const { archive, mail, account, path, signal, onForeignCopy, onFetched } = step;
   const stored = (await archive.getFolder(account.id, path)) as ImapFolderState | null;
   signal.throwIfAborted();
   if (stored && archiveMethodChanged(account, stored)) throw new UserError(preservedMethodArchive);
@@ -51,18 +55,23 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
     onForeignCopy();
     return false;
   }
-  return mail.withArchiveMailbox(
-    account,
-    path,
-    async (window) => {
-      const isKnown = stored?.uidValidity === window.uidValidity;
-      const state = isKnown ? stored : await newFolderState(account, window);
-      const scan = new FolderScan(step, window, state);
-      if (!isKnown) await scan.begin(stored?.ready ?? false);
-      return scan.run();
-    },
-    signal,
-  );
+  let scan = undefined as FolderScan | undefined;
+  const fetch = async (window: ArchiveMailboxWindow) => {
+    const isKnown = stored?.uidValidity === window.uidValidity;
+    const state = isKnown ? stored : await newFolderState(account, window);
+    scan = new FolderScan(step, window, state);
+    if (!isKnown) await scan.begin(stored?.ready ?? false);
+    await scan.fetch();
+    return scan;
+  };
+  try {
+    const fetched = await mail.withArchiveMailbox(account, path, fetch, signal);
+    onFetched();
+    return await fetched.finish();
+  } finally {
+    // Nothing of a step may go on after it.
+    await scan?.settled();
+  }
 }
 
 async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow): Promise<ImapFolderState> {
@@ -89,7 +98,11 @@ class FolderScan {
   readonly #copy: FolderCopy;
   readonly #limits: { metadata: number; download: number };
   readonly #wasBackfilling: boolean;
+  /** How far the folder will have come when everything fetched is stored. */
+  #planned: Progress;
   #isNew = false;
+  /** Settles when all that was fetched is stored and noted. */
+  #noted = Promise.resolve();
 
   constructor(step: FolderStep, window: ArchiveMailboxWindow, state: ImapFolderState) {
     this.#step = step;
@@ -97,6 +110,7 @@ class FolderScan {
     this.#copy = new FolderCopy(step, window, state);
     this.#limits = step.account.cloudConnection ? WINDOWS.connected : WINDOWS.direct;
     this.#wasBackfilling = state.backfillTo > 0;
+    this.#planned = { headUid: state.headUid, backfillTo: state.backfillTo };
   }
 
   async begin(replacesReadyCopy: boolean): Promise<void> {
@@ -105,7 +119,7 @@ class FolderScan {
     await this.#copy.save();
   }
 
-  async run(): Promise<boolean> {
+  async fetch(): Promise<void> {
     const { retriesFailures, wanted } = this.#step;
     const { state, failed } = this.#copy;
     if (retriesFailures) failed.retryAll();
@@ -114,9 +128,7 @@ class FolderScan {
     await this.#refreshFlags(isDownloading);
     if (isDownloading) await this.#download();
     else if (state.headUid > 0) await this.#audit();
-    if (this.#isWhole(state) || retriesFailures || wanted.length > 0) await this.#retryFailed();
-    await this.#finish();
-    return !this.#isWhole(state) || state.auditTo > 0;
+    if (this.#isWhole(this.#planned) || retriesFailures || wanted.length > 0) await this.#retryFailed();
   }
 
   /** Keeps the marks of the newest messages current, also during a long first download. */
@@ -138,36 +150,44 @@ class FolderScan {
 
   /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
   async #download(): Promise<void> {
-    const { state } = this.#copy;
     const deadline = Date.now() + DOWNLOAD_BUDGET_MS;
-    let planned: Progress = { headUid: state.headUid, backfillTo: state.backfillTo };
-    let noted = Promise.resolve();
+    let next: Promise<NextRange> | undefined = this.#listAfter(this.#planned);
     try {
-      for (let count = 0; count < MAX_DOWNLOADS && Date.now() < deadline; count += 1) {
-        if (this.#isWhole(planned)) break;
-        const { progress, verified } = await this.#downloadAfter(planned);
-        planned = progress;
-        noted = Promise.all([noted, verified]).then(() => {
-          Object.assign(state, progress);
-          return this.#copy.save();
-        });
-        noted.catch(() => {});
+      for (let count = 1; next; count += 1) {
+        const { listed, progress }: NextRange = await next;
+        const isLast: boolean = count === MAX_DOWNLOADS || this.#isWhole(progress);
+        // The server looks for the next messages while the disk is asked for these.
+        next = isLast ? undefined : this.#listAfter(progress);
+        next?.catch(() => {});
+        const { verified } = await this.#copy.download(listed);
+        this.#note(progress, verified);
+        if (Date.now() >= deadline) return;
       }
     } finally {
-      await noted;
+      await Promise.allSettled([next]);
     }
   }
 
-  async #downloadAfter({ headUid, backfillTo }: Progress) {
+  #note(progress: Progress, verified: Promise<void>): void {
+    this.#planned = progress;
+    this.#noted = Promise.all([this.#noted, verified]).then(() => {
+      Object.assign(this.#copy.state, progress);
+      return this.#copy.save();
+    });
+    // Whoever waits for it later is told of its failure then.
+    this.#noted.catch(() => {});
+  }
+
+  async #listAfter({ headUid, backfillTo }: Progress): Promise<NextRange> {
     const limit = this.#limits.download;
     if (headUid < this.#window.headUid) {
       const arrived = { first: headUid + 1, last: this.#window.headUid };
-      const { range, verified } = await this.#copy.download({ ...arrived, downwards: false, limit });
-      return { verified, progress: { headUid: range.last, backfillTo } };
+      const listed = await this.#copy.list({ ...arrived, downwards: false, limit });
+      return { listed, progress: { headUid: listed.last, backfillTo } };
     }
     const left = { first: this.#copy.state.floorUid, last: backfillTo };
-    const { range, verified } = await this.#copy.download({ ...left, downwards: true, limit });
-    return { verified, progress: { headUid, backfillTo: this.#below(range) } };
+    const listed = await this.#copy.list({ ...left, downwards: true, limit });
+    return { listed, progress: { headUid, backfillTo: this.#below(listed) } };
   }
 
   /** Compares every stored message with the server once an hour, one window at a time. */
@@ -185,19 +205,24 @@ class FolderScan {
   /** One at a time, and after everything else is noted: such a message may cost the connection again. */
   async #retryFailed(): Promise<void> {
     const due = this.#copy.failed.due().slice(0, RETRIES_PER_STEP);
-    if (due.length > 0) await this.#copy.save();
+    if (due.length === 0) return;
+    await this.#noted;
+    await this.#copy.save();
     for (const uid of due) {
-      await this.#verify({ first: uid, last: uid, downwards: false, limit: 1, isRetry: true });
+      await this.#verify({ first: uid, last: uid, downwards: false, limit: 1 }, true);
     }
   }
 
-  async #verify(scan: Scan): Promise<UidRange> {
-    const { range, verified } = await this.#copy.download(scan);
+  async #verify(scan: Scan, isRetry = false): Promise<UidRange> {
+    const listed = await this.#copy.list(scan);
+    const { verified } = await this.#copy.download(listed, isRetry);
     await verified;
-    return range;
+    return listed;
   }
 
-  async #finish(): Promise<void> {
+  /** Waits for the disk, not for the mail server, and tells whether there is more to do. */
+  async finish(): Promise<boolean> {
+    await this.#noted;
     const { archive, account, path, onChange } = this.#step;
     const { state, hasChanged } = this.#copy;
     const wasReady = state.ready;
@@ -209,6 +234,11 @@ class FolderScan {
     await this.#copy.save();
     const isNewlyReady = state.ready && !wasReady;
     if (isNewlyReady || (state.ready && isBackfilled && (hasChanged || hasFinished))) onChange();
+    return !this.#isWhole(state) || state.auditTo > 0;
+  }
+
+  async settled(): Promise<void> {
+    await Promise.allSettled([this.#noted]);
   }
 
   #isWhole({ headUid, backfillTo }: Progress): boolean {

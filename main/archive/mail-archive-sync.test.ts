@@ -7,6 +7,7 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import { testAccount } from '../../tests/test-account.ts';
 import { openTestArchive, type TestArchive } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
+import type { MailArchive } from '../services/archive/mail-archive.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../services/mail/mail-provider.ts';
 import { MailService } from '../services/mail/mail-service.ts';
 import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
@@ -132,9 +133,12 @@ class ScriptedFolder {
   /** What a download of this message fails with. */
   failures = new Map<number, UserError>();
   downloads: number[] = [];
-  sessions = 0;
   questions = 0;
   isListed = true;
+  paths = ['INBOX'];
+  /** The folders in the order in which they were opened. */
+  opened: string[] = [];
+  sendsTogether = false;
   #isConnected = true;
 
   constructor(uids: number[]) {
@@ -143,15 +147,15 @@ class ScriptedFolder {
 
   readonly mail: Mail = {
     listFolders: async (): Promise<MailFolder[]> =>
-      this.isListed ? [{ path: 'INBOX', name: 'INBOX', specialUse: null }] : [],
-    withArchiveMailbox: async (_account, _path, operation) => {
-      this.sessions += 1;
+      this.isListed ? this.paths.map((path) => ({ path, name: path, specialUse: null })) : [],
+    withArchiveMailbox: async (_account, path, operation) => {
+      this.opened.push(path);
       this.#isConnected = true;
-      return operation(this.#window());
+      return operation(this.#window(path));
     },
   };
 
-  #window(): ArchiveMailboxWindow {
+  #window(folder: string): ArchiveMailboxWindow {
     const uids = () => {
       if (!this.#isConnected) throw new UserError('Нет соединения.', { code: 'NoConnection' });
       return [...this.messages.keys()].sort((one, other) => one - other);
@@ -166,7 +170,7 @@ class ScriptedFolder {
       bounds: async () => ({ first: uids()[0] ?? 0, last: uids().at(-1) ?? 0 }),
       list: async (first, last) =>
         within(first, last).map((uid) => ({
-          ...(testMessage(uid, { uidValidity: this.uidValidity }) as ArchiveSummary),
+          ...(testMessage(uid, { folder, uidValidity: this.uidValidity }) as ArchiveSummary),
           flags: [],
         })),
       listFlags: async (first, last) =>
@@ -175,6 +179,10 @@ class ScriptedFolder {
         const found = within(first, last);
         return (older ? found.at(-1) : found[0]) ?? 0;
       },
+      ...(this.sendsTogether && {
+        fetchSmall: async (rows) =>
+          new Map(rows.map(({ uid }) => [uid, Buffer.from(this.messages.get(uid) ?? '')])),
+      }),
       download: async (uid, consume) => {
         this.downloads.push(uid);
         const failure = this.failures.get(uid);
@@ -265,13 +273,13 @@ test('an empty folder list deletes nothing, and a server that fails is not asked
   const folder = new ScriptedFolder(range(1, 5));
   const { sync, archive } = await startDownload(folder.mail, [anna]);
   await wholeCopy(sync);
-  const { sessions } = folder;
+  const { length: sessions } = folder.opened;
   folder.isListed = false;
   sync.wake();
   const { accounts } = await statusWith(sync, ({ error }) => error !== undefined);
   expect(accounts).toMatchObject([{ error: 'Почтовый сервер не прислал список папок.', downloaded: 5 }]);
   expect(await archive.count('a')).toBe(5);
-  expect(folder.sessions).toBe(sessions);
+  expect(folder.opened).toHaveLength(sessions);
 });
 
 test('a password account that now names another mailbox starts anew; an older way to sign in keeps its copy', async () => {
@@ -299,4 +307,67 @@ test('a password account that now names another mailbox starts anew; an older wa
   expect(status.accounts[0]?.error).toContain('Прежняя офлайн-копия сохранена');
   await new Promise((resolve) => setTimeout(resolve, 100));
   expect(await archive.count('a')).toBe(1);
+});
+
+describe('while the inbox is still being stored, the next folder is fetched', () => {
+  /** Holds back what is to be stored of the inbox until `disk` says how that ends. */
+  async function startSlowly() {
+    const folder = new ScriptedFolder(range(1, 20));
+    folder.paths = ['INBOX', 'Проекты'];
+    folder.sendsTogether = true;
+    const test = await openTestArchive();
+    running.push(test);
+    const disk = Promise.withResolvers<void>();
+    const putAll: MailArchive['putAll'] = async (letters, options) => {
+      if (letters[0]?.summary.folder === 'INBOX') await disk.promise;
+      return test.archive.putAll(letters, options);
+    };
+    const slow = { ...test, archive: { ...test.archive, putAll } };
+    const { sync } = await startDownload(folder.mail, [anna], slow);
+    await vi.waitUntil(() => folder.opened.includes('Проекты'));
+    return { folder, disk, sync, test };
+  }
+
+  test('stopping waits for it and leaves it to the next start', async () => {
+    const { folder, disk, sync, test } = await startSlowly();
+    let hasStopped = false;
+    const stopping = sync.stop().then(() => {
+      hasStopped = true;
+    });
+    await new Promise((resolve) => setTimeout(resolve, 50));
+    expect(hasStopped).toBe(false);
+    disk.resolve();
+    await stopping;
+    expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ ready: false, backfillTo: 20 });
+
+    const { sync: second } = await startDownload(folder.mail, [anna], test);
+    await wholeCopy(second);
+    expect(await test.archive.count('a')).toBe(40);
+    expect(await test.messageFiles()).toHaveLength(40);
+  });
+
+  test('removing the account leaves nothing of it', async () => {
+    const { disk, sync, test } = await startSlowly();
+    const removing = sync.removeAccount('a');
+    disk.resolve();
+    await removing;
+    expect(await test.archive.count('a')).toBe(0);
+    expect(await test.messageFiles()).toEqual([]);
+    expect(await test.archive.getFolder('a', 'INBOX')).toBeNull();
+  });
+
+  test('its failure is told and costs the other folder nothing', async () => {
+    const { disk, sync, test } = await startSlowly();
+    disk.reject(new UserError('Диск не отвечает.'));
+    await statusWith(sync, ({ error, completedFolders }) => error !== undefined && completedFolders === 1);
+    expect((await sync.status()).accounts).toMatchObject([{ error: 'Диск не отвечает.', downloaded: 20 }]);
+    expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ backfillTo: 20 });
+  });
+
+  test('a full disk pauses the download', async () => {
+    const { disk, sync } = await startSlowly();
+    disk.reject(new UserError('Нет места.', { code: 'ENOSPC' }));
+    await vi.waitUntil(async () => (await sync.status()).diskLow);
+    expect(await sync.status()).toMatchObject({ running: false });
+  });
 });

@@ -7,7 +7,7 @@ import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { archiveStatus } from './archive-status.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
 import { type DiskPause, missingSpace } from './disk-pause.ts';
-import { scanFolder } from './folder-scan.ts';
+import { type FolderStep, scanFolder } from './folder-scan.ts';
 import { managedImapUnavailable } from './retained-archive.ts';
 
 const REFRESH_MS = 60_000;
@@ -29,12 +29,20 @@ type Options = {
   myTurn?: () => Promise<void>;
 };
 
-type ActiveJob = { job: ArchiveJob; cancellation: AbortController };
+/** Steps that may still store what they have fetched while the next one asks the mail server. */
+const MAX_STORING = 2;
+
+type ActiveJob = {
+  job: ArchiveJob;
+  cancellation: AbortController;
+  /** Never fails. */
+  ended: Promise<void>;
+};
 export type MailArchiveSync = Required<MailArchiveWorker>;
 
 /**
- * Downloads every message of every folder in the background. It does one thing at a time, over one connection, so that
- * whatever the user asks for goes before it.
+ * Downloads every message of every folder in the background. It asks one thing at a time of the mail servers, so that
+ * whatever the user asks for goes before it. What the last step has fetched is stored meanwhile.
  */
 export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { archive, mail, loadAccounts, describeError } = options;
@@ -46,7 +54,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   let pausedNow: boolean | undefined;
   let diskPause: DiskPause | undefined;
   let connectionGeneration = 0;
-  let active: ActiveJob | undefined;
+  const active = new Set<ActiveJob>();
   let timer: NodeJS.Timeout | undefined;
   let running: Promise<void> | undefined;
   let isWakeRequested = false;
@@ -72,18 +80,26 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
 
   /** Runs the job that is due and tells how long there is nothing to do afterwards. */
   async function tick(): Promise<number> {
+    const knownPause = diskPause;
     if (isStopped || (await isPaused())) return REFRESH_MS;
     const loadedGeneration = connectionGeneration;
     const accounts = (await servedAccounts()).filter((account) => !managedImapUnavailable(account));
     if (connectionGeneration !== loadedGeneration) return 0;
     planAccounts(accounts);
 
-    const job = jobs.next();
-    if (!job) return REFRESH_MS;
-    const waitMs = job.dueAt - Date.now();
-    if (waitMs > 0) return Math.min(waitMs, REFRESH_MS);
+    const isIdle = (job: ArchiveJob) => ![...active].some((other) => other.job === job);
+    const job = jobs.next(isIdle);
+    const waitMs = job ? job.dueAt - Date.now() : REFRESH_MS;
+    if (!job || waitMs > 0) {
+      if (active.size === 0) return Math.min(waitMs, REFRESH_MS);
+      // Its folder may have more to do.
+      await Promise.race(activeEnds());
+      return 0;
+    }
 
     const { generation } = job;
+    // The folder list decides which copies stay, so nothing of them may be on its way to the disk.
+    if (job.path === undefined) await Promise.all(activeEnds());
     const freeBytes = await archive.freeSpaceBytes();
     if (isStopped || pausedNow) return REFRESH_MS;
     const account = accounts.find(({ id }) => id === job.accountId);
@@ -93,19 +109,38 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       diskPause = { ...diskPause, minFreeBytes, waitsForSpace: true };
       return RETRY_MS;
     }
+    // A step that was being stored has run out of room meanwhile.
+    if (diskPause && diskPause !== knownPause) return RETRY_MS;
     diskPause = undefined;
-    return run(job, account);
+    await begin(job, account);
+    return diskPause ? RETRY_MS : 0;
   }
 
-  async function run(job: ArchiveJob, account: MailAccount): Promise<number> {
-    const { generation, retriesFailures, wanted } = job;
+  /** Settles when the job no longer needs the mail server and not too many others are being stored. */
+  async function begin(job: ArchiveJob, account: MailAccount): Promise<void> {
     const cancellation = new AbortController();
-    active = { job, cancellation };
+    const fetched = Promise.withResolvers<void>();
+    const ended = run(job, account, cancellation.signal, fetched.resolve).finally(() => active.delete(step));
+    const step = { job, cancellation, ended };
+    active.add(step);
+    await Promise.race([fetched.promise, ended]);
+    while (active.size > MAX_STORING) await Promise.race(activeEnds());
+  }
+
+  const activeEnds = () => [...active].map(({ ended }) => ended);
+
+  async function run(
+    job: ArchiveJob,
+    account: MailAccount,
+    signal: AbortSignal,
+    onFetched: () => void,
+  ): Promise<void> {
+    const { generation, retriesFailures, wanted } = job;
     job.retriesFailures = false;
     job.wanted = [];
     const nextAt = (waitMs: number) => (job.generation === generation ? Date.now() + waitMs : 0);
     try {
-      const hasMore = await runStep(job, account, cancellation.signal, { retriesFailures, wanted });
+      const hasMore = await runStep(job, account, signal, { retriesFailures, wanted, onFetched });
       if (job.path === undefined && job.generation === generation) {
         invalidated.delete(account.id);
         job.refreshedAt = Date.now();
@@ -114,27 +149,25 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       job.dueAt = nextAt(hasMore ? CONTINUE_MS : REFRESH_MS);
     } catch (error) {
       job.wanted.push(...wanted);
-      const isCancelled = cancellation.signal.aborted;
+      const isCancelled = signal.aborted;
       const requiredBytes = isCancelled ? undefined : missingSpace(error);
       if (requiredBytes !== undefined) {
         const minFreeBytes = Math.max(MIN_FREE_BYTES, requiredBytes);
         diskPause = { job, minFreeBytes, waitsForSpace: requiredBytes > 0 };
         job.retriesFailures ||= retriesFailures;
-        return RETRY_MS;
+        schedule(RETRY_MS);
+        return;
       }
       if (!isCancelled) noteFailure(job, error);
       job.dueAt = nextAt(RETRY_MS);
-    } finally {
-      active = undefined;
     }
-    return 0;
   }
 
   async function runStep(
     job: ArchiveJob,
     account: MailAccount,
     signal: AbortSignal,
-    requests: Pick<ArchiveJob, 'retriesFailures' | 'wanted'>,
+    requests: Pick<FolderStep, 'retriesFailures' | 'wanted' | 'onFetched'>,
   ): Promise<boolean> {
     const { path } = job;
     if (path === undefined) {
@@ -175,8 +208,10 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   }
 
   function cancel(isMeant: (job: ArchiveJob) => boolean): void {
-    if (!active || !isMeant(active.job)) return;
-    active.cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
+    for (const { job, cancellation } of active) {
+      if (!isMeant(job)) continue;
+      cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
+    }
   }
 
   const wake: MailArchiveSync['wake'] = (accountId, path, { invalidate, retryFailures } = {}) => {
@@ -201,6 +236,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       clearTimeout(timer);
       cancel(() => true);
       await running;
+      await Promise.all(activeEnds());
     },
     wake,
 
@@ -217,7 +253,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       if (!paused && diskPause?.waitsForSpace && hasSpace) schedule();
       return {
         enabled: true,
-        running: active !== undefined && !paused && !diskLow,
+        running: active.size > 0 && !paused && !diskLow,
         paused,
         diskLow,
         totalBytes: 'totalBytes' in usage ? usage.totalBytes : null,
@@ -238,14 +274,15 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       if (diskPause?.job?.accountId === accountId) diskPause = undefined;
       cancel((job) => job.accountId === accountId);
       await running;
+      await Promise.all(activeEnds());
       jobs.removeAccount(accountId);
       await archive.removeAccount(accountId);
     },
 
     pauseChanged(paused) {
       pausedNow = paused;
-      if (paused && active) {
-        active.job.generation += 1;
+      if (paused) {
+        for (const { job } of active) job.generation += 1;
         cancel(() => true);
       }
       wake();

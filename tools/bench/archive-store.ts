@@ -2,7 +2,7 @@ import { mkdtemp, open, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { longestPause } from '../../tests/longest-pause.ts';
-import { openTestArchive, putLetter } from '../../tests/test-archive.ts';
+import { openTestArchive } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import type { Measurement } from './bench.ts';
 import { duration } from './duration.ts';
@@ -11,7 +11,9 @@ const MESSAGES = 20_000;
 /** Looking for pauses takes processor time itself, so it is done apart from the other measurements. */
 const WATCHED = 2_000;
 const TIMED = 2_000;
-/** The download stores so many letters at once. */
+/** The download stores so many letters together. */
+const TOGETHER = 24;
+/** So many bare files are written at once. */
 const AT_ONCE = 16;
 const LETTER = Buffer.from(`Subject: Letter\r\n\r\n${'Добрый день! '.repeat(160)}\r\n`);
 const FOLDER = ['a', 'INBOX', '7'] as const;
@@ -20,14 +22,20 @@ const FOLDER = ['a', 'INBOX', '7'] as const;
 export async function archiveStore(): Promise<Measurement[]> {
   await using test = await openTestArchive();
   const { archive } = test;
-  const store = (uid: number) => {
+  const letter = (uid: number) => {
     const references = [`<${uid - (uid % 5)}@velmora.test>`, `<${uid - (uid % 7)}@velmora.test>`];
-    return putLetter(archive, testMessage(uid, { references }), LETTER);
+    return { summary: testMessage(uid, { references }), content: LETTER };
+  };
+  const store = async (first: number, last: number) => {
+    for (let uid = first; uid <= last; uid += TOGETHER) {
+      const count = Math.min(TOGETHER, last - uid + 1);
+      await archive.putAll(Array.from({ length: count }, (_, index) => letter(uid + index)));
+    }
   };
   const bare = await writeBareFiles();
-  const storing = await duration(() => forEachUid(1, TIMED, store));
-  await forEachUid(TIMED + 1, MESSAGES - WATCHED, store);
-  const storingPause = await longestPause(() => forEachUid(MESSAGES - WATCHED + 1, MESSAGES, store));
+  const storing = await duration(() => store(1, TIMED));
+  await store(TIMED + 1, MESSAGES - WATCHED);
+  const storingPause = await longestPause(() => store(MESSAGES - WATCHED + 1, MESSAGES));
 
   const firstPage = () => archive.listPage(...FOLDER);
   const search = () =>

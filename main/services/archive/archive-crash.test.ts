@@ -7,8 +7,9 @@ import { buffer } from 'node:stream/consumers';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import { openTestArchive } from '../../../tests/test-archive.ts';
+import { letterSize, openTestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
+import { encryptedBytes } from './store/message-frames.ts';
 
 const SCRIPT = join(import.meta.dirname, '../../../tests/store-until-killed.ts');
 const ROUNDS = 3;
@@ -37,14 +38,14 @@ test('a program that is killed at any moment leaves no message doubled, lost or 
         expect(found.has(uid)).toBe(false);
         found.add(uid);
         const raw = await archive.openRaw(testMessage(uid));
-        expect(raw && (await buffer(raw)).length).toBe(100_000 + uid);
+        expect(raw && (await buffer(raw)).length).toBe(letterSize(uid));
         beforeUid = uid;
       }
       hasMore = page.hasMore;
     }
     for (const uid of stored) expect(found.has(uid) || removed.has(uid), `letter ${uid}`).toBe(true);
     const { byAccount } = await archive.storageUsage();
-    const sizes = [...found].map((uid) => 100_000 + uid + 2 * 16);
+    const sizes = [...found].map((uid) => encryptedBytes(letterSize(uid)));
     expect(byAccount.a ?? 0).toBe(sizes.reduce((total, size) => total + size, 0));
     await archive.close();
     expect(await test.messageFiles()).toHaveLength(found.size);

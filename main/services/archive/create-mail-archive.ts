@@ -6,6 +6,7 @@ import type { AskIndex } from './index/index-client.ts';
 import type { ArchiveStorageUsage, MailArchive } from './mail-archive.ts';
 import { archiveClosed } from './store/archive-error.ts';
 import { createArchiveUpkeep } from './store/archive-upkeep.ts';
+import { createBatchWrites } from './store/batch-writes.ts';
 import { createDiskSpace, type MeasureSpace } from './store/disk-space.ts';
 import { createGarbageCollection } from './store/garbage-collection.ts';
 import { createMessageChanges } from './store/message-changes.ts';
@@ -14,6 +15,8 @@ import { gatherPage } from './store/message-listing.ts';
 import { createMessageStreams } from './store/message-streams.ts';
 import { createMessageWrites } from './store/message-writes.ts';
 import { type OpenArchive, openArchive } from './store/open-archive.ts';
+import { createRunningWrites } from './store/running-writes.ts';
+import { createStagedFiles } from './store/staged-files.ts';
 
 type Dependencies = {
   /** Holds the index and the message files; nothing else may lie in it. */
@@ -41,7 +44,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     },
   });
   const collectGarbage = createGarbageCollection({ files, isRead: streams.isRead });
-  const writes = createMessageWrites({ ready, files, space, collectGarbage });
+  const running = createRunningWrites();
+  const writing = { ready, running, staged: createStagedFiles(files), files, space, collectGarbage };
 
   async function ready(): Promise<OpenArchive> {
     assertOpen();
@@ -70,11 +74,11 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   }
 
   async function close(): Promise<void> {
-    writes.cancel(() => true);
+    running.cancel(() => true);
     const readers = streams.closeAll();
     const archive = await opening?.catch(() => undefined);
     if (!archive) return;
-    await Promise.all([writes.settled(), readers, upkeep.settled()]);
+    await Promise.all([running.settled(), readers, upkeep.settled()]);
     try {
       await collectGarbage(archive);
     } finally {
@@ -98,7 +102,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     ]);
     assertOpen();
     // Asked for in one go, so that a message being stored counts exactly once.
-    const unfinishedBytes = writes.unfinishedBytes();
+    const unfinishedBytes = running.unfinishedBytes();
     const { byAccount, garbageBytes } = await archive.ask('countedBytes');
     const parts = [...Object.values(byAccount), ...sizes, garbageBytes, unfinishedBytes];
     return { byAccount, freeBytes, totalBytes: parts.reduce((total, bytes) => total + bytes, 0) };
@@ -120,8 +124,9 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     setSyncCheckpoint: (accountId, checkpoint) => ask('setSyncCheckpoint', accountId, checkpoint),
 
     areStored: async (refs) => (await ready()).areStored(refs),
-    put: writes.put,
-    ...createMessageChanges({ ready, writes, collectGarbage }),
+    put: createMessageWrites(writing),
+    putAll: createBatchWrites(writing),
+    ...createMessageChanges({ ready, running, collectGarbage }),
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
       const uids = refs.map(({ uid }) => uid);
       return ask('markScanSeen', accountId, path, uidValidity, scan, uids);

@@ -10,6 +10,8 @@ export const MIN_FREE_BYTES = 512 * 1024 * 1024;
 export type ArchivedRef = Pick<MessageRef, 'accountId' | 'folder' | 'uid'> & {
   uidValidity?: string | undefined;
 };
+/** At most 64 KiB, held in memory as a whole. Its summary names its place. */
+export type SmallLetter = { summary: MessageSummary; content: Uint8Array };
 /** Fields to lay over a stored summary; an absent one keeps its value. */
 export type SummaryChanges = Partial<MessageSummary>;
 /** What the server showed of a message: a whole summary, or only its flags. */
@@ -73,7 +75,6 @@ export type MailArchive = {
   areStored(refs: readonly ArchivedRef[]): Promise<boolean[]>;
   /**
    * Stores a message whole or not at all; false when it was there already. The source is destroyed in every case.
-   * It waits for the disk: many small messages are stored in almost the same time as one when they are put at once.
    * Without enough room it fails with ARCHIVE_DISK_LOW and, where it is known, `requiredFreeBytes`.
    */
   put(
@@ -82,6 +83,11 @@ export type MailArchive = {
     source: Readable,
     options?: { expectedSize?: number | undefined; signal?: AbortSignal | undefined },
   ): Promise<boolean>;
+  /**
+   * Stores letters in almost the time of one, each whole or not at all, and adds the previews that are missing. They
+   * take the place of what is stored of them. It settles when all of them have ended.
+   */
+  putAll(letters: readonly SmallLetter[], options?: { signal?: AbortSignal | undefined }): Promise<void>;
   /** Changes the summaries of the messages or, without changes, deletes them. True when anything was different. */
   applyMessageChanges(refs: readonly ArchivedRef[], changes?: SummaryChanges): Promise<boolean>;
   patch(ref: ArchivedRef, changes: SummaryChanges): Promise<boolean>;

@@ -76,6 +76,33 @@ test('a message that does not arrive whole leaves nothing behind', async () => {
   expect(await putLetter(archive, letter)).toBe(true);
 });
 
+test('letters that are stored together get previews, and deleting one of them meanwhile leaves the others', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const small = (uid: number, text: string) => ({
+    summary: testMessage(uid, { preview: '' }),
+    content: Buffer.from(`Subject: ${uid}\r\n\r\n${text}\r\n`),
+  });
+  await archive.putAll([small(1, 'first'), small(2, 'old')]);
+  const storing = archive.putAll([small(2, 'new'), small(3, 'unwanted'), small(4, 'last')]);
+  const cancelled = expect(storing).rejects.toMatchObject({ code: 'ARCHIVE_CANCELLED' });
+  await archive.remove(testMessage(3));
+  await cancelled;
+
+  const { messages } = await archive.listPage(...folder);
+  expect(messages.map(({ uid, preview }) => ({ uid, preview }))).toEqual([
+    { uid: 4, preview: 'last' },
+    { uid: 2, preview: 'new' },
+    { uid: 1, preview: 'first' },
+  ]);
+  const raw = await archive.openRaw(testMessage(2));
+  expect(raw && (await buffer(raw)).toString()).toBe(small(2, 'new').content.toString());
+  expect(await test.messageFiles()).toHaveLength(3);
+  await archive.close();
+  const late = archive.putAll([small(5, 'late')]);
+  await expect(late).rejects.toMatchObject({ code: 'ARCHIVE_CLOSED' });
+});
+
 const interruptions: { by: string; interrupt: (archive: MailArchive) => Promise<unknown> }[] = [
   { by: 'deleting it', interrupt: (archive) => archive.remove(letter) },
   { by: 'a range without it', interrupt: (archive) => archive.reconcile(...folder, 1, 9, []) },

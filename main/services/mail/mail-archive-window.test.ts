@@ -64,16 +64,14 @@ test('small messages are fetched together, and the next pass goes on with the sa
       return context.createImap(...args);
     },
   });
-  const first = await withArchiveMailbox(counting, account, 'Small', async (window) => {
-    const summaries = await window.list(1, 3);
-    expect(await window.prefetch?.(summaries)).toEqual(new Set([1, 3]));
-    const downloads = [1, 3].map((uid) => {
-      const summary = summaries[uid - 1] as (typeof summaries)[number];
-      return window.download(uid, (stream) => buffer(stream), { summary }).then(() => summary.preview);
-    });
-    return Promise.all(downloads);
+  const small = await withArchiveMailbox(counting, account, 'Small', async ({ list, fetchSmall }) => {
+    const sources = (await fetchSmall?.(await list(1, 3))) ?? new Map<number, Buffer>();
+    return [...sources].map(([uid, source]) => ({ uid, source: source.toString() }));
   });
-  expect(first).toEqual(['one', 'three']);
+  expect(small).toEqual([
+    { uid: 1, ...letter('one') },
+    { uid: 3, ...letter('three') },
+  ]);
   expect(await withArchiveMailbox(counting, account, 'Archive', async ({ headUid }) => headUid)).toBe(3);
   expect(signIns).toBe(1);
 

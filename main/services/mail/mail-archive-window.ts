@@ -14,8 +14,8 @@ import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 
 const PREFIX_BYTES = 64 * 1024;
-/** Together they are held in memory. */
-const MAX_PREFETCH_BYTES = 2 * 1024 * 1024;
+/** Of the messages that are held in memory together. */
+const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;
 const MAX_UID_NEXT = 4_294_967_296;
 type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
@@ -54,9 +54,8 @@ class FolderPass implements ArchiveMailboxWindow {
   readonly #account: DirectAccount;
   readonly #folder: string;
   readonly #signal: AbortSignal | undefined;
-  /** Where the text of each message of the last `list` is, for a preview that the beginning doesn't hold. */
+  /** Where the text of each listed message is, for a preview that the beginning doesn't hold. */
   readonly #parts = new Map<number, PreviewPart>();
-  readonly #prefetched = new Map<number, FetchedMessage>();
 
   constructor(
     client: ImapClient,
@@ -94,8 +93,6 @@ class FolderPass implements ArchiveMailboxWindow {
     options: { splitFetch?: boolean } = {},
   ): Promise<ArchiveSummary[]> => {
     this.#assertCurrent();
-    this.#parts.clear();
-    this.#prefetched.clear();
     const end = this.#endOfRange(first, last);
     const step = options.splitFetch ? ARCHIVE_FETCH_UIDS : MAX_ARCHIVE_UIDS;
     const summaries: ArchiveSummary[] = [];
@@ -152,20 +149,23 @@ class FolderPass implements ArchiveMailboxWindow {
     }
   };
 
-  prefetch = async (listed: readonly ArchiveSummary[]): Promise<ReadonlySet<number>> => {
+  fetchSmall = async (listed: readonly ArchiveSummary[]): Promise<Map<number, Buffer>> => {
     this.#assertCurrent();
-    let room = MAX_PREFETCH_BYTES;
+    let room = MAX_TOGETHER_BYTES;
     const small = listed.filter(({ size }) => {
       if (size > PREFIX_BYTES || size > room) return false;
       room -= size;
       return true;
     });
-    if (small.length === 0) return new Set();
-    const uids = small.map(({ uid }) => uid);
-    const rows = await this.#client.fetch(uids, { uid: true, size: true, source: true });
+    if (small.length === 0) return new Map();
+    const sizes = new Map(small.map(({ uid, size }) => [uid, size]));
+    const rows = await this.#client.fetch([...sizes.keys()], { uid: true, source: true });
     this.#assertCurrent();
-    for (const row of rows) if (row.source) this.#prefetched.set(row.uid, row);
-    return new Set(this.#prefetched.keys());
+    const sources = new Map<number, Buffer>();
+    // Whatever is missing or cut is left to `download`, which tells what is wrong with it.
+    for (const { uid, source } of rows)
+      if (source && source.length === sizes.get(uid)) sources.set(uid, source);
+    return sources;
   };
 
   download = async <Result>(
@@ -176,7 +176,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
-    const message = this.#takePrefetched(uid) ?? (await this.#client.download(uid));
+    const message = await this.#client.download(uid);
     if (!message) return this.#explainMissing(uid);
     const { content, expectedSize } = message;
     const { summary } = options;
@@ -197,12 +197,6 @@ class FolderPass implements ArchiveMailboxWindow {
       content.destroy();
     }
   };
-
-  #takePrefetched(uid: number): Awaited<ReturnType<ImapClient['download']>> {
-    const row = this.#prefetched.get(uid);
-    this.#prefetched.delete(uid);
-    return row?.source && { content: Readable.from([row.source]), expectedSize: row.size };
-  }
 
   async #explainMissing(uid: number): Promise<never> {
     const rows = await this.#client.fetch([uid], { uid: true });

@@ -137,11 +137,8 @@ export type ArchiveMailboxWindow = {
   list(first: number, last: number, options?: { splitFetch?: boolean }): Promise<ArchiveSummary[]>;
   listFlags(first: number, last: number): Promise<FlagRecord[]>;
   nearestUid(first: number, last: number, older: boolean): Promise<number>;
-  /**
-   * Fetches the small ones of these listed messages with one question and names them. A `download` of them that begins
-   * before the next `list` needs no connection, so it may run beside anything else.
-   */
-  prefetch?(rows: readonly ArchiveSummary[]): Promise<ReadonlySet<number>>;
+  /** The whole sources of the small ones among these listed messages, by UID, for the price of one question. */
+  fetchSmall?(rows: readonly ArchiveSummary[]): Promise<ReadonlyMap<number, Buffer>>;
   download<Result>(
     uid: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,

@@ -26,16 +26,20 @@ export function messageChangeOperations(index: IndexDatabase) {
       });
     },
 
-    /** The staged file is gone. */
-    unstage(blob: string): void {
-      sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+    /** The staged files are gone. */
+    unstage(blobs: readonly string[]): void {
+      index.transaction(() => {
+        for (const blob of blobs) sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+      });
     },
 
-    /** The staged file could not be deleted now. */
-    discard(blob: string, writtenBytes: number): void {
+    /** The staged files could not be deleted now. */
+    discard(files: readonly Pick<StoredFile, 'blob' | 'storedBytes'>[]): void {
       index.transaction(() => {
-        sql.run`INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (${blob}, ${writtenBytes})`;
-        sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+        for (const { blob, storedBytes } of files) {
+          sql.run`INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (${blob}, ${storedBytes})`;
+          sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+        }
       });
     },
 
@@ -45,13 +49,16 @@ export function messageChangeOperations(index: IndexDatabase) {
       return index.quickTransaction(() => insertMessage(index, ref, summary, file));
     },
 
-    /** The same for many messages that were written together. */
-    addMessages(
-      messages: readonly { ref: ArchivedRef; summary: MessageSummary; file: StoredFile }[],
-    ): boolean[] {
-      return index.quickTransaction(() =>
-        messages.map(({ ref, summary, file }) => insertMessage(index, ref, summary, file)),
-      );
+    /** The same for many messages that were written together, with their summaries as JSON. */
+    addMessages(summaries: string, files: readonly StoredFile[]): boolean {
+      const messages = JSON.parse(summaries) as MessageSummary[];
+      return index.quickTransaction(() => {
+        const haveReplaced = files.map((file, position) => {
+          const summary = messages[position] as MessageSummary;
+          return insertMessage(index, summary, summary, file);
+        });
+        return haveReplaced.includes(true);
+      });
     },
 
     changeMessages(refs: readonly ArchivedRef[], changes: SummaryChanges): number {

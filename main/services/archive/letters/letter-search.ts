@@ -38,7 +38,6 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     const sealed = readFileSync(messageFilePath(directory, blob, '.enc'));
     const key = fileKey(keys, blob);
     const content = openFrame(key, 0, messageId, sealed);
-    key.fill(0);
     return Readable.from([content], { objectMode: false });
   }
 

@@ -10,8 +10,8 @@ export type LetterOptions = {
 };
 
 type LetterOperations = {
-  /** Writes letters of one frame each under their staged names. */
-  write(letters: readonly NewLetter[]): Promise<void>;
+  /** Stores letters of one frame each under their staged names and gives their previews by blob. */
+  write(letters: readonly NewLetter[], contents: Uint8Array): Promise<Map<string, string>>;
   /** The surroundings of the first match in the text of each letter, or the empty text. */
   search(letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
 };
@@ -36,7 +36,7 @@ export function createLetters(options: LetterOptions) {
     return thread.ask;
   };
   return {
-    write: (letters: readonly NewLetter[]) => ask()('write', letters),
+    write: (letters: readonly NewLetter[], contents: Uint8Array) => ask()('write', letters, contents),
     search: (letters: readonly StoredLetter[], query: string) => ask()('search', letters, query),
     async close(): Promise<void> {
       await thread?.end();

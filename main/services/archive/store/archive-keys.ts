@@ -28,15 +28,7 @@ export type MessagePlace = FolderVersion & { id: string; uid: number; position: 
 const MAX_UID = 2 ** 32 - 1;
 
 export function deriveKeys(masterKey: Uint8Array): ArchiveKeys {
-  const derive = (purpose: string) => {
-    const key = hmac(masterKey, `velmora-mail/archive/${purpose}/v1`);
-    try {
-      // Four times as fast as the bytes, and cleared when it is no longer used.
-      return createSecretKey(key);
-    } finally {
-      key.fill(0);
-    }
-  };
+  const derive = (purpose: string) => derivedKey(masterKey, `velmora-mail/archive/${purpose}/v1`);
   return { index: derive('index'), metadata: derive('metadata'), content: derive('content') };
 }
 
@@ -48,16 +40,24 @@ export function folderKey(keys: ArchiveKeys, accountId: string, path: string): s
   return folderKeyIn(keys, accountKey(keys, accountId), path);
 }
 
+/** The version that each set of keys was asked for last: most questions in a row are about the same one. */
+const lastVersions = new WeakMap<ArchiveKeys, { name: string; version: FolderVersion }>();
+
 export function epochKeys(
   keys: ArchiveKeys,
   accountId: string,
   path: string,
   uidValidity: string | undefined,
 ): FolderVersion {
+  const name = JSON.stringify([accountId, path, epochName(uidValidity)]);
+  const last = lastVersions.get(keys);
+  if (last?.name === name) return last.version;
   const account = accountKey(keys, accountId);
   const folder = folderKeyIn(keys, account, path);
   const epoch = keyedId(keys, 'epoch', folder, epochName(uidValidity));
-  return { account, folder, epoch, origin: secretOffset(keys, 'position', epoch) };
+  const version = { account, folder, epoch, origin: secretOffset(keys, 'position', epoch) };
+  lastVersions.set(keys, { name, version });
+  return version;
 }
 
 export function messageKeys(
@@ -80,8 +80,8 @@ export function threadToken(keys: ArchiveKeys, account: string, link: string): U
 }
 
 /** The key of one message file. */
-export function fileKey(keys: ArchiveKeys, blob: string): Buffer {
-  return hmac(keys.content, blob);
+export function fileKey(keys: ArchiveKeys, blob: string): KeyObject {
+  return derivedKey(keys.content, blob);
 }
 
 /** A UIDVALIDITY as the archive writes it; empty when there is none. */
@@ -109,6 +109,16 @@ function keyedId(keys: ArchiveKeys, kind: string, ...parts: (string | number)[])
 /** Below 2^48, so that a UID or a time added to it stays a safe number. */
 function secretOffset(keys: ArchiveKeys, kind: string, epoch: string): number {
   return hmac(keys.index, `velmora-mail/archive/${kind}-offset/v1${epoch}`).readUIntBE(0, 6);
+}
+
+/** Several times as fast as the bytes of the key, and cleared when it is no longer used. */
+function derivedKey(key: KeyObject | Uint8Array, purpose: string): KeyObject {
+  const bytes = hmac(key, purpose);
+  try {
+    return createSecretKey(bytes);
+  } finally {
+    bytes.fill(0);
+  }
 }
 
 function hmac(key: KeyObject | Uint8Array, content: string): Buffer {

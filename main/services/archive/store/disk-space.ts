@@ -19,6 +19,10 @@ export type SpaceShare = {
   nextSpaceCheck: number;
 };
 
+export function spaceShare(expectedBytes?: number): SpaceShare {
+  return { expectedBytes, reservedBytes: 0, writtenBytes: 0, nextSpaceCheck: 0 };
+}
+
 export type DiskSpace = ReturnType<typeof createDiskSpace>;
 
 /** Shares the free space among all writes, so that together they leave the reserve alone. */

@@ -2,12 +2,12 @@ import { UserError } from '../../../../shared/user-error.ts';
 import { DELETED_AT_ONCE } from '../index/schema.ts';
 import type { ArchivedRef, MailArchive } from '../mail-archive.ts';
 import { accountKey, epochKeys, folderKey, messageKeys, requireUid } from './archive-keys.ts';
-import type { MessageWrites } from './message-writes.ts';
 import type { OpenArchive } from './open-archive.ts';
+import type { RunningWrites } from './running-writes.ts';
 
 type Dependencies = {
   ready: () => Promise<OpenArchive>;
-  writes: MessageWrites;
+  running: RunningWrites;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
 };
 type Changes = Pick<
@@ -26,11 +26,11 @@ type Changes = Pick<
  * Changes and deletes stored messages. A message that is just being stored and would be deleted is cancelled first, in
  * one go with the order to delete, so that it can't appear afterwards.
  */
-export function createMessageChanges({ ready, writes, collectGarbage }: Dependencies): Changes {
+export function createMessageChanges({ ready, running, collectGarbage }: Dependencies): Changes {
   /** Deletes step by step, then the files too. Nothing is stored meanwhile, or a step could take it for old. */
   async function deleteAll(archive: OpenArchive, deleteSome: () => Promise<number>): Promise<number> {
     const deletion = repeat(deleteSome, ready);
-    writes.holdDuring(deletion);
+    running.holdDuring(deletion);
     const deleted = await deletion;
     if (deleted > 0) await collectGarbage(archive);
     return deleted;
@@ -40,7 +40,7 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
     const archive = await ready();
     if (changes) return (await archive.ask('changeMessages', refs.map(onlyPlace), changes)) > 0;
     const ids = new Set(refs.map((ref) => messageKeys(archive.keys, ref).id));
-    writes.cancel(({ id }) => ids.has(id));
+    running.cancel(({ id }) => ids.has(id));
     const deleted = await archive.ask('deleteMessages', [...ids]);
     if (deleted > 0) await collectGarbage(archive);
     return deleted > 0;
@@ -61,7 +61,7 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
       if (![...uids].every(isInRange)) throw new UserError('Письмо вне проверенного диапазона.');
       const archive = await ready();
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
-      writes.cancel((place) => place.epoch === epoch && isInRange(place.uid) && !uids.has(place.uid));
+      running.cancel((place) => place.epoch === epoch && isInRange(place.uid) && !uids.has(place.uid));
       const range = [accountId, path, uidValidity, firstUid, lastUid] as const;
       const { changed, deleted } = await archive.ask('reconcile', ...range, JSON.stringify(seen));
       if (deleted > 0) await collectGarbage(archive);
@@ -72,10 +72,10 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
       const archive = await ready();
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
       // Only the index knows which of the messages that are being stored the scan has seen.
-      const positions = writes.positionsIn(epoch);
+      const positions = running.positionsIn(epoch);
       return deleteAll(archive, async () => {
         const step = await archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions);
-        writes.cancel((place) => place.epoch === epoch && step.unseen.includes(place.position));
+        running.cancel((place) => place.epoch === epoch && step.unseen.includes(place.position));
         return step.deleted;
       });
     },
@@ -83,21 +83,21 @@ export function createMessageChanges({ ready, writes, collectGarbage }: Dependen
     async pruneEpochs(accountId, path, uidValidity) {
       const archive = await ready();
       const { folder, epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
-      writes.cancel((place) => place.folder === folder && place.epoch !== epoch);
+      running.cancel((place) => place.folder === folder && place.epoch !== epoch);
       return deleteAll(archive, () => archive.ask('pruneEpochs', accountId, path, uidValidity));
     },
 
     async removeFolder(accountId, path) {
       const archive = await ready();
       const folder = folderKey(archive.keys, accountId, path);
-      writes.cancel((place) => place.folder === folder);
+      running.cancel((place) => place.folder === folder);
       return deleteAll(archive, () => archive.ask('removeFolder', accountId, path));
     },
 
     async removeAccount(accountId) {
       const archive = await ready();
       const account = accountKey(archive.keys, accountId);
-      writes.cancel((place) => place.account === account);
+      running.cancel((place) => place.account === account);
       return deleteAll(archive, () => archive.ask('removeAccount', accountId));
     },
   };

@@ -74,7 +74,6 @@ export function createMessageFiles(directory: string) {
         await file.sync();
         return size;
       } finally {
-        key.fill(0);
         buffer.fill(0);
         await file.close();
       }
@@ -99,7 +98,6 @@ export function createMessageFiles(directory: string) {
           if (content.length > 0) yield content;
         }
       } finally {
-        key.fill(0);
         await file.close();
       }
     },

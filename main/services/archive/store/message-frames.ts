@@ -1,4 +1,4 @@
-import { createCipheriv, createDecipheriv } from 'node:crypto';
+import { createCipheriv, createDecipheriv, type KeyObject } from 'node:crypto';
 import { archiveCorrupt } from './archive-error.ts';
 
 /**
@@ -19,14 +19,14 @@ export function encryptedBytes(size: number): number {
   return size + frameCount(size) * TAG_BYTES;
 }
 
-export function sealFrame(key: Buffer, frame: number, messageId: string, content: Uint8Array): Buffer {
+export function sealFrame(key: KeyObject, frame: number, messageId: string, content: Uint8Array): Buffer {
   const cipher = createCipheriv(ALGORITHM, key, nonce(frame), { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(messageId));
   const sealed = Buffer.concat([cipher.update(content), cipher.final()]);
   return Buffer.concat([cipher.getAuthTag(), sealed]);
 }
 
-export function openFrame(key: Buffer, frame: number, messageId: string, sealed: Buffer): Buffer {
+export function openFrame(key: KeyObject, frame: number, messageId: string, sealed: Buffer): Buffer {
   const decipher = createDecipheriv(ALGORITHM, key, nonce(frame), { authTagLength: TAG_BYTES });
   decipher.setAAD(Buffer.from(messageId));
   decipher.setAuthTag(sealed.subarray(0, TAG_BYTES));

@@ -1,57 +1,92 @@
 import type { Readable } from 'node:stream';
-import { buffer } from 'node:stream/consumers';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { UserError } from '../../../../shared/user-error.ts';
 import type { ArchivedRef, MailArchive } from '../mail-archive.ts';
-import { archiveCancelled, archiveIncomplete, diskLowOr } from './archive-error.ts';
+import { archiveIncomplete, diskLowOr } from './archive-error.ts';
 import { type MessagePlace, messageKeys } from './archive-keys.ts';
-import type { DiskSpace, SpaceShare } from './disk-space.ts';
+import { type DiskSpace, spaceShare } from './disk-space.ts';
 import type { MessageFiles } from './message-files.ts';
-import { encryptedBytes, FRAME_BYTES } from './message-frames.ts';
+import { encryptedBytes } from './message-frames.ts';
 import type { OpenArchive } from './open-archive.ts';
-import { createSmallWrites } from './small-writes.ts';
-import { createStagedFiles } from './staged-files.ts';
-
-type PutOptions = NonNullable<Parameters<MailArchive['put']>[3]>;
-
-/** A message that is being stored. */
-type Write = SpaceShare & {
-  readonly place: MessagePlace;
-  readonly source: Readable;
-  readonly signal: AbortSignal | undefined;
-  readonly expectedSize: number | undefined;
-  isCancelled: boolean;
-  /** Its row has been asked for, so it is no longer counted as unfinished. */
-  isCommitting: boolean;
-  done: Promise<boolean>;
-};
+import { assertActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
+import type { StagedFiles } from './staged-files.ts';
 
 type Dependencies = {
   ready: () => Promise<OpenArchive>;
+  running: RunningWrites;
+  staged: StagedFiles;
   files: MessageFiles;
   space: DiskSpace;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
 };
 
-export type MessageWrites = ReturnType<typeof createMessageWrites>;
+type Message = {
+  ref: ArchivedRef;
+  summary: MessageSummary;
+  source: Readable;
+  expectedSize: number | undefined;
+};
 
-/** Stores messages, each at most once at a time. What is interrupted leaves nothing behind. */
-export function createMessageWrites({ ready, files, space, collectGarbage }: Dependencies) {
-  const writes = new Map<string, Write>();
-  /** Deletions that go on; no message may slip in between their steps. */
-  const deletions = new Set<Promise<unknown>>();
-  const untilDeleted = async () => {
-    while (deletions.size > 0) await Promise.allSettled(deletions);
-  };
-  const staged = createStagedFiles(files);
-  const addSmall = createSmallWrites({ staged, space, untilDeleted });
+/** Stores messages of any length, piece by piece. What is interrupted leaves nothing behind. */
+export function createMessageWrites(dependencies: Dependencies): MailArchive['put'] {
+  const { ready, running, staged, files, space, collectGarbage } = dependencies;
 
-  async function put(
-    ref: ArchivedRef,
-    summary: MessageSummary,
-    source: Readable,
-    { expectedSize, signal }: PutOptions = {},
+  async function store(
+    archive: OpenArchive,
+    write: RunningWrite,
+    { ref, summary, source, expectedSize }: Message,
   ): Promise<boolean> {
+    const { signal } = write;
+    const destroySource = () => source.destroy();
+    signal?.addEventListener('abort', destroySource);
+    const share = spaceShare(expectedSize === undefined ? undefined : encryptedBytes(expectedSize));
+    let blob = '';
+    let progress: 'begun' | 'staged' | 'stored' = 'begun';
+    try {
+      const [isKnown] = await archive.areStored([ref]);
+      assertActive(write);
+      if (isKnown) return false;
+      await space.reserve(share, () => assertActive(write), share.expectedBytes ?? 0);
+      [blob = ''] = await staged.take(archive);
+      progress = 'staged';
+      const content = wholeMessage(write, source, expectedSize);
+      const maxSize = expectedSize ?? Number.MAX_SAFE_INTEGER;
+      const size = await files.write(archive.keys, blob, write.place.id, content, maxSize, {
+        async before(bytes) {
+          await space.reserveFrame(share, () => assertActive(write), bytes);
+          assertActive(write);
+        },
+        written(bytes) {
+          space.noteWritten(share, bytes);
+          write.unfinishedBytes = share.writtenBytes;
+        },
+      });
+      assertActive(write);
+      await files.finish(blob);
+      await running.untilDeleted();
+      // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
+      assertActive(write);
+      write.unfinishedBytes = 0;
+      const file = { blob, size, storedBytes: share.writtenBytes };
+      const hasReplaced = await archive.ask('addMessage', ref, summary, file);
+      progress = 'stored';
+      if (hasReplaced) await collectGarbage(archive);
+      return true;
+    } catch (error) {
+      // What a cancelled write runs into follows from its cancellation.
+      if (progress !== 'stored') assertActive(write);
+      throw diskLowOr(error);
+    } finally {
+      signal?.removeEventListener('abort', destroySource);
+      source.destroy();
+      space.release(share);
+      if (progress === 'staged') {
+        await staged.discard(archive, [{ blob, storedBytes: share.writtenBytes }]);
+      }
+    }
+  }
+
+  return async (ref, summary, source, { expectedSize, signal } = {}) => {
     requireStream(source);
     // An early failure waits in the stream until it is read.
     source.on('error', () => {});
@@ -67,162 +102,38 @@ export function createMessageWrites({ ready, files, space, collectGarbage }: Dep
       source.destroy();
       throw diskLowOr(error);
     }
-    const running = writes.get(place.id);
-    if (running) {
+    const other = running.find(place.id);
+    if (other) {
       source.destroy();
-      await running.done;
+      await other.done;
       signal?.throwIfAborted();
       return false;
     }
-    const write: Write = {
-      place,
-      source,
-      signal,
-      expectedSize,
-      expectedBytes: expectedSize === undefined ? undefined : encryptedBytes(expectedSize),
-      reservedBytes: 0,
-      writtenBytes: 0,
-      nextSpaceCheck: 0,
-      isCancelled: false,
-      isCommitting: false,
-      done: Promise.resolve(false),
-    };
-    writes.set(place.id, write);
-    write.done = store(archive, write, ref, summary).finally(() => writes.delete(place.id));
-    return write.done;
-  }
-
-  async function store(
-    archive: OpenArchive,
-    write: Write,
-    ref: ArchivedRef,
-    summary: MessageSummary,
-  ): Promise<boolean> {
-    const { source, signal } = write;
-    const destroySource = () => source.destroy();
-    signal?.addEventListener('abort', destroySource);
-    let blob = '';
-    let progress: 'begun' | 'staged' | 'stored' = 'begun';
-    try {
-      if (isSmall(write)) return await storeSmall(archive, write, ref, summary);
-      const [isKnown] = await archive.areStored([ref]);
-      assertActive(write);
-      if (isKnown) return false;
-      await space.reserve(write, () => assertActive(write), write.expectedBytes ?? 0);
-      [blob = ''] = await staged.take(archive);
-      progress = 'staged';
-      const size = await writeFile(archive, write, blob);
-      assertActive(write);
-      await files.finish(blob);
-      await untilDeleted();
-      // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
-      assertActive(write);
-      write.isCommitting = true;
-      const file = { blob, size, storedBytes: write.writtenBytes };
-      const hasReplaced = await archive.ask('addMessage', ref, summary, file);
-      progress = 'stored';
-      if (hasReplaced) await collectGarbage(archive);
-      return true;
-    } catch (error) {
-      // What a cancelled write runs into follows from its cancellation.
-      if (progress !== 'stored') assertActive(write);
-      throw diskLowOr(error);
-    } finally {
-      signal?.removeEventListener('abort', destroySource);
-      source.destroy();
-      space.release(write);
-      if (progress === 'staged') await staged.discard(archive, blob, write.writtenBytes);
-    }
-  }
-
-  async function storeSmall(
-    archive: OpenArchive,
-    write: Write,
-    ref: ArchivedRef,
-    summary: MessageSummary,
-  ): Promise<boolean> {
-    const outcome = await addSmall({
-      archive,
-      ref,
-      summary,
-      messageId: write.place.id,
-      content: await buffer(wholeMessage(write)),
-      assertActive: () => assertActive(write),
-    });
-    if (outcome === 'replaced') await collectGarbage(archive);
-    return outcome !== 'known';
-  }
-
-  function writeFile({ keys }: OpenArchive, write: Write, blob: string): Promise<number> {
-    const maxSize = write.expectedSize ?? Number.MAX_SAFE_INTEGER;
-    return files.write(keys, blob, write.place.id, wholeMessage(write), maxSize, {
-      async before(bytes) {
-        await space.reserveFrame(write, () => assertActive(write), bytes);
-        assertActive(write);
-      },
-      written: (bytes) => space.noteWritten(write, bytes),
-    });
-  }
-
-  return {
-    put,
-
-    /** Ends the writes of messages that are about to be deleted. */
-    cancel(isMeant: (place: MessagePlace) => boolean): void {
-      for (const write of writes.values()) {
-        if (!isMeant(write.place)) continue;
-        write.isCancelled = true;
-        write.source.destroy();
-      }
-    },
-
-    /** Keeps messages from being stored until `deletion` has settled. */
-    holdDuring(deletion: Promise<unknown>): void {
-      deletions.add(deletion);
-      const release = () => deletions.delete(deletion);
-      deletion.then(release, release);
-    },
-
-    positionsIn(epoch: string): number[] {
-      const places = [...writes.values()].map(({ place }) => place);
-      return places.filter((place) => place.epoch === epoch).map(({ position }) => position);
-    },
-
-    unfinishedBytes(): number {
-      const unfinished = [...writes.values()].filter(({ isCommitting }) => !isCommitting);
-      return unfinished.reduce((bytes, { writtenBytes }) => bytes + writtenBytes, 0);
-    },
-
-    async settled(): Promise<void> {
-      await Promise.allSettled([...writes.values()].map(({ done }) => done));
-    },
+    const write = running.begin(place, signal, source);
+    const message = { ref, summary, source, expectedSize };
+    const storing = store(archive, write, message).finally(() => running.end(write));
+    write.done = storing;
+    return storing;
   };
 }
 
-/** One frame, held in memory as a whole. */
-function isSmall({ expectedSize }: Write): boolean {
-  return expectedSize !== undefined && expectedSize <= FRAME_BYTES;
-}
-
-function assertActive({ signal, isCancelled }: Write): void {
-  signal?.throwIfAborted();
-  if (isCancelled) throw archiveCancelled();
-}
-
 /** Fails instead of handing on more or less than the server announced. */
-async function* wholeMessage(write: Write): AsyncGenerator<Uint8Array> {
-  const { source, expectedSize = Number.MAX_SAFE_INTEGER } = write;
+async function* wholeMessage(
+  write: RunningWrite,
+  source: Readable,
+  expectedSize: number | undefined,
+): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const chunk of source as AsyncIterable<Uint8Array>) {
     assertActive(write);
     size += chunk.length;
-    if (size > expectedSize) {
+    if (expectedSize !== undefined && size > expectedSize) {
       throw archiveIncomplete('Размер загруженного письма отличается от указанного сервером.');
     }
     yield chunk;
   }
   assertActive(write);
-  if (write.expectedSize !== undefined && size < write.expectedSize) {
+  if (expectedSize !== undefined && size < expectedSize) {
     throw archiveIncomplete('Письмо загружено не полностью.');
   }
 }

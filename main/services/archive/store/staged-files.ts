@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto';
+import type { StoredFile } from '../index/message-changes.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './open-archive.ts';
 
 /** The index learns many names at once, because each time it waits for the disk. */
-const STAGED_AT_ONCE = 64;
+const STAGED_AT_ONCE = 256;
 
+export type StagedFile = Pick<StoredFile, 'blob' | 'storedBytes'>;
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
 
 /** Files that the index knows before they are there, so that a crash can't leave one behind unnoticed. */
@@ -20,15 +22,21 @@ export function createStagedFiles(files: Pick<MessageFiles, 'remove'>) {
       return taken;
     },
 
-    /** Works on a full disk too, because it needs no new row unless the file is held open. */
-    async discard({ ask }: OpenArchive, blob: string, writtenBytes: number): Promise<void> {
-      try {
-        await files.remove(blob);
-        await ask('unstage', blob);
-      } catch {
-        // What isn't noted now becomes garbage when the archive is opened again.
-        await ask('discard', blob, writtenBytes).catch(() => {});
-      }
+    /** Works on a full disk too, because it needs no new row unless a file is held open. */
+    async discard({ ask }: OpenArchive, staged: readonly StagedFile[]): Promise<void> {
+      const removals = await Promise.allSettled(staged.map(({ blob }) => files.remove(blob)));
+      const gone = staged.filter((_, index) => removals[index]?.status === 'fulfilled');
+      const held = staged.filter((file) => !gone.includes(file));
+      // What isn't noted now becomes garbage when the archive is opened again.
+      const noted = [
+        gone.length > 0 &&
+          ask(
+            'unstage',
+            gone.map(({ blob }) => blob),
+          ),
+        held.length > 0 && ask('discard', held),
+      ];
+      await Promise.allSettled(noted);
     },
   };
 }

@@ -1,0 +1,78 @@
+import type { Readable } from 'node:stream';
+import { archiveCancelled } from './archive-error.ts';
+import type { MessagePlace } from './archive-keys.ts';
+
+/** A message that is being stored. */
+export type RunningWrite = {
+  readonly place: MessagePlace;
+  readonly signal: AbortSignal | undefined;
+  /** Absent when the message is held in memory. */
+  readonly source: Readable | undefined;
+  isCancelled: boolean;
+  /** On the disk but not yet counted by the index. */
+  unfinishedBytes: number;
+  /** Settles when the message is stored or nothing of it is left. */
+  done: Promise<unknown>;
+};
+
+export type RunningWrites = ReturnType<typeof createRunningWrites>;
+
+/** The messages that are being stored: each is stored once at a time, and a deletion ends it. */
+export function createRunningWrites() {
+  const writes = new Map<string, RunningWrite>();
+  /** Deletions that go on; no message may slip in between their steps. */
+  const deletions = new Set<Promise<unknown>>();
+
+  return {
+    find: (id: string): RunningWrite | undefined => writes.get(id),
+
+    begin(place: MessagePlace, signal: AbortSignal | undefined, source?: Readable): RunningWrite {
+      const done = Promise.resolve();
+      const write = { place, signal, source, isCancelled: false, unfinishedBytes: 0, done };
+      writes.set(place.id, write);
+      return write;
+    },
+
+    end({ place }: RunningWrite): void {
+      writes.delete(place.id);
+    },
+
+    /** Ends the writes of messages that are about to be deleted. */
+    cancel(isMeant: (place: MessagePlace) => boolean): void {
+      for (const write of writes.values()) {
+        if (!isMeant(write.place)) continue;
+        write.isCancelled = true;
+        write.source?.destroy();
+      }
+    },
+
+    /** Keeps messages from being stored until `deletion` has settled. */
+    holdDuring(deletion: Promise<unknown>): void {
+      deletions.add(deletion);
+      const release = () => deletions.delete(deletion);
+      deletion.then(release, release);
+    },
+
+    async untilDeleted(): Promise<void> {
+      while (deletions.size > 0) await Promise.allSettled(deletions);
+    },
+
+    positionsIn(epoch: string): number[] {
+      const places = [...writes.values()].map(({ place }) => place);
+      return places.filter((place) => place.epoch === epoch).map(({ position }) => position);
+    },
+
+    unfinishedBytes: (): number =>
+      [...writes.values()].reduce((bytes, { unfinishedBytes }) => bytes + unfinishedBytes, 0),
+
+    async settled(): Promise<void> {
+      await Promise.allSettled([...writes.values()].map(({ done }) => done));
+    },
+  };
+}
+
+/** Throws when the message is no longer to be stored. */
+export function assertActive({ signal, isCancelled }: RunningWrite): void {
+  signal?.throwIfAborted();
+  if (isCancelled) throw archiveCancelled();
+}
