@@ -16,12 +16,13 @@ import {
 import { keepBlockKey } from './block-identity.ts';
 import type { BlockMenuState } from './block-menu-place.ts';
 import { matchComposeBlockTypes } from './block-types.ts';
-import { isListBlock } from './blocks.ts';
+import { isListBlock, newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import type { ComposeEditorProps } from './compose-editor.tsx';
-import { blockIndex, fieldPlace, focusBlock, rememberFields } from './editor-focus.ts';
+import { blockIndex, fieldPlace, focusBlock, plainPlace, rememberFields } from './editor-focus.ts';
 import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
-import { listLines, splitItem } from './list-edits.ts';
+import { pasteInto } from './paste-edits.ts';
+import { RangeSelection } from './range-selection.ts';
 
 type Drawn = ComposeEditorProps & { menu: BlockMenuState | undefined; editor: HTMLElement };
 
@@ -34,6 +35,11 @@ export class BlockEditing {
   #drawn: Drawn | undefined;
   /** Where in the letter the focus was last. */
   #lastFocused: HTMLElement | undefined;
+  readonly selection = new RangeSelection({
+    editor: () => this.#drawn?.editor,
+    blocks: () => this.#blocks,
+    apply: (edit) => this.#apply(edit),
+  });
   /** Waits until a change is on the screen. */
   #placeCaret: (() => void) | undefined;
 
@@ -44,6 +50,7 @@ export class BlockEditing {
   /** Learns what is on the screen now. */
   update(drawn: Drawn): void {
     const wasHidden = this.#drawn?.isHidden === true;
+    if (drawn.document !== this.#drawn?.document || drawn.isHidden) this.selection.clear();
     this.#drawn = drawn;
     // What is put into the letter meanwhile, such as a template, gets the caret afterwards.
     if (drawn.isHidden && !wasHidden) this.#placeCaret = rememberFields(drawn.editor, this.#lastFocused);
@@ -100,25 +107,34 @@ export class BlockEditing {
   /** Every key pressed in the editor. */
   handleKey = (event: KeyboardEvent): void => {
     if (event.defaultPrevented || event.nativeEvent.isComposing) return;
-    if (this.#handleMenuKey(event) || this.#handleHistoryKey(event) || this.#handleTextKey(event)) {
-      event.preventDefault();
-    }
+    const isDone =
+      this.#handleMenuKey(event) ||
+      this.selection.handleKey(event) ||
+      this.#handleHistoryKey(event) ||
+      this.#handleTextKey(event);
+    if (isDone) event.preventDefault();
   };
 
-  /** Lines put into a list become its items. */
+  handleCopy = (event: ClipboardEvent): void => {
+    if (this.selection.handleCopy(event)) event.preventDefault();
+  };
+
   handlePaste = (event: ClipboardEvent): void => {
-    const lines = listLines(event.clipboardData.getData('text/plain'));
-    const place = this.#drawn && fieldPlace(this.#drawn.editor, event.target as Element);
-    const block = place && this.#blocks[place.index];
-    if (!block || !isListBlock(block) || lines.length < 2) return;
-    const edit = splitItem(this.#blocks, block, place, lines);
+    if (event.defaultPrevented || !this.#drawn) return;
+    const { editor, text, document } = this.#drawn;
+    const place = fieldPlace(editor, event.target as Element) ?? plainPlace(editor);
+    const blocks = document?.blocks ?? [newParagraph(text)];
+    const edit =
+      place && pasteInto(blocks, place, this.selection.range, event.clipboardData, document !== undefined);
     if (!edit) return;
     event.preventDefault();
+    this.selection.clear();
     this.#apply(edit);
   };
 
   /** A press on the empty space below the blocks. */
   handleMouseDown = (event: MouseEvent): void => {
+    if (this.selection.handleMouseDown(event)) event.preventDefault();
     if (event.target !== event.currentTarget || !this.#drawn?.document || this.#drawn.disabled) return;
     event.preventDefault();
     this.#apply(endOfLetter(this.#blocks));

@@ -25,7 +25,7 @@ export type FieldPlace = {
   isBlockEmpty: boolean;
 };
 
-const END = Number.MAX_SAFE_INTEGER;
+export const END = Number.MAX_SAFE_INTEGER;
 
 /** What Enter does; nothing where a line break belongs. */
 export function splitBlock(blocks: Blocks, place: FieldPlace): BlockEdit | undefined {
@@ -63,7 +63,7 @@ export function joinBefore(blocks: Blocks, place: FieldPlace): BlockEdit | undef
   }
   const before = blocks[index - 1];
   if (!before) return text === '' && blocks.length > 1 ? removeBlock(blocks, index) : undefined;
-  const joined = appendText(before, text);
+  const joined = joinTexts(before, text);
   if (joined) {
     const { block: whole, caret } = joined;
     return { blocks: blocks.toSpliced(index - 1, 2, whole), index: index - 1, field: -1, caret };
@@ -84,12 +84,15 @@ export function joinNext(blocks: Blocks, { index, field, text }: FieldPlace): Bl
   if (next.type === 'divider') {
     return { blocks: blocks.toSpliced(index + 1, 1), index, field, caret: text.length };
   }
-  const joined = isTextBlock(next) ? appendText(block, next.text) : undefined;
+  const joined = isTextBlock(next) ? joinTexts(block, next.text) : undefined;
   return joined && { blocks: blocks.toSpliced(index, 2, joined.block), index, field, caret: joined.caret };
 }
 
 /** The block with more text in its last line, and where that begins. Not every block has such a line. */
-function appendText(block: ComposeBlock, text: string): { block: ComposeBlock; caret: number } | undefined {
+export function joinTexts(
+  block: ComposeBlock,
+  text: string,
+): { block: ComposeBlock; caret: number } | undefined {
   if (isListBlock(block)) return appendToItem(block, -1, text);
   return isTextBlock(block)
     ? { block: { ...block, text: block.text + text }, caret: block.text.length }

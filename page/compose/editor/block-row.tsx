@@ -5,6 +5,7 @@ import { IconButton } from '../../kit/icon-button.tsx';
 import type { BlockEditing } from './block-editing.ts';
 import { ComposeBlockFields } from './block-fields.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
+import { isDivisible } from './range-edits.ts';
 
 type Props = {
   block: ComposeBlock;
@@ -30,7 +31,12 @@ export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, dis
 
   const label = BLOCK_TYPE_LABELS.get(block.type) ?? 'Блок';
   return (
-    <li ref={row} className="compose-block" data-type={block.type}>
+    <li
+      ref={row}
+      className="compose-block"
+      data-type={block.type}
+      data-divisible={isDivisible(block) || undefined}
+    >
       <div className="block-fields">
         <ComposeBlockFields
           block={block}

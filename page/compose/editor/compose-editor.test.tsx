@@ -30,6 +30,13 @@ function Letter({ session, body }: { session: ComposeSession; body: LetterBodyAc
   );
 }
 
+function paste(data: Record<string, string>): void {
+  const clipboardData = new DataTransfer();
+  for (const [type, text] of Object.entries(data)) clipboardData.setData(type, text);
+  const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+  document.activeElement?.dispatchEvent(event);
+}
+
 /** An editor over a real letter that nobody saves. */
 async function openEditor({ text = '', blocks }: { text?: string; blocks?: ComposeBlock[] } = {}) {
   const draft = {
@@ -151,13 +158,70 @@ test('pasted lines become the items of a list, without the marks they had', asyn
   const letter = await openEditor({ blocks: [{ type: 'bulleted-list', items: ['до после'] }] });
   await field('Пункт 1').click();
   await userEvent.keyboard('{Home}{ArrowRight>3/}');
-  const clipboardData = new DataTransfer();
-  clipboardData.setData('text/plain', '•\tодин\r\n•\tдва\r\n');
-  document.activeElement?.dispatchEvent(
-    new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }),
-  );
+  paste({ 'text/plain': '•\tодин\r\n•\tдва\r\n' });
   await userEvent.keyboard(',');
   expect(letter.blocks()).toEqual([{ type: 'bulleted-list', items: ['до один', 'два,после'] }]);
+});
+
+test('a selection runs over blocks with the keys and the mouse, and is copied, moved and typed over', async () => {
+  const letter = await openEditor({
+    blocks: [paragraph('один'), { type: 'bulleted-list', items: ['два', 'три'] }, paragraph('четыре')],
+  });
+  await field('Текст письма').click();
+  await userEvent.keyboard(
+    '{Home}{ArrowRight>2/}{Shift>}{ArrowDown>2/}{ArrowRight}{/Shift}{Control>}x{/Control}',
+  );
+  expect(letter.text()).toBe('одри\n\nчетыре');
+  await userEvent.keyboard('{ArrowDown}{End}{Control>}v{/Control}');
+  await expect.poll(letter.text).toBe('одри\n\nчетыреин\n\n- два\n- т');
+
+  const drag = (name: string, type: string, buttons: number) => {
+    const element = field(name).element();
+    const { left, top } = element.getBoundingClientRect();
+    const place = { clientX: left + 1, clientY: top + 8, buttons, bubbles: true };
+    element.dispatchEvent(new MouseEvent(type, place));
+  };
+  drag('Текст письма', 'mousedown', 1);
+  drag('Пункт 2', 'mousemove', 1);
+  drag('Пункт 2', 'mouseup', 0);
+  await userEvent.keyboard('!');
+  expect(letter.text()).toBe('!т');
+  await userEvent.keyboard('{Control>}a{/Control}{Backspace}');
+  expect(letter.text()).toBe('');
+  await userEvent.keyboard('{Control>}zz{/Control}');
+  expect(letter.text()).toBe('одри\n\nчетыреин\n\n- два\n- т');
+});
+
+test('what is pasted from a page or a spreadsheet keeps its form', async () => {
+  const letter = await openEditor({ text: 'Смета: ' });
+  await field('Текст письма').click();
+  await userEvent.keyboard('{Control>}{End}{/Control}');
+  paste({
+    'text/plain': 'Свет\t12',
+    'text/html': '<meta charset="utf-8"><style>td {}</style><table><tr><td>Свет<td>12</table>',
+  });
+  await expect.element(field('Заголовок столбца 2')).toHaveFocus();
+  paste({ 'text/plain': '14\t15\r\n16\t17\r\n' });
+  const rows = [
+    ['Свет', '14', '15'],
+    ['', '16', '17'],
+  ];
+  await expect.poll(letter.blocks).toEqual([paragraph('Смета: '), { type: 'table', rows }]);
+
+  await userEvent.keyboard('{ArrowDown}');
+  paste({
+    'text/plain': 'План…',
+    'text/html': `<b style="font-weight:normal"><h2>План <i>залов</i></h2><div>Сначала<br>свет, <a href="https://a.example">потом</a>
+      звук</div><ol><li><p>раз</p><li>два<ul><li>три</ul></ol><p><a href="https://b.example/x">Схема</a></p></b>`,
+  });
+  await expect
+    .poll(() => letter.blocks()?.slice(2))
+    .toEqual([
+      { type: 'heading2', text: 'План залов' },
+      paragraph('Сначала\nсвет, потом звук'),
+      { type: 'numbered-list', items: ['раз', 'два', 'три'] },
+      { type: 'link', text: 'Схема', url: 'https://b.example/x' },
+    ]);
 });
 
 test('undo and redo go through blocks and text alike, with the caret where it was changed', async () => {

@@ -52,6 +52,8 @@ export function ComposeEditor(props: ComposeEditorProps) {
       onKeyDown={editing.handleKey}
       onInput={editing.followInput}
       onPaste={editing.handlePaste}
+      onCopy={editing.handleCopy}
+      onCut={editing.handleCopy}
       onMouseDown={editing.handleMouseDown}
     >
       {document ? (
@@ -74,6 +76,7 @@ export function ComposeEditor(props: ComposeEditorProps) {
           onSelect={({ currentTarget }) => onCaret(currentTarget.selectionStart)}
         />
       )}
+      <div className="range-marks" aria-hidden="true" />
       {/* Seen above the text, but reached after it: the subject leads straight into the letter. */}
       <div className="editor-toolbar">
         <button
@@ -112,7 +115,7 @@ function replaceBrowserHistory(editor: HTMLElement | null, editing: BlockEditing
     'beforeinput',
     (event) => {
       const step = ({ historyUndo: 'onUndo', historyRedo: 'onRedo' } as const)[event.inputType];
-      if (!step) return;
+      if (!step) return editing.selection.handleInput(event);
       event.preventDefault();
       editing.travel(step);
     },

@@ -22,6 +22,24 @@ export function measureCarets(
   text: string,
   carets: readonly number[],
 ): CaretPlace[] {
+  const height = Number.parseFloat(getComputedStyle(field).lineHeight) * (field.currentCSSZoom ?? 1);
+  return layOutText(field, text, (letters, corner) => {
+    const range = document.createRange();
+    return carets.map((caret) => {
+      range.setStart(letters, caret);
+      range.setEnd(letters, caret + 1);
+      const box = range.getClientRects()[0] ?? corner;
+      return { left: box.left - corner.left, top: box.top - corner.top, height };
+    });
+  });
+}
+
+/** Lays a text out as the field does, in a hidden copy of it whose corner is given too. */
+export function layOutText<Result>(
+  field: HTMLTextAreaElement,
+  text: string,
+  measure: (letters: Text, corner: DOMRect) => Result,
+): Result {
   const style = getComputedStyle(field);
   const copy = document.createElement('div');
   for (const name of COPIED_STYLES) copy.style[name] = style[name];
@@ -38,15 +56,7 @@ export function measureCarets(
   const letters = document.createTextNode(`${text}\u200b`);
   copy.append(letters);
   (field.parentElement ?? document.body).append(copy);
-  const corner = copy.getBoundingClientRect();
-  const height = Number.parseFloat(style.lineHeight) * (field.currentCSSZoom ?? 1);
-  const range = document.createRange();
-  const places = carets.map((caret) => {
-    range.setStart(letters, caret);
-    range.setEnd(letters, caret + 1);
-    const box = range.getClientRects()[0] ?? corner;
-    return { left: box.left - corner.left, top: box.top - corner.top, height };
-  });
+  const result = measure(letters, copy.getBoundingClientRect());
   copy.remove();
-  return places;
+  return result;
 }

@@ -1,0 +1,84 @@
+import {
+  COMPOSE_TABLE_COLUMNS,
+  COMPOSE_TABLE_ROWS,
+  type ComposeBlock,
+} from '../../../shared/compose/compose-document.ts';
+import type { BlockEdit, FieldPlace } from './block-edits.ts';
+import type { BlockOf } from './block-input.tsx';
+import { isListBlock, newParagraph } from './blocks.ts';
+import { copiedBlocks } from './clipboard-blocks.ts';
+import { listLines, splitItem } from './list-edits.ts';
+import { readPastedHtml } from './pasted-blocks.ts';
+import { isDivisible, replaceRange, type TextRange } from './range-edits.ts';
+
+type Blocks = readonly ComposeBlock[];
+
+/**
+ * What pasting does in a field, or in the place of what is selected across several. Nothing where the browser puts the
+ * plain text in.
+ */
+export function pasteInto(
+  blocks: Blocks,
+  place: FieldPlace,
+  selected: TextRange | undefined,
+  clipboard: DataTransfer,
+  isInBlocks: boolean,
+): BlockEdit | undefined {
+  const text = clipboard.getData('text/plain').replaceAll('\r\n', '\n');
+  const block = blocks[place.index];
+  if (!block) return undefined;
+  if (!selected && block.type === 'table') return fillCells(blocks, block, place, text);
+  const takesBlocks = selected || (isDivisible(block) && !isCode(block));
+  const copied = takesBlocks ? copiedBlocks(clipboard) : undefined;
+  const lines = listLines(text);
+  if (!selected && !copied && isListBlock(block) && lines.length > 1) {
+    return splitItem(blocks, block, place, lines);
+  }
+  const { index, field, start, end } = place;
+  const range = selected ?? { from: { index, field, offset: start }, to: { index, field, offset: end } };
+  const parts = copied ?? (takesBlocks ? readPastedHtml(clipboard.getData('text/html')) : []);
+  if (hasForm(parts, copied !== undefined, isInBlocks)) return replaceRange(blocks, range, parts);
+  return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
+}
+
+const isCode = ({ type }: ComposeBlock) => type === 'code' || type === 'preformatted';
+
+/** Whether plain text would lose something that the letter can hold. */
+function hasForm(parts: Blocks, isFromLetter: boolean, isInBlocks: boolean): boolean {
+  if (parts.every(({ type }) => type === 'paragraph')) return isFromLetter && isInBlocks && parts.length > 1;
+  // A plain letter stays one, unless a table is put into it: without its columns nobody could read it.
+  return isInBlocks || isFromLetter || parts.every(({ type }) => type === 'table');
+}
+
+/** Cells of a spreadsheet go into the cells of the table, which grows for them. */
+function fillCells(
+  blocks: Blocks,
+  table: BlockOf<'table'>,
+  { index, field }: FieldPlace,
+  text: string,
+): BlockEdit | undefined {
+  const cells = text
+    .replace(/\n$/, '')
+    .split('\n')
+    .map((line) => line.split('\t'));
+  const { rows } = table;
+  const width = rows[0]?.length ?? 1;
+  const [top, left] = [Math.floor(field / width), field % width];
+  const newWidth = Math.max(width, left + Math.max(...cells.map((row) => row.length)));
+  const newHeight = Math.max(rows.length, top + cells.length);
+  const isOneCell = !text.includes('\t');
+  if (isOneCell || newWidth > COMPOSE_TABLE_COLUMNS[1] || newHeight > COMPOSE_TABLE_ROWS[1]) return undefined;
+  const filled = Array.from({ length: newHeight }, (_, row) =>
+    Array.from(
+      { length: newWidth },
+      (_, column) => cells[row - top]?.[column - left] ?? rows[row]?.[column] ?? '',
+    ),
+  );
+  const last = (top + cells.length - 1) * newWidth + left + (cells.at(-1)?.length ?? 1) - 1;
+  return {
+    blocks: blocks.with(index, { ...table, rows: filled }),
+    index,
+    field: last,
+    caret: Number.MAX_SAFE_INTEGER,
+  };
+}

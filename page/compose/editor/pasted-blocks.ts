@@ -1,0 +1,113 @@
+import {
+  COMPOSE_ITEMS,
+  COMPOSE_TABLE_COLUMNS,
+  COMPOSE_TABLE_ROWS,
+  type ComposeBlock,
+} from '../../../shared/compose/compose-document.ts';
+import { newParagraph } from './blocks.ts';
+
+const UNSEEN = 'head, style, script, noscript, template, title, svg, [hidden]';
+const INLINE = new Set(
+  'A ABBR B BDI BDO BIG CITE CODE DEL DFN EM FONT I INS KBD LABEL MARK Q S SAMP SMALL SPAN STRIKE STRONG SUB SUP TIME TT U VAR'.split(
+    ' ',
+  ),
+);
+const HEADINGS = {
+  H1: 'heading1',
+  H2: 'heading2',
+  H3: 'heading3',
+  H4: 'heading4',
+  H5: 'heading5',
+  H6: 'heading6',
+} as const;
+
+/** What a text copied from a page or a spreadsheet is made of: headings, lists, tables and paragraphs. */
+export function readPastedHtml(html: string): ComposeBlock[] {
+  // A document made this way runs and loads nothing.
+  const { body } = new DOMParser().parseFromString(html, 'text/html');
+  for (const element of body.querySelectorAll(UNSEEN)) element.remove();
+  return readParts(body);
+}
+
+function readParts(parent: Element): ComposeBlock[] {
+  const blocks: ComposeBlock[] = [];
+  let line: Node[] = [];
+  const endLine = () => {
+    blocks.push(...readLine(line));
+    line = [];
+  };
+  for (const node of parent.childNodes) {
+    const isBlock = node instanceof Element && node.nodeName !== 'BR' && !isInline(node);
+    if (!isBlock) line.push(node);
+    else {
+      endLine();
+      blocks.push(...readBlock(node));
+    }
+  }
+  endLine();
+  return blocks;
+}
+
+/** Some programs wrap a whole selection in a mark of their own, such as `<b>`. */
+const isInline = (element: Element): boolean =>
+  INLINE.has(element.tagName) &&
+  [...element.children].every((child) => child.nodeName === 'BR' || isInline(child));
+
+function readLine(nodes: readonly Node[]): ComposeBlock[] {
+  const text = readText(nodes);
+  if (text === '') return [];
+  const [link, ...others] = nodes.filter((node) => readText([node]) !== '');
+  // A link inside a sentence has no place of its own in a letter.
+  const address = link instanceof HTMLAnchorElement && others.length === 0 ? link.getAttribute('href') : null;
+  return address && /^https?:/i.test(address) ? [{ type: 'link', text, url: address }] : [newParagraph(text)];
+}
+
+function readBlock(element: Element): ComposeBlock[] {
+  const { tagName } = element;
+  const text = readText([element]);
+  if (Object.hasOwn(HEADINGS, tagName)) {
+    return text === '' ? [] : [{ type: HEADINGS[tagName as keyof typeof HEADINGS], text }];
+  }
+  if (tagName === 'HR') return [{ type: 'divider' }];
+  if (tagName === 'PRE') return [{ type: 'code', text: element.textContent.replace(/\n$/, '') }];
+  if (tagName === 'BLOCKQUOTE') return text === '' ? [] : [{ type: 'quote', text }];
+  if (tagName === 'UL' || tagName === 'OL') {
+    const items = [...element.querySelectorAll('li')].map(readItem).filter((item) => item !== '');
+    if (items.length >= COMPOSE_ITEMS[0] && items.length <= COMPOSE_ITEMS[1]) {
+      return [{ type: tagName === 'UL' ? 'bulleted-list' : 'numbered-list', items }];
+    }
+  }
+  const rows = element instanceof HTMLTableElement ? readTable(element) : undefined;
+  return rows ? [{ type: 'table', rows }] : readParts(element);
+}
+
+/** Lists within the item have their own items. */
+const readItem = (item: Element) =>
+  readText([...item.childNodes].filter(({ nodeName }) => nodeName !== 'UL' && nodeName !== 'OL'));
+
+/** Nothing for a table that only arranges a page. */
+function readTable(table: HTMLTableElement): string[][] | undefined {
+  if (table.querySelector('table, h1, h2, h3, ul, ol')) return undefined;
+  const rows = [...table.rows].map((row) => [...row.cells].map((cell) => readText([cell])));
+  const width = Math.max(0, ...rows.map((row) => row.length));
+  const fits = rows.length <= COMPOSE_TABLE_ROWS[1] && width <= COMPOSE_TABLE_COLUMNS[1];
+  if (!fits || rows.length * width < 2) return undefined;
+  return rows.map((row) => [...row, ...Array.from({ length: width - row.length }, () => '')]);
+}
+
+function readText(nodes: readonly Node[]): string {
+  const read = (node: Node): string => {
+    if (node instanceof Text) return node.data.replace(/[\s\u00a0]+/g, ' ');
+    if (!(node instanceof Element)) return '';
+    if (node.tagName === 'BR') return '\n';
+    const text = [...node.childNodes].map(read).join('');
+    return isInline(node) ? text : `\n${text}\n`;
+  };
+  return nodes
+    .map(read)
+    .join('')
+    .replace(/ *\n */g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .replace(/ {2,}/g, ' ')
+    .trim();
+}

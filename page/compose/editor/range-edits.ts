@@ -1,0 +1,98 @@
+import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import { type BlockEdit, END, joinTexts } from './block-edits.ts';
+import { isListBlock, isTextBlock, newParagraph } from './blocks.ts';
+import { itemsOf, itemText, withItems, withItemText } from './list-items.ts';
+
+type Blocks = readonly ComposeBlock[];
+
+/** A place in the letter's text: a block, a field of it, and how far into the field's text. */
+export type TextPlace = { index: number; field: number; offset: number };
+/** A stretch of the letter, in the order of reading. */
+export type TextRange = { from: TextPlace; to: TextPlace };
+
+/** Only text and lists can be cut in two. A table or another form is selected whole or not at all. */
+export const isDivisible = (block: ComposeBlock | undefined) =>
+  block !== undefined && (isTextBlock(block) || isListBlock(block));
+
+/** A copy of what is selected. */
+export function blocksInRange(blocks: Blocks, { from, to }: TextRange): ComposeBlock[] {
+  return blocks
+    .slice(from.index, to.index + 1)
+    .map((block, position) =>
+      blockPart(
+        block,
+        position === 0 ? from : undefined,
+        position === to.index - from.index ? to : undefined,
+      ),
+    );
+}
+
+/** Puts blocks, or nothing, in the place of what is selected. What stands around it grows together. */
+export function replaceRange(blocks: Blocks, { from, to }: TextRange, inserted: Blocks = []): BlockEdit {
+  const [first, last] = [blocks[from.index], blocks[to.index]];
+  const before = first && isDivisible(first) ? blockPart(first, undefined, from) : undefined;
+  const after = last && isDivisible(last) ? blockPart(last, to, undefined) : undefined;
+  const [start, ...others] = inserted;
+  let joined = [before, start].reduce<Blocks>((parts, part) => (part ? joinBlocks(parts, part) : parts), []);
+  joined = [...joined, ...others];
+  const caret = endOf(joined);
+  if (after && !isEmpty(after)) joined = joinBlocks(joined, after);
+  // A list or a heading of which nothing is left is no longer one.
+  const [only] = joined;
+  if (!only || (joined.length === 1 && isEmpty(only))) joined = [newParagraph()];
+  return {
+    blocks: blocks.toSpliced(from.index, to.index - from.index + 1, ...joined),
+    ...caret,
+    index: from.index + caret.index,
+  };
+}
+
+function blockPart(
+  block: ComposeBlock,
+  from: TextPlace | undefined,
+  to: TextPlace | undefined,
+): ComposeBlock {
+  if (isTextBlock(block)) return { ...block, text: block.text.slice(from?.offset, to?.offset) };
+  if (!isListBlock(block)) return block;
+  const items = itemsOf(block).map((item, index) => {
+    const start = index === from?.field ? from.offset : 0;
+    const end = index === to?.field ? to.offset : undefined;
+    return withItemText(item, itemText(item).slice(start, end));
+  });
+  return withItems(block, items.slice(from?.field, to && to.field + 1));
+}
+
+/** Adds a block, whose text goes on in the last line before it where both have lines. */
+function joinBlocks(blocks: Blocks, next: ComposeBlock): Blocks {
+  const last = blocks.at(-1);
+  if (!last) return [next];
+  const before = blocks.slice(0, -1);
+  if (isEmpty(last) && (isTextBlock(last) || last.type === next.type)) return [...before, next];
+  if (isTextBlock(next)) {
+    const joined = joinTexts(last, next.text);
+    return joined ? [...before, joined.block] : [...blocks, next];
+  }
+  if (!isListBlock(next)) return [...blocks, next];
+  const [item, ...rest] = itemsOf(next);
+  const joined = item === undefined ? undefined : joinTexts(last, itemText(item));
+  if (!joined) return [...blocks, next];
+  if (isListBlock(joined.block) && joined.block.type === next.type) {
+    return [...before, withItems(joined.block, [...itemsOf(joined.block), ...rest])];
+  }
+  return [...before, joined.block, ...(rest.length > 0 ? [withItems(next, rest)] : [])];
+}
+
+const isEmpty = (block: ComposeBlock) =>
+  isTextBlock(block)
+    ? block.text === ''
+    : isListBlock(block) && itemsOf(block).every((item) => itemText(item) === '');
+
+function endOf(blocks: Blocks): Pick<Required<BlockEdit>, 'index' | 'field' | 'caret'> {
+  const last = blocks.at(-1);
+  const index = Math.max(0, blocks.length - 1);
+  if (!last) return { index, field: 0, caret: 0 };
+  if (isTextBlock(last)) return { index, field: 0, caret: last.text.length };
+  if (!isListBlock(last)) return { index, field: -1, caret: END };
+  const items = itemsOf(last);
+  return { index, field: items.length - 1, caret: itemText(items.at(-1) ?? '').length };
+}
