@@ -1,4 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { memoizeLast } from '../kit/memoize.ts';
 import { type ReadingSteps, rowPositions } from '../reading/reading-sequence.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import { shownGroups } from './grouping.ts';
@@ -117,14 +118,23 @@ export function createSelectionActions(core: WorkspaceCore, { openListed }: Read
   };
 }
 
+const messagesOf = memoizeLast(
+  (
+    { sender, keys }: MessageSelection,
+    listed: readonly MessageSummary[],
+    removedKeys: ReadonlySet<string>,
+  ): MessageSummary[] => {
+    if (!sender) return listed.filter((message) => keys.has(messageKey(message)));
+    const found = [...(sender.messages ?? [])].filter(
+      ([key, message]) => keys.has(key) && !removedKeys.has(messageKey(message)),
+    );
+    return found.map(([, message]) => message);
+  },
+);
+
 /** The messages that an action on the selection concerns. */
 export function selectedMessages({ get, view }: Pick<WorkspaceCore, 'get' | 'view'>): MessageSummary[] {
   const { selection, feed } = get();
   const { signature, messages } = view();
-  if (!selection || selection.view !== signature) return [];
-  if (!selection.sender) return messages.filter((message) => selection.keys.has(messageKey(message)));
-  const found = [...(selection.sender.messages ?? [])].filter(
-    ([key, message]) => selection.keys.has(key) && !feed.removedKeys.has(messageKey(message)),
-  );
-  return found.map(([, message]) => message);
+  return selection?.view === signature ? messagesOf(selection, messages, feed.removedKeys) : [];
 }

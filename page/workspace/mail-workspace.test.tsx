@@ -11,8 +11,8 @@ const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
 
-async function open(bridge: Partial<DesktopBridge> = {}): Promise<void> {
-  window.velmora = scriptedBridge(messages, bridge);
+async function open(bridge: Partial<DesktopBridge> = {}, listed = messages): Promise<void> {
+  window.velmora = scriptedBridge(listed, bridge);
   await render(<MailWorkspace />);
 }
 
@@ -122,4 +122,26 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Поиск писем' })).toBeVisible();
+});
+
+test('a list of thousands is drawn where it is looked at, and the arrow keys go on from their row', async () => {
+  await page.viewport(1440, 900);
+  const count = 3000;
+  await open(
+    {},
+    Array.from({ length: count }, (_, index) => listedMessage(count - index)),
+  );
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  const list = document.querySelector('.message-list');
+  const near = 2800;
+  await row(near + 1).click();
+  await expect.element(row(near + 1)).toHaveFocus();
+
+  list?.scrollTo({ top: list.scrollHeight });
+  await expect.element(row(1)).toBeInViewport();
+  expect(document.querySelectorAll('.message-row').length).toBeLessThan(count / 3);
+
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(row(near)).toHaveFocus();
+  await expect.element(row(near)).toBeInViewport();
 });

@@ -10,7 +10,7 @@ export function selectInLongList(): Promise<Measurement> {
   return measureInPage(async (open) => {
     const measure = async (rows: number) => {
       const page = await open({ rows });
-      await page.waitForFunction((count) => document.querySelectorAll('.message-row').length === count, rows);
+      await page.locator('.message-row').first().waitFor();
       return selectionTime(page);
     };
     const yardstick = await measure(10);

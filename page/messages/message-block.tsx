@@ -1,0 +1,116 @@
+import { memo, useDeferredValue, useRef } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { colorAt } from '../accounts/account-colors.ts';
+import { foldersOf } from '../folders/known-folders.ts';
+import { folderLabelOf } from '../folders/standard-folders.ts';
+import { formatListDate } from '../kit/format.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import type { FolderList, OpenMessage } from '../workspace/workspace-state.ts';
+import { messageKey } from './message-keys.ts';
+import { MessageRow } from './message-row.tsx';
+import { useNearness, watchNearness } from './nearness.ts';
+import { type MessageSelection, selectionKey } from './selection.ts';
+
+type RowFacts = {
+  workspace: Workspace;
+  compact: boolean;
+  busy: boolean;
+  highlight: string;
+  sender: string;
+  accounts: readonly PublicMailAccount[];
+  /** Where the list spans folders, rows tell theirs. */
+  showsFolders: boolean;
+  folderList: FolderList | undefined;
+};
+
+/** What the rows of a list show besides their messages. */
+export type ListFacts = RowFacts & {
+  openKey: string | undefined;
+  selection: MessageSelection | undefined;
+  allFolders: boolean;
+};
+
+type Stretch = ListFacts & { messages: readonly OpenMessage[]; isFirst: boolean };
+
+/** Whether a part of the list looks as before, although the list itself is another array. */
+export function sameStretch(before: Stretch, after: Stretch): boolean {
+  const { messages, ...facts } = before;
+  const names = Object.keys(facts) as (keyof typeof facts)[];
+  return (
+    names.every((name) => before[name] === after[name]) &&
+    messages.length === after.messages.length &&
+    messages.every((message, index) => message === after.messages[index])
+  );
+}
+
+const watchBlocks = watchNearness('0px');
+
+/** What is in sight is redrawn at once. The rest follows when there is time, or when it comes into sight. */
+export const MessageBlock = memo(function MessageBlock({ isFirst, ...present }: Stretch) {
+  const place = useRef<HTMLDivElement>(null);
+  const isInSight = useNearness(place, watchBlocks, isFirst);
+  const later = useDeferredValue<typeof present | undefined>(present, undefined);
+  const shown = isInSight ? present : later;
+  return (
+    <div ref={place} className="message-block">
+      {shown && <Rows {...shown} />}
+    </div>
+  );
+}, sameStretch);
+
+type RowsProps = ListFacts & { messages: readonly OpenMessage[] };
+
+const Rows = memo(function Rows({ messages, openKey, selection, allFolders, ...facts }: RowsProps) {
+  const { sender, keys } = selection ?? {};
+  return messages.map((message) => {
+    const key = messageKey(message);
+    const entry = sender ? selectionKey(message, allFolders) : key;
+    return (
+      <ListedMessage
+        key={key}
+        message={message}
+        opened={key === openKey}
+        checked={keys?.has(entry) === true}
+        canToggle={!sender || sender.messages?.has(entry) === true}
+        {...facts}
+      />
+    );
+  });
+});
+
+type ListedMessageProps = RowFacts & {
+  message: OpenMessage;
+  opened: boolean;
+  checked: boolean;
+  /** Among the messages of one sender only those can be checked. */
+  canToggle: boolean;
+};
+
+const ListedMessage = memo(function ListedMessage(props: ListedMessageProps) {
+  const { workspace, message, accounts } = props;
+  const position = accounts.findIndex(({ id }) => id === message.accountId);
+  return (
+    <MessageRow
+      message={message}
+      compact={props.compact}
+      mailbox={accounts[position]}
+      folderLabel={
+        props.showsFolders ? folderLabelOf(message, foldersOf(message, workspace.get())) : undefined
+      }
+      accountColor={colorAt(position)}
+      time={formatListDate(message.date)}
+      opened={props.opened}
+      checked={props.checked}
+      canToggle={props.canToggle}
+      busy={props.busy}
+      searchQuery={props.highlight}
+      senderQuery={props.sender}
+      onActivate={(event) => workspace.activateRow(message, event)}
+      onToggle={(event) => workspace.toggleRow(message, event)}
+      onContextMenu={(opener, x, y) => workspace.openRowMenu(message, opener, x, y)}
+      onToggleStar={() => workspace.setMessageFlags(message, { starred: !message.starred })}
+      onMoveDragStart={(event) => workspace.startMessageDrag(message, event)}
+      onMoveDragEnd={workspace.endMessageDrag}
+    />
+  );
+});
