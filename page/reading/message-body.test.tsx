@@ -48,6 +48,17 @@ test('a letter without a design shows its text, one with a design shows either',
   await shown('Письмо с оформлением');
 });
 
+test('of a long text only what is near is laid out, and all of it is copied', async () => {
+  const text = Array.from({ length: 20_000 }, (_, line) => (line % 7 ? `строка ${line}` : '')).join('\n');
+  await render(<Letter text={text} searchQuery="строка" />);
+  const hits = document.querySelectorAll('.search-match');
+  const isLaidOut = (hit?: Element) => hit?.checkVisibility({ contentVisibilityAuto: true });
+  await vi.waitUntil(() => !isLaidOut([...hits].at(-1)));
+  expect(isLaidOut(hits[0])).toBe(true);
+  getSelection()?.selectAllChildren(document.querySelector('.plain-letter') as Element);
+  expect(getSelection()?.toString()).toBe(text);
+});
+
 test('only what a letter may consist of is built, and its links open outside', async () => {
   const hostile = [
     { tag: 'script', children: ['document.title = "письмо"'] },

@@ -38,6 +38,18 @@ export function MessageBody(props: MessageBodyProps) {
   );
 }
 
+const LINES_PER_PART = 500;
+
+/** The browser lays out only the parts that are near: a long log in one piece would stop the window for seconds. */
+function textParts(text: string): { part: string; lines: number }[] {
+  const lines = text.split('\n');
+  return Array.from({ length: Math.ceil(lines.length / LINES_PER_PART) }, (_, index) => {
+    const own = lines.slice(index * LINES_PER_PART, (index + 1) * LINES_PER_PART);
+    // The last line end of a block is not shown.
+    return { part: `${own.join('\n')}\n`, lines: own.length };
+  });
+}
+
 type PlainBodyProps = { text: string; query: string; onToggle: (() => void) | undefined };
 
 function PlainBody({ text, query, onToggle }: PlainBodyProps) {
@@ -51,7 +63,12 @@ function PlainBody({ text, query, onToggle }: PlainBodyProps) {
         onJump={searchHitRanges(text, query).length > 0 ? jump : undefined}
       />
       <div ref={body} className="plain-letter">
-        <HighlightedText text={text} query={query} />
+        {textParts(text).map(({ part, lines }, index) => (
+          // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no other name
+          <div key={index} style={{ containIntrinsicBlockSize: `auto ${lines}lh` }}>
+            <HighlightedText text={part} query={query} />
+          </div>
+        ))}
       </div>
     </>
   );
