@@ -68,13 +68,9 @@ async function bareWindow(env: NodeJS.ProcessEnv, directory: string): Promise<nu
   const started = Date.now();
   const address = 'data:text/html,<title>Velmora</title><h1>Velmora</h1>';
   const size = { width: 1440, height: 900 };
-  const { browser, session, ended } = await launchBrowser({ address, size, directory, env });
-  const created = browser.next('Target.targetCreated', ({ targetInfo }) => targetInfo.type === 'page');
-  await browser.send('Target.setDiscoverTargets', { discover: true });
-  const { targetId } = (await created).targetInfo;
-  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-  const page = session(sessionId);
-  const evaluate = () => page.send('Runtime.evaluate', { expression: firstPaint, awaitPromise: true });
+  const { browser, page, ended } = await launchBrowser({ address, size, directory, env });
+  const evaluate = () =>
+    page.session.send('Runtime.evaluate', { expression: firstPaint, awaitPromise: true });
   // The window may still be on its way from the empty page that the browser begins with.
   const { result } = await evaluate().catch(evaluate);
   browser.send('Browser.close').catch(() => {});

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { type DevToolsPipe, startBrowser } from './devtools-pipe.ts';
+import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
 
 export type BrowserOptions = {
@@ -53,11 +53,16 @@ const FOLDER_PREFIX = 'browser-';
 /** Also a slow disk has read the browser by then. */
 const START_TIMEOUT = 60_000;
 
+export type LaunchedBrowser = DevToolsPipe & {
+  /** The page in the window. */
+  page: { id: string; session: DevToolsSession };
+};
+
 /** Opens a window of the installed browser that keeps nothing on disk and reaches no network. */
 export async function launchBrowser(
   options: BrowserOptions,
   startTimeout = START_TIMEOUT,
-): Promise<DevToolsPipe> {
+): Promise<LaunchedBrowser> {
   if (!options.env.DISPLAY && !options.env.WAYLAND_DISPLAY) {
     throw new UserError(
       'Нет графического экрана, поэтому окно не открыть. Попробовать программу без экрана: npm run sandbox.',
@@ -77,12 +82,25 @@ export async function launchBrowser(
     const late = delay(startTimeout, undefined, { ref: false }).then(() => {
       throw new Error('The browser does not answer');
     });
-    await Promise.race([browser.browser.send('Browser.getVersion'), late]);
-    return { ...browser, ended };
+    const page = await Promise.race([attachToPage(browser), late]);
+    return { ...browser, page, ended };
   } catch (cause) {
     browser.process.kill('SIGKILL');
     throw new UserError(`Не удалось открыть окно браузера. ${lastWords()}`.trim(), { cause });
   }
+}
+
+/** Asked before the browser is ready, so that its first answer already leads to the page. */
+async function attachToPage({ browser, session }: DevToolsPipe): Promise<LaunchedBrowser['page']> {
+  const attached = browser.next('Target.attachedToTarget');
+  await browser.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: false,
+    flatten: true,
+    filter: [{ type: 'page' }],
+  });
+  const { sessionId, targetInfo } = await attached;
+  return { id: targetInfo.targetId, session: session(sessionId) };
 }
 
 function browserArguments(folder: string, options: BrowserOptions): string[] {

@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../page-files.ts';
 import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
-import type { DevToolsPipe, DevToolsSession } from './devtools-pipe.ts';
+import type { DevToolsSession } from './devtools-pipe.ts';
 import { guardPage } from './page-guards.ts';
 import { answerPageRequests, pageAddress } from './page-requests.ts';
 import { openPageStorage } from './page-storage.ts';
@@ -41,9 +41,7 @@ export async function openBrowserWindow(
     onDevToolsAddress,
   });
   const { browser, ended } = pipe;
-  const targetId = await findPage(pipe);
-  const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
-  const session = pipe.session(sessionId);
+  const { id: targetId, session } = pipe.page;
   const frames = new Map<string, string>();
   let expected = '';
 
@@ -78,6 +76,7 @@ export async function openBrowserWindow(
   ];
   // The process of the empty page answers these late, while it starts. `load` waits for them.
   const prepared = Promise.all([
+    browser.send('Target.setDiscoverTargets', { discover: true }),
     followFrames(session, frames),
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
     session.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -190,14 +189,6 @@ function copyFromPage(text: string): boolean {
   const done = document.execCommand('copy');
   window.removeEventListener('copy', fill, { capture: true });
   return done;
-}
-
-async function findPage({ browser, ended }: DevToolsPipe): Promise<string> {
-  const created = browser.next('Target.targetCreated', ({ targetInfo }) => targetInfo.type === 'page');
-  await browser.send('Target.setDiscoverTargets', { discover: true });
-  const found = await Promise.race([created, ended, late(LOAD_TIMEOUT)]);
-  if (!found || found === 'late') throw new UserError('Окно программы не открылось.');
-  return found.targetInfo.targetId;
 }
 
 /** Keeps in `frames` the address that every frame of the page shows now, by the frame's id. */
