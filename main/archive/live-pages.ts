@@ -1,9 +1,11 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { isInbox } from '../../shared/mail/folder.ts';
 import { isUid } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import type { ListedPage } from '../mailbox/merged-listing.ts';
 import type { FolderPage } from '../services/mail/mail-provider.ts';
-import { type LocalMail, type LocalScope, localMessageScope } from './archive-trust.ts';
+import { type LocalMail, type LocalScope, localCatalog, localMessageScope } from './archive-trust.ts';
+import { archivedInboxUnread } from './archived-folders.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 
 type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
@@ -19,7 +21,17 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
       // The next scan of the folder sees to whatever fails here.
       hasChanged = (await updateFolder(account, page, revision).catch(() => false)) || hasChanged;
     }
+    await compareInbox(account, pages).catch(() => {});
     if (hasChanged) onChange();
+  }
+
+  /** Counts are answered from the stored folder list, which must not lag behind what the list already shows. */
+  async function compareInbox(account: MailAccount, pages: readonly LivePage[]): Promise<void> {
+    const unread = pages.find(({ page }) => typeof page?.inboxUnread === 'number')?.page?.inboxUnread;
+    if (unread === undefined || !sync.hasFreshFolderCatalog(account.id)) return;
+    const catalog = (await localCatalog(local, account)) ?? [];
+    const inbox = catalog.find(({ path }) => isInbox(path));
+    if (inbox && archivedInboxUnread(catalog) !== unread) sync.wake(account.id, inbox.path);
   }
 
   /** Only what the page says for certain. It may be filtered, so a message that it lacks may still be there. */

@@ -220,6 +220,17 @@ test('what a live page shows of other devices reaches the archive, unless a chan
   });
 });
 
+test('an unread count that the server tells otherwise than the stored folder list has the list read again', async () => {
+  let inboxUnread = 2;
+  server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread });
+  await view.listMessages(account, listing);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(sync.wake).not.toHaveBeenCalled();
+  inboxUnread = 3;
+  await view.listMessages(account, listing);
+  await vi.waitFor(() => expect(sync.wake).toHaveBeenCalledWith('a', 'INBOX'));
+});
+
 test('a moved message can be read in its new folder at once', async () => {
   const input: BatchInput = {
     folder: 'INBOX',

@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useEffect, useRef } from 'react';
+import { LANDMARKS } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
@@ -58,21 +59,43 @@ export function ListBody() {
         ) : (
           <GroupedList groups={shownGroups(state, view)} />
         )}
-        {feed.hasMore && (
-          <button
-            type="button"
-            className="button plain load-more"
-            disabled={feed.loadingMore}
-            onClick={() => workspace.feed.loadMore()}
-          >
-            {feed.loadingMore && <LoaderCircle className="spin" />}
-            {feed.loadingMore ? 'Загрузка…' : 'Загрузить ещё'}
-          </button>
-        )}
+        {feed.hasMore && <LoadMore />}
       </>
     );
   }
   return errorLine({ ...state, errorText: '' }, view) ? null : <EmptyList />;
+}
+
+/** Presses itself when a plain list is scrolled near its end. Closed groups end at once, so there it waits for the user. */
+function LoadMore() {
+  const { workspace, state, view } = useWorkspace();
+  const { loadingMore } = state.feed;
+  const button = useRef<HTMLButtonElement>(null);
+  const isPlainList = view.listMode === 'list';
+  useEffect(() => {
+    if (!isPlainList || !button.current) return;
+    const root = document.getElementById(LANDMARKS.list);
+    const observer = new IntersectionObserver(
+      (entries) => {
+        if (entries.at(-1)?.isIntersecting) void workspace.feed.loadMore();
+      },
+      { root, rootMargin: '1000px' },
+    );
+    observer.observe(button.current);
+    return () => observer.disconnect();
+  }, [workspace, isPlainList]);
+  return (
+    <button
+      ref={button}
+      type="button"
+      className="button plain load-more"
+      disabled={loadingMore}
+      onClick={() => workspace.feed.loadMore()}
+    >
+      {loadingMore && <LoaderCircle className="spin" />}
+      {loadingMore ? 'Загрузка…' : 'Загрузить ещё'}
+    </button>
+  );
 }
 
 function EmptyList() {

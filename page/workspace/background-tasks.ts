@@ -8,6 +8,7 @@ const MINUTE = 60_000;
 const DRAFTS_POLL_MS = 20_000;
 const CONNECTIVITY_POLL_MS = 30_000;
 const SEARCH_COMMIT_MS = 350;
+const ARCHIVE_CHANGE_DELAY_MS = 2_000;
 /** Coming back to the window fires several events at once. */
 const LEAST_GAP_MS = 10_000;
 
@@ -70,8 +71,10 @@ const folderList: Task = {
         set({ folderList: { accountId, folders, error: errorMessage(failure) } });
       }
     });
+    const loadWhenSeen = () => !document.hidden && load();
     load();
-    every(MINUTE, () => !document.hidden && load(), signal);
+    every(MINUTE, loadWhenSeen, signal);
+    onArchiveChange(loadWhenSeen, signal);
   },
 };
 
@@ -98,6 +101,7 @@ const unreadCounts: Task = {
     askWhenSeen();
     every(MINUTE, askWhenSeen, signal);
     onReturn(askWhenSeen, signal);
+    onArchiveChange(askWhenSeen, signal);
     window.addEventListener('online', askWhenSeen, { signal });
   },
 };
@@ -199,6 +203,24 @@ function every(period: number, run: () => void, signal: AbortSignal): void {
 function onReturn(run: () => void, signal: AbortSignal): void {
   window.addEventListener('focus', run, { signal });
   document.addEventListener('visibilitychange', run, { signal });
+}
+
+/** New mail reaches the archive first. While much is downloaded, one run stands for many changes. */
+function onArchiveChange(run: () => void, signal: AbortSignal): void {
+  let isWaiting = false;
+  const unsubscribe = window.velmora?.onMailArchiveChanged?.(() => {
+    if (isWaiting) return;
+    isWaiting = true;
+    after(
+      ARCHIVE_CHANGE_DELAY_MS,
+      () => {
+        isWaiting = false;
+        run();
+      },
+      signal,
+    );
+  });
+  if (unsubscribe) signal.addEventListener('abort', unsubscribe);
 }
 
 /** Skips a call while the one before runs, or while it began less than `gap` ago. */
