@@ -4,18 +4,13 @@ import { messageKey } from './message-keys.ts';
 
 const ROWS = '.message-row-open, .message-group > button, .draft-row, .load-more:not(:disabled)';
 
+const shownRows = () => [...document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} :is(${ROWS})`)];
+
 /** The row that a key leads to: from any other row, and from the search field and the heading down into the list. */
-export function rowByKey({
-  target,
-  key,
-  altKey,
-  ctrlKey,
-  metaKey,
-  shiftKey,
-}: KeyboardEvent): HTMLElement | undefined {
+export function rowByKey({ target, key, shiftKey }: KeyboardEvent): HTMLElement | undefined {
   const stepOf = STEPS[key];
-  if (!stepOf || altKey || ctrlKey || metaKey || !(target instanceof Element)) return undefined;
-  const rows = [...document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} :is(${ROWS})`)];
+  if (!stepOf || !(target instanceof Element)) return undefined;
+  const rows = shownRows();
   const place = rows.indexOf(target.closest('.message-row')?.querySelector(ROWS) ?? (target as HTMLElement));
   const isAbove = target.id === LANDMARKS.search || target.id === LANDMARKS.heading;
   if (place < 0) return isAbove && key === 'ArrowDown' && !shiftKey ? rows[0] : undefined;
@@ -27,9 +22,20 @@ const STEPS: Record<string, (row: HTMLElement | undefined) => number> = {
   ArrowUp: () => -1,
   PageDown: rowsInSight,
   PageUp: (row) => -rowsInSight(row),
-  End: () => Number.POSITIVE_INFINITY,
-  Home: () => Number.NEGATIVE_INFINITY,
 };
+
+/** Goes to the first or the last row. Far away the list draws its rows only once they come into sight. */
+export function focusEdge(edge: 'first' | 'last', frames = 20): void {
+  const list = document.getElementById(LANDMARKS.list);
+  list?.scrollTo({ top: edge === 'first' ? 0 : list.scrollHeight });
+  if (frames > 0 && list?.querySelector(`:scope > .message-section:${edge}-of-type:empty`)) {
+    requestAnimationFrame(() => focusEdge(edge, frames - 1));
+    return;
+  }
+  const rows = shownRows().filter((row) => !row.matches('.load-more'));
+  const row = rows.at(edge === 'first' ? 0 : -1);
+  if (row) focusRow(row);
+}
 
 /** All but one, so that a turned page begins with the row that the one before ended with. */
 function rowsInSight(row: HTMLElement | undefined): number {

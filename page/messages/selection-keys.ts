@@ -3,7 +3,7 @@ import { isInStandardFolder } from '../folders/standard-folders.ts';
 import { readingPosition } from '../reading/reading-sequence.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { messageKey } from './message-keys.ts';
-import { focusRow, rowByKey } from './row-focus.ts';
+import { focusEdge, focusRow, rowByKey } from './row-focus.ts';
 import { isCollecting, isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
@@ -19,14 +19,17 @@ const isIn = (event: KeyboardEvent, places: string) =>
 
 /** Keys pressed in the list pane. Answers whether the list took the key. */
 export function handleListKey(workspace: Workspace, event: KeyboardEvent): boolean {
+  if (event.altKey || isCommand(event)) return handleSelectionKey(workspace, event);
+  const start = messageAt(workspace, event.target);
+  const edge = { Home: 'first', End: 'last' }[event.key] as 'first' | 'last' | undefined;
+  if (edge && start && !event.shiftKey) return take(event, () => focusEdge(edge));
   const row = rowByKey(event);
   if (!row) return handleSelectionKey(workspace, event);
-  event.preventDefault();
-  const start = messageAt(workspace, event.target);
-  focusRow(row);
-  const end = messageAt(workspace, row);
-  if (event.shiftKey && start && end) workspace.selectOnTo(start, end);
-  return true;
+  return take(event, () => {
+    focusRow(row);
+    const end = messageAt(workspace, row);
+    if (event.shiftKey && start && end) workspace.selectOnTo(start, end);
+  });
 }
 
 /** The listed message whose row holds this element. */
