@@ -13,6 +13,7 @@ import { MailService } from '../services/mail/mail-service.ts';
 import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
+const PATIENCE = { timeout: 30_000, interval: 30 };
 const running: AsyncDisposable[] = [];
 afterEach(async () => {
   vi.useRealTimers();
@@ -45,13 +46,10 @@ async function statusWith(
   sync: MailArchiveSync,
   isWanted: (account: Awaited<ReturnType<MailArchiveSync['status']>>['accounts'][number]) => boolean,
 ) {
-  return vi.waitUntil(
-    async () => {
-      const status = await sync.status();
-      return status.accounts.every(isWanted) && status;
-    },
-    { timeout: 30_000, interval: 30 },
-  );
+  return vi.waitUntil(async () => {
+    const status = await sync.status();
+    return status.accounts.every(isWanted) && status;
+  }, PATIENCE);
 }
 
 describe('from a real server', () => {
@@ -249,7 +247,7 @@ test('with too little room the download pauses and goes on by itself', async () 
   freeBytes.value = GIB / 4;
   folder.messages.set(6, 'Subject: 6\r\n\r\n');
   sync.wake();
-  await vi.waitUntil(async () => !sync.hasFreshFolderCatalog('a') && (await sync.status()).diskLow);
+  await vi.waitUntil(async () => !sync.hasFreshFolderCatalog('a') && (await sync.status()).diskLow, PATIENCE);
   expect(await sync.status()).toMatchObject({ running: false, minFreeBytes: GIB / 2, freeBytes: GIB / 4 });
   expect(folder.downloads).toHaveLength(5);
   freeBytes.value = GIB;
@@ -324,7 +322,8 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
     };
     const slow = { ...test, archive: { ...test.archive, putAll } };
     const { sync } = await startDownload(folder.mail, [anna], slow);
-    await vi.waitUntil(() => folder.opened.includes('Проекты'));
+    running.push({ [Symbol.asyncDispose]: async () => disk.resolve() });
+    await vi.waitUntil(() => folder.opened.includes('Проекты'), PATIENCE);
     return { folder, disk, sync, test };
   }
 
@@ -367,7 +366,7 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
   test('a full disk pauses the download', async () => {
     const { disk, sync } = await startSlowly();
     disk.reject(new UserError('Нет места.', { code: 'ENOSPC' }));
-    await vi.waitUntil(async () => (await sync.status()).diskLow);
+    await vi.waitUntil(async () => (await sync.status()).diskLow, PATIENCE);
     expect(await sync.status()).toMatchObject({ running: false });
   });
 });

@@ -138,9 +138,18 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     const { generation, retriesFailures, wanted } = job;
     job.retriesFailures = false;
     job.wanted = [];
-    const nextAt = (waitMs: number) => (job.generation === generation ? Date.now() + waitMs : 0);
+    let fetchedAt: number | undefined;
+    const noteFetched = () => {
+      fetchedAt = Date.now();
+      onFetched();
+    };
+    // The pause between two steps of a folder is for its mail server, so what is still being stored is part of it.
+    const nextAt = (waitMs: number) => {
+      return job.generation === generation ? (fetchedAt ?? Date.now()) + waitMs : 0;
+    };
     try {
-      const hasMore = await runStep(job, account, signal, { retriesFailures, wanted, onFetched });
+      const requests = { retriesFailures, wanted, onFetched: noteFetched };
+      const hasMore = await runStep(job, account, signal, requests);
       if (job.path === undefined && job.generation === generation) {
         invalidated.delete(account.id);
         job.refreshedAt = Date.now();

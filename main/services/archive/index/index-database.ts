@@ -4,6 +4,8 @@ import { openRecord, sealRecord } from '../store/sealed-record.ts';
 import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
 
 const THREAD_SCHEMA_RETRY_MS = 60_000;
+/** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
+const LOG_PAGES = 4_000;
 /** What is left of the log after a large deletion. */
 const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 
@@ -26,6 +28,7 @@ export class IndexDatabase {
         PRAGMA journal_mode = WAL;
         PRAGMA synchronous = FULL;
         PRAGMA foreign_keys = ON;
+        PRAGMA wal_autocheckpoint = ${LOG_PAGES};
         PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
       `);
       this.#database.exec(BASE_SCHEMA);

@@ -47,6 +47,8 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     if (known !== undefined) return known;
     const source = open(letter);
     const text = normalizeText(await readArchivedText(source));
+    // Another search may have read it meanwhile; counted twice, it would push out others for nothing.
+    if (kept.has(blob)) return text;
     kept.set(blob, text);
     length += text.length;
     for (const [oldest, { length: oldLength }] of kept) {

@@ -38,19 +38,25 @@ export async function openArchive(options: Options): Promise<IndexClient & OpenA
     });
   }
   await mkdir(directory, { recursive: true, mode: 0o700 });
-  const index = startIndex({ path: join(directory, 'archive.sqlite'), isDateOrdered }, onLost);
+  let letters: Letters | undefined;
+  const index = startIndex({ path: join(directory, 'archive.sqlite'), isDateOrdered }, () => {
+    // Left alone, its thread would keep the program from ending.
+    letters?.close();
+    onLost();
+  });
   try {
     const wrapped = (await index.ask('wrappedKey')) ?? (await createKey(index.ask, blobs, secrets));
     const keys = await unwrapKeys(wrapped, secrets);
     await index.ask('unlock', keys);
-    const letters = createLetters({ directory: blobs, keys });
+    const opened = createLetters({ directory: blobs, keys });
+    letters = opened;
     const close = async () => {
-      await letters.close();
+      await opened.close();
       await index.close();
     };
     const { ask } = index;
     const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
-    return { ask, areStored, close, keys, letters, stagedBlobs: [] };
+    return { ask, areStored, close, keys, letters: opened, stagedBlobs: [] };
   } catch (error) {
     await index.close().catch(() => {});
     throw error;
