@@ -48,9 +48,10 @@ test('all files are packed once however often the button is pressed, and a failu
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
-test('a file is offered only what can be done with it', async () => {
+test('an invitation that came twice is one file, and offers only what can be done with it', async () => {
   Object.assign(window, { velmora: { saveAttachmentsZip: vi.fn(), importCalendarAttachment: vi.fn() } });
-  await show([file(0, 'встреча', 'text/calendar; method=REQUEST')]);
-  await expect.element(button('Импортировать встреча в календарь')).toBeVisible();
+  await show([file(0, 'attachment', 'text/calendar; method=REQUEST'), file(1, 'встреча.ics')]);
+  await expect.element(button('Импортировать встреча.ics в календарь')).toBeVisible();
+  await expect.element(page.getByRole('heading')).toHaveTextContent('Вложения · 1');
   expect(button(/Скачать все|Просмотреть/).elements()).toEqual([]);
 });

@@ -26,7 +26,8 @@ type Props = {
 
 /** The files of a letter. */
 export function AttachmentList(props: Props) {
-  const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
+  const { message, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
+  const attachments = props.attachments.filter((file) => !isRepeatedInvitation(file, props.attachments));
   const hasZip = available && attachments.length > 1 && offers('saveAttachmentsZip');
   return (
     <section className="attachments" aria-label="Вложения">
@@ -69,6 +70,12 @@ export function AttachmentList(props: Props) {
       </ul>
     </section>
   );
+}
+
+/** Calendars send an invitation twice: once for mail programs, without a name, and once as a file. */
+function isRepeatedInvitation(file: AttachmentInfo, all: readonly AttachmentInfo[]): boolean {
+  const isNameless = file.filename === 'attachment' && isCalendarFile(file);
+  return isNameless && all.some((other) => /\.ics$/i.test(other.filename) && other.size === file.size);
 }
 
 function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {

@@ -1,16 +1,12 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import {
-  type DeliveryResult,
-  type DraftAttachmentRef,
-  MAX_ATTACHMENT_BYTES,
-  MAX_ATTACHMENTS,
-} from '../../shared/compose/draft.ts';
+import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
 import { isMailAddress, recipientAddresses } from '../../shared/compose/recipients.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
+import { handOverFile } from './given-files.ts';
 import type { SourceAttachments } from './source-attachments.ts';
 
 const RELEASED_PER_CALL = 20;
@@ -21,6 +17,7 @@ export type ComposeBridge = Pick<
   | 'sendMessage'
   | 'scheduleDraft'
   | 'selectAttachments'
+  | 'addAttachment'
   | 'releaseAttachments'
   | 'deleteDraft'
   | 'getSharedDraft'
@@ -171,7 +168,17 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (fitsLetter(attachments)) return session.edit({ attachments });
       released.push(...picked.map(({ id }) => id));
       await releaseFiles();
-      throw new Error('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
+      throw new Error(TOO_MANY_FILES);
+    });
+
+  /** Files that were dropped or pasted into the letter. */
+  const addFiles = (files: readonly File[]) =>
+    session.run('attach', async () => {
+      if (!fitsLetter([...session.get().draft.attachments, ...files])) throw new Error(TOO_MANY_FILES);
+      for (const file of files) {
+        const attachment = await handOverFile(file, bridge().addAttachment);
+        session.edit({ attachments: [...session.get().draft.attachments, attachment] });
+      }
     });
 
   const attachChosen = () =>
@@ -234,6 +241,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     send,
     schedule,
     attachFiles,
+    addFiles,
     attachChosen,
     removeAttachment,
     deleteDraft,
@@ -242,7 +250,9 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   };
 }
 
-function fitsLetter(attachments: readonly DraftAttachmentRef[]): boolean {
+const TOO_MANY_FILES = 'К письму можно прикрепить до 20 файлов общим размером до 20 МБ.';
+
+function fitsLetter(attachments: readonly { size: number }[]): boolean {
   const size = attachments.reduce((total, attachment) => total + attachment.size, 0);
   return attachments.length <= MAX_ATTACHMENTS && size <= MAX_ATTACHMENT_BYTES;
 }

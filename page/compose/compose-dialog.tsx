@@ -13,6 +13,7 @@ import { ComposeOptions } from './compose-options.tsx';
 import { useComposePreferences } from './compose-preferences.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
+import { useGivenFiles } from './given-files.ts';
 import { useKeptPlace } from './kept-place.ts';
 import { SchedulePanel } from './schedule-panel.tsx';
 import { SharedDraftNotice } from './shared-draft-notice.tsx';
@@ -69,6 +70,10 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const canLeave = !isOff && account !== undefined && !isSigning && !signature.isPending();
   const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
 
+  const given = useGivenFiles((files) => {
+    if (offers('addAttachment') && !isOff) void actions.addFiles(files);
+  });
+
   function closeSignatures(): void {
     setPanel(undefined);
     void signature.loadSettings();
@@ -94,6 +99,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
         ref={form}
         className="composer"
         onSubmit={submit}
+        {...given.handlers}
         onKeyDown={(event) =>
           handleEnter(event, { isWritten: composer.isWritten(), isAlone: !panel && !isScheduling })
         }
@@ -109,6 +115,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           onAccount={changeAccount}
           onToggleCopies={() => setShowsCopies(!showsCopies)}
         />
+        {given.isOver && <p className="drop-hint">Отпустите, чтобы прикрепить</p>}
         <div className="compose-main">
           {isSigning && signatures.settings && account ? (
             <SignatureSettingsEditor

@@ -13,7 +13,7 @@ import { isListed } from '../messages/message-place.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
-import { ImageLine, loadedImages } from './letter-images.tsx';
+import { BlockedImages, ImageLine, loadedImages } from './letter-images.tsx';
 import { LetterRecipients } from './letter-recipients.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
@@ -80,6 +80,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             </button>
           </div>
         )}
+        <BlockedImages message={message} />
         {loading ? (
           <Loading />
         ) : (

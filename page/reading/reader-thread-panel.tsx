@@ -1,5 +1,5 @@
 import { ChevronDown, LoaderCircle, MessagesSquare } from 'lucide-react';
-import { useId, useRef, useState } from 'react';
+import { useId, useLayoutEffect, useRef, useState } from 'react';
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
@@ -91,6 +91,9 @@ type ConversationProps = Pick<Props, 'onOpen'> & { thread: ThreadListing; openKe
 
 function Conversation({ thread, openKey, onOpen }: ConversationProps) {
   const { messages, partial } = thread;
+  const list = useRef<HTMLOListElement>(null);
+  // The button stands at the end of a letter, where what it opens would be out of sight.
+  useLayoutEffect(() => list.current?.scrollIntoView({ block: 'nearest' }), []);
   if (messages.length <= 1) {
     return (
       <p className="note">
@@ -101,7 +104,7 @@ function Conversation({ thread, openKey, onOpen }: ConversationProps) {
   return (
     <>
       {partial && <p className="note">Показана часть переписки.</p>}
-      <ol>
+      <ol ref={list}>
         {messages.map((message) => {
           const key = messageKey(message);
           const isOpen = key === openKey;

@@ -1,6 +1,7 @@
 import { operation } from '../bridge/operation.ts';
 import type { ComposePreferences } from './compose-preferences.ts';
 import type {
+  AttachmentPiece,
   DeliveryResult,
   DraftAttachmentRef,
   DraftInput,
@@ -32,6 +33,7 @@ export const composeOperations = {
   restoreDraftRecovery: operation<string, PublicDraft>(),
   sendMessage: operation<SendMessageInput, DeliveryResult>(),
   selectAttachments: operation<void, DraftAttachmentRef[]>(),
+  addAttachment: operation<AttachmentPiece, DraftAttachmentRef>(),
   releaseAttachments: operation<string[], void>(),
   getComposePreferences: operation<string, ComposePreferences>(),
   saveComposePreferences: operation<ComposePreferences, ComposePreferences>(),

@@ -100,6 +100,23 @@ test('a failed save leaves the former draft and no file', async () => {
   expect(await filesInStore()).toHaveLength(1);
 });
 
+test('a dropped file arrives in pieces, and belongs to a letter only when it is whole', async () => {
+  const program = startProgram();
+  const piece = (text: string, id?: string) =>
+    program.addAttachment({
+      ...(id && { id }),
+      ...{ filename: '../фото.png', size: 8, contentBase64: Buffer.from(text).toString('base64') },
+    });
+  const { id } = await piece('ит');
+  await expect(program.saveDraft({ ...letter, attachmentIds: [id] })).rejects.toThrow('Выберите вложение');
+  await expect(piece('много', id)).rejects.toThrow('Добавьте его ещё раз.');
+  await expect(piece('ог', 'чужой')).rejects.toThrow('Добавьте его ещё раз.');
+  await piece('ог', id);
+  await program.sendMessage({ ...letter, attachmentIds: [id] });
+  const contentBase64 = Buffer.from('итог').toString('base64');
+  expect(sent[0]?.attachments).toEqual([{ filename: 'фото.png', contentType: 'image/png', contentBase64 }]);
+});
+
 test('a file that changed or was handed back has to be chosen again', async () => {
   const program = startProgram();
   const attachmentIds = [await pickFile(program)];

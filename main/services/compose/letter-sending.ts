@@ -1,3 +1,4 @@
+import libmime from 'libmime';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult, OutgoingMessage, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
@@ -154,11 +155,13 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
 
 async function encoded(
   attachments: readonly LetterAttachment[],
-): Promise<{ filename: string; contentBase64: string }[]> {
+): Promise<{ filename: string; contentType: string; contentBase64: string }[]> {
   const files = [];
   for (const attachment of attachments) {
     const contentBase64 = await withContent(attachment, (content) => content.toString('base64'));
-    files.push({ filename: attachment.filename, contentBase64 });
+    const { filename } = attachment;
+    // Without its type, many programs offer a picture only as a file to save.
+    files.push({ filename, contentType: libmime.detectMimeType(filename), contentBase64 });
   }
   return files;
 }
