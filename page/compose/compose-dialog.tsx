@@ -79,6 +79,13 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     void signature.loadSettings();
   }
 
+  /** The innermost thing closes first. */
+  function close(): void {
+    if (isSigning) closeSignatures();
+    else if (panel) setPanel(undefined);
+    else void actions.close();
+  }
+
   function submit(event: FormEvent): void {
     event.preventDefault();
     if (canLeave) void actions.send();
@@ -90,11 +97,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   }
 
   return (
-    <Modal
-      title={composerTitle(request)}
-      wide
-      onClose={() => (isSigning ? closeSignatures() : void actions.close())}
-    >
+    <Modal title={composerTitle(request)} wide onClose={close}>
       <form
         ref={form}
         className="composer"

@@ -3,6 +3,13 @@ import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } fr
 const CONTROLS = ':is(button, input, select, textarea, a[href]):not(:disabled)';
 const controlsOf = (part: Element | null) => [...(part?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])];
 
+/** For a panel that takes the place of the letter: whoever opened it goes on with the keys there. */
+export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {
+  const panel = useRef<Panel>(null);
+  useLayoutEffect(() => controlsOf(panel.current)[0]?.focus(), []);
+  return panel;
+}
+
 /** Gives the focus back after a busy time. When its control is gone or disabled, the one in its place gets it. */
 export function useKeptPlace(part: RefObject<HTMLElement | null>, busy: boolean): void {
   const focused = useRef<HTMLElement>(null);

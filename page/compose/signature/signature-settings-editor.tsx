@@ -11,6 +11,7 @@ import { groupChain } from '../../accounts/account-groups.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useSingleAction } from '../../kit/single-action.ts';
+import { useFocusInside } from '../kept-place.ts';
 import { SignatureSelect, TemplateOptions } from './signature-select.tsx';
 import {
   inheritedTemplateId,
@@ -34,9 +35,10 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
   const [copy, setCopy] = useState(settings);
   const { busy, failure, run } = useSingleAction();
   const { templates } = copy;
+  const panel = useFocusInside<HTMLFieldSetElement>();
 
   return (
-    <fieldset className="signature-settings" aria-label="Настройки подписей" disabled={busy}>
+    <fieldset ref={panel} className="signature-settings" aria-label="Настройки подписей" disabled={busy}>
       <SignatureTemplateEditor settings={copy} account={account} run={run} onChange={setCopy} />
       <section aria-label="Подпись аккаунта">
         <h3>{account.email}</h3>
