@@ -6,7 +6,9 @@ const controlsOf = (part: Element | null) => [...(part?.querySelectorAll<HTMLEle
 /** For a panel that takes the place of the letter: whoever opened it goes on with the keys there. */
 export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {
   const panel = useRef<Panel>(null);
-  useLayoutEffect(() => controlsOf(panel.current)[0]?.focus(), []);
+  useLayoutEffect(() => {
+    controlsOf(panel.current)[0]?.focus();
+  }, []);
   return panel;
 }
 

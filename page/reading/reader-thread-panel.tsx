@@ -93,7 +93,9 @@ function Conversation({ thread, openKey, onOpen }: ConversationProps) {
   const { messages, partial } = thread;
   const list = useRef<HTMLOListElement>(null);
   // The button stands at the end of a letter, where what it opens would be out of sight.
-  useLayoutEffect(() => list.current?.scrollIntoView({ block: 'nearest' }), []);
+  useLayoutEffect(() => {
+    list.current?.scrollIntoView({ block: 'nearest' });
+  }, []);
   if (messages.length <= 1) {
     return (
       <p className="note">
