@@ -43,19 +43,31 @@ function rowsInSight(row: HTMLElement | undefined): number {
   return Math.max(1, Math.floor(height / (row?.offsetHeight || height)) - 1);
 }
 
+function rowsByMessage(): Map<string | undefined, HTMLElement> {
+  const rows = document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} [data-message]`);
+  return new Map(Array.from(rows, (row) => [row.dataset.message, row]));
+}
+
 /** The row nearest to where this message stood in `messages`, better below it than above. */
 export function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement | undefined {
-  const rows = new Map(
-    Array.from(document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} [data-message]`), (row) => [
-      row.dataset.message,
-      row,
-    ]),
-  );
+  const rows = rowsByMessage();
   const keys = messages.map(messageKey);
   const place = keys.indexOf(key);
   const nearest = [...keys.slice(place + 1), ...keys.slice(0, Math.max(0, place)).reverse()];
   const shown = nearest.find((candidate) => rows.has(candidate));
   return rows.get(shown)?.querySelector<HTMLElement>(ROWS) ?? undefined;
+}
+
+export function focusMessage(key: string): void {
+  const row = rowsByMessage().get(key)?.querySelector<HTMLElement>(ROWS);
+  if (row) focusRow(row);
+}
+
+/** The focus goes on by itself when its message leaves the list. Until the user moves it, that message is meant. */
+export function focusInsteadOf(key: string, row: HTMLElement): void {
+  focusRow(row);
+  row.dataset.insteadOf = key;
+  row.addEventListener('blur', () => delete row.dataset.insteadOf, { once: true });
 }
 
 export function focusRow(row: HTMLElement): void {

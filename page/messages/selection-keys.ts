@@ -38,6 +38,15 @@ function messageAt({ view }: Workspace, element: EventTarget | null): MessageSum
   return row ? view().messages.find((message) => messageKey(message) === row.dataset.message) : undefined;
 }
 
+/** The message of the focused row. A letter that reading took out of a list of unread ones goes before the next. */
+function meantBy(workspace: Workspace, { target }: KeyboardEvent): MessageSummary[] {
+  const { openMessage } = workspace.get();
+  const isBesideOpen =
+    openMessage && target instanceof HTMLElement && target.dataset.insteadOf === messageKey(openMessage);
+  const message = isBesideOpen ? openMessage : messageAt(workspace, target);
+  return message ? [message] : [];
+}
+
 function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
   const { selection, busy } = workspace.get();
   const { modalOpen, listInteractive, messages, signature } = workspace.view();
@@ -50,8 +59,9 @@ function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean
     }
     if (event.key === 'Escape' && isSelecting(selection, signature)) return workspace.clearSelection;
     if (event.key !== 'Delete' || isCommand(event) || event.shiftKey || event.repeat) return undefined;
-    const focused = messageAt(workspace, event.target);
-    const chosen = isSelecting(selection, signature) ? selectedMessages(workspace) : focused ? [focused] : [];
+    const chosen = isSelecting(selection, signature)
+      ? selectedMessages(workspace)
+      : meantBy(workspace, event);
     const movable = chosen.filter((message) => !isInStandardFolder(message, 'Trash'));
     return movable.length > 0 ? () => workspace.runBulkAction(movable, 'trash') : undefined;
   };

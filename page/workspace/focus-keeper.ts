@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, useKeptFocus } from '../kit/kept-focus.ts';
 import { letterKey, messageKey } from '../messages/message-keys.ts';
-import { focusRow, rowNear } from '../messages/row-focus.ts';
+import { focusInsteadOf, focusMessage, rowNear } from '../messages/row-focus.ts';
 import { useWorkspace } from './workspace.ts';
 
 /**
@@ -33,13 +33,18 @@ export function FocusKeeper() {
     if (!isGone || document.activeElement !== document.body || document.querySelector('[role=dialog]'))
       return;
     const row = place.current && rowNear(place.current.key, place.current.messages);
-    if (row) focusRow(row);
+    if (row && place.current) focusInsteadOf(place.current.key, row);
     else focusHome();
   });
   const openKey = openMessage && letterKey(openMessage);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another letter is another place
   useLayoutEffect(() => {
-    if (openMessage) place.current = { key: messageKey(openMessage), messages: workspace.view().messages };
+    if (!openMessage) return;
+    const key = messageKey(openMessage);
+    place.current = { key, messages: workspace.view().messages };
+    // Who goes on to the next letter from the list works with that one.
+    const row = document.activeElement?.closest<HTMLElement>('[data-message]');
+    if (row && row.dataset.message !== key) focusMessage(key);
   }, [openKey]);
   return null;
 }

@@ -111,6 +111,22 @@ test('a mailbox is worked through with keys: a row or a range goes to the trash,
   await expect.poll(() => moved).toEqual([[3, 2], [1]]);
 });
 
+test('in a list of unread letters Delete means the one that was just read', async () => {
+  await page.viewport(1440, 900);
+  const moved: number[] = [];
+  await open({
+    batchMessages: async (actions) => {
+      moved.push(...actions.map(({ uid }) => uid));
+      return actions.map(() => ({ moved: true }));
+    },
+  });
+  await button(/^Непрочитанные/).click();
+  await row(3).click();
+  await expect.element(row(2)).toHaveFocus();
+  await userEvent.keyboard('{Delete}');
+  await expect.poll(() => moved).toEqual([3]);
+});
+
 test('in a narrow window the search takes the keyboard although a letter covers it', async () => {
   await page.viewport(640, 800);
   await open();
