@@ -51,7 +51,7 @@ type ControllerOptions = {
 export type Controller = {
   /** All that the page can call. */
   operations: OperationTable;
-  /** Reads and opens what the page asks for first, while its window is still on its way. */
+  /** Lists the stored mail once while the window is still on its way, so that the page gets its first list at once. */
   warmUp(): Promise<void>;
   /** Begins the background work, once the page has loaded. */
   start(): void;
@@ -139,8 +139,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createWebLinks({ openAddress }),
     },
     async warmUp() {
-      const { accounts } = await load();
-      if (accounts.length > 0) await archive.ensureAvailable();
+      await mailbox.operations.listMessages({ cacheOnly: true });
     },
     start() {
       // A locked keyring asks the user for its password at every try: only the page may try again.

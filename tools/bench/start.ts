@@ -1,12 +1,15 @@
-import type { Page } from 'playwright';
+import { once } from 'node:events';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
-import { temporaryFolder } from '../../tests/owned-process.ts';
+import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
-import { startProgram } from '../sandbox/window-access.ts';
+import { callBridge } from '../sandbox/window-access.ts';
 import type { Measurement } from './bench.ts';
 import { median } from './median.ts';
 
 const RUNS = 7;
+const inTools = (path: string) => join(import.meta.dirname, '..', path);
 
 /**
  * From the start of the process to the first painted message list of a mailbox that was open before, beside a window
@@ -31,9 +34,11 @@ export async function startToFirstList(): Promise<Measurement> {
   };
 }
 
+/** Its mail is stored on this computer, as after any first day. */
 async function sandboxWithClosedWindow() {
   const sandbox = await startSandbox({ hidden: true });
-  await sandbox.page.locator('.message-row').first().waitFor();
+  const storedMail = () => callBridge(sandbox.page, 'listMessages', { cacheOnly: true });
+  while ((await storedMail()).messages.length === 0) await delay(200);
   await sandbox.page.close();
   await sandbox.ended;
   return sandbox;
@@ -41,22 +46,12 @@ async function sandboxWithClosedWindow() {
 
 async function program(env: NodeJS.ProcessEnv): Promise<number> {
   const started = Date.now();
-  const { page, stop } = await startProgram(env);
-  const painted = await firstPaintedRow(page);
+  const script = ['--import', inTools('compiled-code.mjs'), inTools('bench/watched-program.ts')];
+  const { stdout, errors, stop } = startOwned(process.execPath, script, env);
+  const [painted] = await Promise.race([once(stdout, 'data'), once(stdout, 'end')]);
   await stop();
-  return painted - started;
-}
-
-function firstPaintedRow(page: Page): Promise<number> {
-  return page.evaluate(async () => {
-    while (!document.querySelector('.message-row')) await new Promise(requestAnimationFrame);
-    const painted = new MessageChannel();
-    await new Promise((resolve) => {
-      painted.port1.onmessage = resolve;
-      painted.port2.postMessage(undefined);
-    });
-    return Date.now();
-  });
+  if (!painted) throw new Error(`The program ended at its start: ${errors()}`);
+  return Number(painted) - started;
 }
 
 /** The moment at which the page first showed something, as a time of day. */

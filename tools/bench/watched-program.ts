@@ -1,0 +1,38 @@
+import type { DesktopShell, DesktopWindow, PageTransport } from '../../main/shell/desktop-shell.ts';
+import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
+import { runProgram } from '../../main/start-up.ts';
+
+/**
+ * The program as ever, except that it says on its output at what time of day the first message row was painted. It
+ * tells so itself, because a debugger that looks into the window slows the start.
+ */
+const shell = createLinuxShell();
+
+const openWindow: DesktopShell['openWindow'] = async (options) => {
+  const window = await shell.openWindow(options);
+  const load: DesktopWindow['load'] = (target, { script, onCall }) =>
+    window.load(target, {
+      script: `(transport) => { (${script})(transport); (${reportFirstRow})(transport); }`,
+      async onCall(call) {
+        if (call.name !== 'firstRowPainted') return onCall(call);
+        console.log(call.input);
+      },
+    });
+  return { ...window, load };
+};
+
+/** Runs in the page, so it uses nothing from outside itself. */
+function reportFirstRow(transport: PageTransport) {
+  const changes = new MutationObserver(() => {
+    if (!document.querySelector('.message-row')) return;
+    changes.disconnect();
+    requestAnimationFrame(() => {
+      const painted = new MessageChannel();
+      painted.port1.onmessage = () => transport.call('firstRowPainted', Date.now());
+      painted.port2.postMessage(undefined);
+    });
+  });
+  changes.observe(document, { childList: true, subtree: true });
+}
+
+process.exit(await runProgram({ shell: { ...shell, openWindow }, env: process.env }));
