@@ -47,7 +47,7 @@ export function ComposeFooter(props: Props) {
         </IconButton>
       )}
       <IconButton label="Прикрепить файлы" disabled={!canEdit} onClick={actions.attachFiles}>
-        <Paperclip />
+        {running === 'attach' ? <LoaderCircle className="spin" /> : <Paperclip />}
       </IconButton>
       {options && (
         <button

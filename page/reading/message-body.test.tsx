@@ -59,6 +59,21 @@ test('of a long text only what is near is laid out, and all of it is copied', as
   expect(getSelection()?.toString()).toBe(text);
 });
 
+test('web addresses in a plain text can be followed, without the marks around them', async () => {
+  const text =
+    'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example';
+  await render(<Letter text={text} />);
+  const links = page.getByRole('link');
+  expect(links.elements().map((link) => link.textContent)).toEqual([
+    'https://a.example/x?y=1',
+    'https://b.example/Зал_(музей)',
+    'http://c.example/',
+  ]);
+  expect(document.querySelector('.plain-letter')?.textContent).toBe(`${text}\n`);
+  await links.first().click();
+  expect(openLink).toHaveBeenLastCalledWith('https://a.example/x?y=1');
+});
+
 test('only what a letter may consist of is built, and its links open outside', async () => {
   const hostile = [
     { tag: 'script', children: ['document.title = "письмо"'] },

@@ -1,9 +1,9 @@
 import { useRef, useState } from 'react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
-import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { searchHitRanges } from '../kit/search-hits.ts';
 import type { ExternalImageSource } from './external-images.ts';
 import { FormattedMailBody } from './formatted-mail-body.tsx';
+import { LinkedText } from './linked-text.tsx';
 import { MailBodyControls } from './mail-body-controls.tsx';
 import './reading.css';
 
@@ -34,7 +34,12 @@ export function MessageBody(props: MessageBodyProps) {
     );
   }
   return (
-    <PlainBody text={text} query={searchQuery} onToggle={hasDocument ? () => setPlain(false) : undefined} />
+    <PlainBody
+      text={text}
+      query={searchQuery}
+      openLink={openLink}
+      onToggle={hasDocument ? () => setPlain(false) : undefined}
+    />
   );
 }
 
@@ -50,9 +55,12 @@ function textParts(text: string): { part: string; lines: number }[] {
   });
 }
 
-type PlainBodyProps = { text: string; query: string; onToggle: (() => void) | undefined };
+type PlainBodyProps = Pick<MessageBodyProps, 'text' | 'openLink'> & {
+  query: string;
+  onToggle: (() => void) | undefined;
+};
 
-function PlainBody({ text, query, onToggle }: PlainBodyProps) {
+function PlainBody({ text, query, openLink, onToggle }: PlainBodyProps) {
   const body = useRef<HTMLDivElement>(null);
   const jump = () => body.current?.querySelector('.search-match')?.scrollIntoView({ block: 'center' });
   return (
@@ -66,7 +74,7 @@ function PlainBody({ text, query, onToggle }: PlainBodyProps) {
         {textParts(text).map(({ part, lines }, index) => (
           // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no other name
           <div key={index} style={{ containIntrinsicBlockSize: `auto ${lines}lh` }}>
-            <HighlightedText text={part} query={query} />
+            <LinkedText text={part} query={query} openLink={openLink} />
           </div>
         ))}
       </div>
