@@ -73,7 +73,7 @@ function ListHeading() {
   const title = listTitle(state, view);
   const refreshing = feed.loading || feed.refreshing;
   return (
-    <header className="list-heading">
+    <header className="list-heading" data-search={globalSearch ? true : undefined}>
       <div>
         <h2 id={LANDMARKS.heading} data-focus-home tabIndex={-1} title={title} className="ellipsis">
           {title}

@@ -67,16 +67,17 @@ export function MessageRow(props: Props) {
         openMenu(opener, event.clientX, event.clientY);
       }}
     >
-      <input
-        type="checkbox"
-        className="message-row-check"
-        aria-label={`Выбрать письмо «${subject}»`}
-        checked={props.checked}
-        disabled={props.busy || props.canToggle === false}
-        onChange={({ nativeEvent }) =>
-          props.onToggle(nativeEvent instanceof MouseEvent ? nativeEvent : NO_KEYS)
-        }
-      />
+      <label className="message-row-check">
+        <input
+          type="checkbox"
+          aria-label={`Выбрать письмо «${subject}»`}
+          checked={props.checked}
+          disabled={props.busy || props.canToggle === false}
+          onChange={({ nativeEvent }) =>
+            props.onToggle(nativeEvent instanceof MouseEvent ? nativeEvent : NO_KEYS)
+          }
+        />
+      </label>
       <button
         type="button"
         className="message-row-open"

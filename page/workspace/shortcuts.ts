@@ -1,3 +1,4 @@
+import { isSelecting } from '../messages/selection.ts';
 import { handleReadingKey } from '../messages/selection-keys.ts';
 import { focusNextPane, focusSavedSearch, focusSearchField, isSidebarHidden } from './landmarks.ts';
 import { isNarrowLayout } from './pane-layout.ts';
@@ -18,10 +19,12 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
 }
 
 /** One step at a time: a letter that covers the list goes before the search that found it. */
-function goBack({ get, set, view, closeOpenMessage, closeGlobalSearch }: Workspace): void {
+function goBack(workspace: Workspace): void {
+  const { get, set, view, closeOpenMessage, closeGlobalSearch, clearSelection } = workspace;
   if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
   else if (view().modalOpen) return;
   else if (get().openMessage && isNarrowLayout()) closeOpenMessage();
+  else if (isSelecting(get().selection, view().signature)) clearSelection();
   else if (get().globalSearch) closeGlobalSearch();
 }
 
