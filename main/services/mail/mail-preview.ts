@@ -100,7 +100,7 @@ function textPart(part: BodyStructure | undefined): BodyStructure | undefined {
 }
 
 async function partText(bytes: Buffer, { type, encoding, charset }: PreviewPart): Promise<string> {
-  const text = decodeText(transferDecoded(bytes, encoding), charset);
+  const text = await decodeText([transferDecoded(bytes, encoding)], charset);
   return normalizeText(type === 'text/html' ? await htmlText(text) : text);
 }
 

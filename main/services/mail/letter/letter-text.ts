@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from 'node:timers/promises';
 import { escapeHtmlLines } from '../../../../shared/html.ts';
 import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';
@@ -9,10 +10,28 @@ export type LetterText = {
   saying: unknown;
 };
 
+/** Short enough texts come and go in memory that is there already: new memory costs more than the decoding. */
+const SLICE = 32_768;
+
 /** Text of a letter, also when its sender named no charset or one that cannot be right. */
-export function decodeText(bytes: Buffer, charset: string | false): string {
-  const decoder = declaredDecoder(charset);
-  return (decoder ?? guessDecoder(bytes)).decode(bytes).replaceAll('\r\n', '\n');
+export async function decodeText(bytes: readonly Buffer[], charset: string | false): Promise<string> {
+  const decoder = declaredDecoder(charset) ?? guessDecoder(bytes);
+  const pieces: string[] = [];
+  // A line end may lie on the cut between two pieces.
+  let lineEnd = '';
+  const add = (text: string) => {
+    const piece = lineEnd + text;
+    lineEnd = piece.endsWith('\r') ? '\r' : '';
+    pieces.push(piece.slice(0, piece.length - lineEnd.length).replaceAll('\r\n', '\n'));
+  };
+  for (const chunk of bytes) {
+    for (let at = 0; at < chunk.length; at += SLICE) {
+      add(decoder.decode(chunk.subarray(at, at + SLICE), { stream: true }));
+      if (pieces.length % 8 === 0) await otherWork();
+    }
+  }
+  add(decoder.decode());
+  return pieces.join('') + lineEnd;
 }
 
 function declaredDecoder(charset: string | false): TextDecoder | undefined {
@@ -25,8 +44,9 @@ function declaredDecoder(charset: string | false): TextDecoder | undefined {
   }
 }
 
-function guessDecoder(bytes: Buffer): TextDecoder {
-  const sample = bytes.subarray(0, 65_536);
+function guessDecoder(bytes: readonly Buffer[]): TextDecoder {
+  const size = bytes.reduce((total, { length }) => total + length, 0);
+  const sample = Buffer.concat(bytes, Math.min(size, 65_536));
   try {
     new TextDecoder('utf-8', { fatal: true }).decode(sample, { stream: true });
     return new TextDecoder();

@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
+import { setImmediate as otherWork } from 'node:timers/promises';
 import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 import libmime from 'libmime';
 import { parseAddressHeader } from 'mailparser';
@@ -12,6 +13,8 @@ import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
+/** Bytes decoded before other work of the process gets its turn. */
+const SLICE = 32_768;
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
 type ParsedLetter = {
@@ -41,7 +44,8 @@ export async function parseLetter(
   source: Readable,
   onAttachment: (attachment: LetterAttachment) => Promise<void> = async () => {},
 ): Promise<ParsedLetter> {
-  const texts: LetterText[] = [];
+  /** Decoded while the rest of the letter is being read. */
+  const texts: (LetterText | Promise<LetterText>)[] = [];
   let root: MimeNode | undefined;
   let attachmentCount = 0;
   let body: OpenBody | undefined;
@@ -49,7 +53,7 @@ export async function parseLetter(
 
   async function addText(node: MimeNode, content: Readable): Promise<void> {
     const bytes = await readStart(content, textRoom);
-    textRoom -= bytes.length;
+    for (const { length } of bytes) textRoom -= length;
     texts.push(letterText(node, bytes));
   }
 
@@ -84,7 +88,7 @@ export async function parseLetter(
   });
 
   return {
-    ...(await joinTexts(texts)),
+    ...(await joinTexts(await Promise.all(texts))),
     replyTo: addresses(parseAddressHeader(header(root, 'Reply-To')).value),
     inReplyTo: messageIds(header(root, 'In-Reply-To')).join(' '),
     references: messageIds(header(root, 'References')),
@@ -107,8 +111,11 @@ class OpenBody {
   }
 
   async write(bytes: Buffer): Promise<void> {
-    if (this.#isRead || this.#decoder.write(bytes)) return;
-    await Promise.race([once(this.#decoder, 'drain'), this.#reading]);
+    for (let at = 0; at < bytes.length && !this.#isRead; at += SLICE) {
+      if (at > 0) await otherWork();
+      if (this.#decoder.write(bytes.subarray(at, at + SLICE))) continue;
+      await Promise.race([once(this.#decoder, 'drain'), this.#reading]);
+    }
   }
 
   async end(): Promise<void> {
@@ -125,19 +132,19 @@ function isText({ contentType, disposition }: MimeNode): boolean {
   return TEXT_TYPES.includes(contentType || '') && (!disposition || disposition === 'inline');
 }
 
-async function readStart(content: Readable, limit: number): Promise<Buffer> {
+async function readStart(content: Readable, limit: number): Promise<Buffer[]> {
   const chunks: Buffer[] = [];
-  let size = 0;
+  let room = limit;
   for await (const chunk of content) {
-    chunks.push(chunk);
-    size += chunk.length;
-    if (size >= limit) break;
+    chunks.push(chunk.subarray(0, room));
+    room -= chunk.length;
+    if (room <= 0) break;
   }
-  return Buffer.concat(chunks, Math.min(size, limit));
+  return chunks;
 }
 
-function letterText(node: MimeNode, bytes: Buffer): LetterText {
-  const text = decodeText(bytes, node.charset);
+async function letterText(node: MimeNode, bytes: readonly Buffer[]): Promise<LetterText> {
+  const text = await decodeText(bytes, node.charset);
   return {
     kind: node.contentType === 'text/html' ? 'html' : 'plain',
     text: node.flowed ? libmime.decodeFlowed(text, node.delSp) : text,
