@@ -1,4 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { encryptInto } from '../main/files/encrypt-into.ts';
 import type { SecretStore } from '../main/shell/desktop-shell.ts';
 
 /** Encrypts like a desktop's secret store, with a key that the test holds. */
@@ -13,8 +14,11 @@ export function createSecretsInMemory({
     async encrypt(content) {
       const iv = randomBytes(12);
       const cipher = createCipheriv('aes-256-gcm', key, iv);
-      const sealed = [cipher.update(content), cipher.final()];
-      return Buffer.concat([iv, cipher.getAuthTag(), ...sealed]);
+      const sealed = Buffer.allocUnsafe(28 + content.length);
+      encryptInto(sealed, 28, cipher, content);
+      sealed.set(iv);
+      sealed.set(cipher.getAuthTag(), 12);
+      return sealed;
     },
     async decrypt(sealed) {
       const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12));

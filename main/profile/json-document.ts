@@ -12,15 +12,52 @@ export function copyJson<Value>(value: Value): Value {
   return copy;
 }
 
+/** The changed document with the entries of the earlier one in its lists, wherever they are the same. */
+export function withoutCopies<Document extends Record<string, unknown>>(
+  before: Document,
+  after: Document,
+): Document {
+  const parts = Object.entries(after).map(([key, part]) => {
+    const known = before[key];
+    if (!Array.isArray(part) || !Array.isArray(known)) return [key, part];
+    // Entries leave lists and come to them at either end.
+    const shift = known.length - part.length;
+    const entries = part.map(
+      (entry, index) => [known[index], known[index + shift]].find((old) => isSameJson(old, entry)) ?? entry,
+    );
+    return [key, entries];
+  });
+  return Object.fromEntries(parts);
+}
+
+function isSameJson(one: unknown, other: unknown): boolean {
+  if (one === other) return true;
+  if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
+  const keys = Object.keys(one);
+  return (
+    keys.length === Object.keys(other).length &&
+    keys.every((key) => Object.hasOwn(other, key) && isSameJson(one[key], other[key]))
+  );
+}
+
+const isObject = (value: unknown): value is Record<string, unknown> =>
+  typeof value === 'object' && value !== null;
+
+/** The texts of list entries that were written before. They hold for as long as nobody changes an entry. */
+export type KnownTexts = WeakMap<object, Buffer>;
+
 /**
  * The JSON text of a document of several megabytes in UTF-8, written entry by entry so that the window's calls go in
  * between. Nobody may change the document meanwhile.
  */
-export async function jsonBytes(document: Record<string, unknown>): Promise<Buffer> {
+export async function jsonBytes(
+  document: Record<string, unknown>,
+  known: KnownTexts = new WeakMap(),
+): Promise<Buffer> {
   const pieces: Buffer[] = [];
   let lastPause = performance.now();
-  for (const piece of jsonPieces(document)) {
-    pieces.push(Buffer.from(piece));
+  for (const piece of jsonPieces(document, known)) {
+    pieces.push(piece);
     if (performance.now() - lastPause < LONGEST_PAUSE_MS) continue;
     await otherWork();
     lastPause = performance.now();
@@ -28,22 +65,32 @@ export async function jsonBytes(document: Record<string, unknown>): Promise<Buff
   return Buffer.concat(pieces);
 }
 
-function* jsonPieces(document: Record<string, unknown>): Generator<string> {
+function* jsonPieces(document: Record<string, unknown>, known: KnownTexts): Generator<Buffer> {
   let separator = '{';
   for (const [key, part] of Object.entries(document)) {
     const label = `${separator}${JSON.stringify(key)}:`;
     if (Array.isArray(part) && part.length > 0) {
-      yield label;
+      yield Buffer.from(`${label}[`);
       for (const [index, entry] of part.entries()) {
-        yield `${index === 0 ? '[' : ','}${JSON.stringify(entry) ?? 'null'}`;
+        if (index > 0) yield COMMA;
+        yield entryBytes(entry, known);
       }
-      yield ']';
+      yield Buffer.from(']');
     } else {
       const text = JSON.stringify(part);
       if (text === undefined) continue;
-      yield label + text;
+      yield Buffer.from(label + text);
     }
     separator = ',';
   }
-  yield separator === '{' ? '{}' : '}';
+  yield Buffer.from(separator === '{' ? '{}' : '}');
+}
+
+const COMMA = Buffer.from(',');
+
+function entryBytes(entry: unknown, known: KnownTexts): Buffer {
+  if (!isObject(entry)) return Buffer.from(JSON.stringify(entry) ?? 'null');
+  const bytes = known.get(entry) ?? Buffer.from(JSON.stringify(entry));
+  known.set(entry, bytes);
+  return bytes;
 }

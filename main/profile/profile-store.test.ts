@@ -140,6 +140,31 @@ test('attachments that no draft of any user of this computer mentions are delete
   expect(removed).toEqual(['unused']);
 });
 
+test('what is stored is the changed document, whatever happened to the entries of its lists', async () => {
+  const directory = await mkdtemp(join(tmpdir(), 'profile-'));
+  const vault = createVault({ path: join(directory, 'accounts.vault'), secrets: createSecretsInMemory() });
+  const store = storeOn(vault);
+  type Letter = { id: number; to: { name: string }[] };
+  const steps: ((letters: Letter[]) => unknown)[] = [
+    (letters) => letters.push(...[1, 2, 3, 4].map((id) => ({ id, to: [{ name: 'Анна' }] }))),
+    (letters) => letters[1]?.to.push({ name: 'Борис' }),
+    (letters) => letters.shift(),
+    (letters) => letters.reverse(),
+    (letters) => Object.assign(letters[1]?.to[0] ?? {}, { name: 'Вера' }),
+    (letters) => letters.splice(1, 1, { id: 2, to: [] }, { id: 4, to: [{ name: 'Анна' }] }),
+    (letters) => delete (letters[0] as Partial<Letter> | undefined)?.to,
+  ];
+  const expected: Letter[] = [];
+  await store.mutate((profile) => void Object.assign(profile, { letters: [] }));
+  for (const step of steps) {
+    step(expected);
+    await store.mutate((profile) => void step(profile.letters as Letter[]));
+    expect((await vault.read()).letters).toEqual(expected);
+    expect((await store.load()).letters).toEqual(expected);
+  }
+  await rm(directory, { recursive: true });
+});
+
 test('a session of another sync service leaves only its address', async () => {
   const sync = { serverUrl: 'https://test.example', email: 'a@b.ru', token: 't', vaultKey: 'k' };
   const store = storeOn(vaultWith({ sync }));

@@ -2,7 +2,7 @@ import { AsyncLocalStorage } from 'node:async_hooks';
 import { createSerialQueue } from '../serial-queue.ts';
 import { profileDrafts } from '../services/sync/sync-profiles.ts';
 import { restoreSyncState } from '../services/sync/sync-session.ts';
-import { copyJson } from './json-document.ts';
+import { copyJson, withoutCopies } from './json-document.ts';
 import { consequencesOf, type ProfileConsequences } from './profile-consequences.ts';
 import type { ProfileDocument, ProfileStore } from './profile-document.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
@@ -56,11 +56,13 @@ export function createProfileStore(dependencies: Dependencies) {
   const mutate: ProfileStore['mutate'] = (change, onFailure) =>
     serializeWrites(async () => {
       const before = await load();
-      const after = copyJson(before);
+      const changed = copyJson(before);
+      let after: ProfileDocument;
       let result: Awaited<ReturnType<typeof change>>;
       try {
-        result = await change(after);
-        for (const tidy of PROFILE_RULES) tidy(after);
+        result = await change(changed);
+        for (const tidy of PROFILE_RULES) tidy(changed);
+        after = withoutCopies(before, changed);
         await vault.write(after);
       } catch (error) {
         await onFailure?.();

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../services/mail/account/mail-account.ts';
-import { jsonBytes } from './json-document.ts';
+import { jsonBytes, type KnownTexts } from './json-document.ts';
 
 export const MAX_VAULT_BYTES = 1_000_000;
 const MAX_ACCOUNTS = 100;
@@ -15,8 +15,12 @@ export function vaultError(message: string, code = 'VAULT_INVALID', cause?: unkn
 }
 
 /** The JSON text of a checked document: what a vault encrypts. Nobody may change the document meanwhile. */
-export async function vaultBytes(document: unknown, maxBytes = MAX_VAULT_BYTES): Promise<Buffer> {
-  const bytes = await jsonBytes(withValidAccounts(document));
+export async function vaultBytes(
+  document: unknown,
+  maxBytes = MAX_VAULT_BYTES,
+  known?: KnownTexts,
+): Promise<Buffer> {
+  const bytes = await jsonBytes(withValidAccounts(document), known);
   if (bytes.length > maxBytes) throw tooLarge(maxBytes);
   return bytes;
 }

@@ -4,6 +4,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { fileSize } from '../files/file-size.ts';
 import { replaceFile } from '../files/replace-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
+import type { KnownTexts } from './json-document.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
 /** A document in a file that only this user's session can read. Callers queue their own writes. */
@@ -11,7 +12,10 @@ export type Vault = {
   exists(): Promise<boolean>;
   /** The document; one without accounts when there is no file. */
   read(): Promise<VaultData>;
-  /** Puts the document in the place of the last one. Nobody may change it meanwhile. */
+  /**
+   * Puts the document in the place of the last one. Nobody may change it from now on: an entry of a list that the
+   * next document shares with it is not written as text again.
+   */
   write(document: VaultData): Promise<{ ok: true }>;
   clear(): Promise<void>;
 };
@@ -20,6 +24,7 @@ type Dependencies = { path: string; secrets: SecretStore; maxBytes?: number };
 
 export function createVault({ path, secrets, maxBytes = MAX_VAULT_BYTES }: Dependencies): Vault {
   if (!isAbsolute(path)) throw vaultError('Нужен абсолютный путь хранилища');
+  const known: KnownTexts = new WeakMap();
 
   return {
     async exists() {
@@ -40,7 +45,7 @@ export function createVault({ path, secrets, maxBytes = MAX_VAULT_BYTES }: Depen
     },
     async write(document) {
       await requireEncryption(secrets);
-      const content = await vaultBytes(document, maxBytes);
+      const content = await vaultBytes(document, maxBytes, known);
       await replaceFile(path, await secrets.encrypt(content));
       return { ok: true };
     },
