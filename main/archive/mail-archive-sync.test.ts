@@ -121,7 +121,7 @@ describe('from a real server', () => {
       },
       { timeout: 30_000, interval: 1000 },
     );
-  });
+  }, 120_000);
 });
 
 /** A folder whose server does what real ones only do on a bad day. */
