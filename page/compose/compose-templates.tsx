@@ -1,5 +1,5 @@
 import { FileText, Plus, Trash2 } from 'lucide-react';
-import { useState } from 'react';
+import { useLayoutEffect, useRef, useState } from 'react';
 import {
   type ComposeTemplate,
   MAX_TEMPLATES,
@@ -18,6 +18,17 @@ type Props = {
 
 export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
   const [edited, setEdited] = useState<ComposeTemplate>();
+  const section = useRef<HTMLElement>(null);
+  const isChoosing = !edited && !busy;
+
+  // Whoever opened the panel or has just finished a template goes on with choosing one.
+  useLayoutEffect(() => {
+    const { activeElement } = document;
+    const isElsewhere =
+      activeElement?.closest('.compose-options') && !section.current?.contains(activeElement);
+    if (isChoosing && !isElsewhere)
+      section.current?.querySelector<HTMLElement>('.list-item, button')?.focus();
+  }, [isChoosing]);
 
   function save(template: ComposeTemplate): void {
     const position = templates.findIndex(({ id }) => id === template.id);
@@ -32,7 +43,7 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
   }
 
   return (
-    <section aria-label="Шаблоны писем">
+    <section ref={section} aria-label="Шаблоны писем">
       <header>
         <h3>Шаблоны</h3>
         {!edited && (

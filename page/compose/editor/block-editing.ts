@@ -20,7 +20,14 @@ import { isListBlock, newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import type { ComposeEditorProps } from './compose-editor.tsx';
 import { blockIndex, fieldPlace, focusBlock, plainPlace, rememberFields } from './editor-focus.ts';
-import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
+import {
+  findSlashQuery,
+  insertBlock,
+  paragraphBlocks,
+  replaceSlashLine,
+  type SlashQuery,
+  withQuotes,
+} from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
 import { RangeSelection } from './range-selection.ts';
 
@@ -82,7 +89,8 @@ export class BlockEditing {
   choose = (type: ComposeBlockType): void => {
     if (!this.#drawn?.menu) return;
     const { menu, text, document, editor } = this.#drawn;
-    const { range, anchor } = menu;
+    const { anchor } = menu;
+    const range = menu.range ?? (this.#lastFocused && endOfPlainLine(editor));
     // Plain text becomes a paragraph on the way.
     const blocks = document?.blocks ?? paragraphBlocks(text);
     this.#setMenu(undefined);
@@ -206,8 +214,9 @@ export class BlockEditing {
     return key === 'ArrowDown' && isLast ? endOfLetter(this.#blocks) : undefined;
   }
 
-  #apply({ blocks, index, field = 0, caret = 0 }: BlockEdit): void {
+  #apply(edit: BlockEdit): void {
     if (!this.#drawn) return;
+    const { blocks, index, field = 0, caret = 0 } = this.#drawn.document ? edit : withQuotes(edit);
     const { editor, onLimit, onDocumentChange } = this.#drawn;
     if (blocks.length > COMPOSE_BLOCKS_MAX) {
       onLimit();
@@ -220,6 +229,15 @@ export class BlockEditing {
       if (!onDocumentChange({ blocks: [...blocks] })) this.#placeCaret = undefined;
     }
   }
+}
+
+/** Where the button puts a block into a letter that has none yet: below the line with the caret. */
+function endOfPlainLine(editor: Element): SlashQuery | undefined {
+  const place = plainPlace(editor);
+  if (!place) return undefined;
+  const line = place.text.indexOf('\n', place.end);
+  const end = line < 0 ? place.text.length : line;
+  return { start: end, end, query: '' };
 }
 
 /** They take the caret away from the slash. */

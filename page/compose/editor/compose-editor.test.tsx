@@ -85,6 +85,22 @@ test('a slash and a word put a block in the place of their line', async () => {
   ]);
 });
 
+test('in an answer, the first block comes where the caret is and the marked lines become a quote', async () => {
+  const letter = await openEditor({ text: 'Да\n\nГлеб:\n> раз\n>\n> > два\n\nконец' });
+  await field('Текст письма').click({ position: { x: 2, y: 4 } });
+  await page.getByRole('button', { name: 'Добавить блок' }).click();
+  await page.getByRole('option', { name: 'Заметка' }).click();
+  await userEvent.keyboard('важно');
+  expect(letter.blocks()).toEqual([
+    paragraph('Да'),
+    { type: 'callout', text: 'важно' },
+    paragraph('Глеб:'),
+    { type: 'quote', text: 'раз\n\n> два' },
+    paragraph('конец'),
+  ]);
+  expect(letter.text()).toBe('Да\n\nважно\n\nГлеб:\n\n> раз\n> \n> > два\n\nконец');
+});
+
 test('the menu is worked with the keys alone, and closes alone', async () => {
   const letter = await openEditor({ text: 'Привет' });
   await page.getByRole('button', { name: 'Добавить блок' }).click();

@@ -1,4 +1,8 @@
-import type { ComposeBlock, ComposeBlockType } from '../../../shared/compose/compose-document.ts';
+import {
+  COMPOSE_BLOCKS_MAX,
+  type ComposeBlock,
+  type ComposeBlockType,
+} from '../../../shared/compose/compose-document.ts';
 import type { BlockEdit, FieldPlace } from './block-edits.ts';
 import { createComposeBlock, isListBlock, newParagraph, replaceBlockPrimaryText } from './blocks.ts';
 import { itemToParagraph } from './list-edits.ts';
@@ -16,6 +20,25 @@ export function findSlashQuery(text: string, caret: number): SlashQuery | undefi
 
 /** No block for no text. */
 export const paragraphBlocks = (text: string): ComposeBlock[] => (text === '' ? [] : [newParagraph(text)]);
+
+/** A plain letter marks the lines that it answers. Once it consists of blocks, these are quotes. */
+export function withQuotes(edit: BlockEdit): BlockEdit {
+  const parts = edit.blocks.map((block) => (block.type === 'paragraph' ? readQuotes(block.text) : [block]));
+  const blocks = parts.flat();
+  if (blocks.length > COMPOSE_BLOCKS_MAX) return edit;
+  return { ...edit, blocks, index: parts.slice(0, edit.index).flat().length };
+}
+
+function readQuotes(text: string): ComposeBlock[] {
+  if (!/^>/m.test(text)) return [newParagraph(text)];
+  return text
+    .split(/^((?:>.*(?:\n|$))+)/m)
+    .map((part) => part.replace(/^\n+/, '').trimEnd())
+    .filter((part) => part !== '')
+    .map((part) =>
+      part.startsWith('>') ? { type: 'quote', text: part.replace(/^> ?/gm, '') } : newParagraph(part),
+    );
+}
 
 /** Puts a new block after another one, or at the end when there is none. An empty paragraph gives it its place. */
 export function insertBlock(
