@@ -1,4 +1,4 @@
-import type { MailAccount, OAuthAccount, PublicMailAccount } from '../shared/accounts/account.ts';
+import type { MailAccount, PublicMailAccount } from '../shared/accounts/account.ts';
 import { publicAccountGroups } from '../shared/accounts/account-group.ts';
 import type { MailboxAppearance } from '../shared/accounts/mailbox-appearance.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
@@ -12,6 +12,7 @@ import { moveFolderAppearances } from './changes/folder-appearance-moves.ts';
 import type { MailMutationQueue } from './changes/mail-mutation.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
 import { publicAccount } from './services/mail/account/mail-account.ts';
+import type { MailOAuthService } from './services/sign-in/mail-oauth.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from './services/sync/folder-appearances.ts';
 import { effectiveExternalImagePreferences } from './services/sync/image-policies.ts';
 import { effectiveAppearance } from './services/sync/portable-appearance.ts';
@@ -35,7 +36,7 @@ type Dependencies = {
   version: string;
   syncOrigin: string;
   mutations?: Pick<MailMutationQueue, 'status' | 'jobsFor'>;
-  mailOAuth?: { hasConfiguration(profile: ProfileDocument, account: OAuthAccount): boolean };
+  mailOAuth?: Pick<MailOAuthService, 'hasConfiguration' | 'providers'>;
   localDrafts?: (profile: ProfileDocument) => PublicDraft[];
   localSchedules?: (profile: ProfileDocument) => ScheduledMailView[];
   offersLocalReminders?: boolean;
@@ -113,6 +114,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         mailMutations: mutations?.status(profile) ?? { pending: 0, failed: 0 },
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
         mailConnections: cloudMail?.capabilities(profile) ?? { providers: [] },
+        browserSignIns: mailOAuth?.providers(profile) ?? [],
         ...(offersLocalReminders && { localMailReminders: true }),
         ...(appearance && { appearance }),
         mailboxAppearance: workspace?.mailboxAppearance(profile) ?? {},

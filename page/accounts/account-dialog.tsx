@@ -5,11 +5,12 @@ import { AddAccountDialog } from './add-account-dialog.tsx';
 
 /** The add-account dialog as the workspace opens it. */
 export default function AccountDialog({ workspace, onClose }: DialogProps<'account'>) {
-  const { mailConnections, sync } = useWorkspace().state.snapshot;
+  const { mailConnections, browserSignIns, sync } = useWorkspace().state.snapshot;
   const connectsOnAllDevices = offers('connectCloudMailbox', 'connectManagedImapMailbox');
   return (
     <AddAccountDialog
       capabilities={connectsOnAllDevices ? mailConnections : { providers: [] }}
+      browserSignIns={browserSignIns}
       onSyncSettings={
         offers('syncAuth') && !sync.connected ? () => workspace.openSettings('sync') : undefined
       }

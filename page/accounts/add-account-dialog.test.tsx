@@ -15,6 +15,7 @@ async function openDialog(bridge: object) {
   await render(
     <AddAccountDialog
       capabilities={{ providers: [] }}
+      browserSignIns={['yandex']}
       onSyncSettings={undefined}
       onAdded={onAdded}
       onClose={onClose}
@@ -45,6 +46,15 @@ test('a refused mailbox is tried again without typing anything twice, and only o
   await expect.poll(() => onAdded.mock.calls.length).toBe(1);
   expect(attempts).toEqual([attempts[0], attempts[0]]);
   await expect.element(field('Пароль приложения')).toHaveValue('');
+});
+
+test('where no sign-in in the browser is set up, the password is asked for at once', async () => {
+  await openDialog({});
+  await expect.element(button('Вход в браузере')).toBeVisible();
+  await button('Gmail').click();
+  await expect.element(button('Вход в браузере')).not.toBeInTheDocument();
+  await expect.element(field('Почтовый адрес')).toHaveFocus();
+  await expect.element(button('Подключить аккаунт')).toBeEnabled();
 });
 
 test('closing while the browser is open ends the sign-in, and the dialog says so', async () => {

@@ -1,5 +1,6 @@
 import { Check, LoaderCircle, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
@@ -16,11 +17,12 @@ import {
   EMPTY_CONNECT_FORM,
 } from './connection.ts';
 import { ConnectionFields } from './connection-fields.tsx';
-import { browserSignInProvider, PROVIDER_GRID } from './provider-presets.ts';
+import { PROVIDER_GRID } from './provider-presets.ts';
 import './account-forms.css';
 
 type Props = {
   capabilities: CloudMailCapabilities;
+  browserSignIns: readonly BrowserSignInProvider[];
   /** Given while signing in to the sync service would open more ways to connect. */
   onSyncSettings: (() => void) | undefined;
   /** The mailbox is connected; closes the dialog. */
@@ -38,10 +40,11 @@ const WAITING: Readonly<Record<ConnectWay, { label: string; cancel?: CancelOpera
   password: { label: 'Проверяем подключение…' },
 };
 
-export function AddAccountDialog({ capabilities, onSyncSettings, onAdded, onClose }: Props) {
+export function AddAccountDialog(props: Props) {
+  const { capabilities, browserSignIns, onSyncSettings, onAdded, onClose } = props;
   const [form, setForm] = useState(EMPTY_CONNECT_FORM);
   const { busy, failure, setFailure, run } = useSingleAction();
-  const connection = connectionOf(form, capabilities);
+  const connection = connectionOf(form, capabilities, browserSignIns);
   const { way, signInName, waitsFor } = connection;
 
   const change = (fields: Partial<ConnectForm>) => setForm((current) => ({ ...current, ...fields }));
@@ -90,7 +93,7 @@ export function AddAccountDialog({ capabilities, onSyncSettings, onAdded, onClos
             choose({ provider, method: 'browser', onThisPc: false, password: '', loginOptions: {} })
           }
         />
-        {browserSignInProvider(form.provider) && (
+        {connection.choosesMethod && (
           <ChoiceGroup
             label="Способ подключения"
             choices={[

@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
+import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
@@ -7,7 +8,7 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
-import { APP_PASSWORD_HELP_PAGES, type BrowserSignInProvider } from './provider-presets.ts';
+import { APP_PASSWORD_HELP_PAGES } from './provider-presets.ts';
 
 type Props = AccountDialogProps & { provider: BrowserSignInProvider };
 

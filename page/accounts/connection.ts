@@ -1,4 +1,5 @@
 import type {
+  BrowserSignInProvider,
   MailProviderKey,
   MicrosoftConfiguration,
   PersonalImapServers,
@@ -8,7 +9,6 @@ import type { CloudMailCapabilities } from '../../shared/connected/capabilities.
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import {
   BROWSER_SIGNIN_NAMES,
-  type BrowserSignInProvider,
   browserSignInProvider,
   cleanLoginOptions,
   DEFAULT_SERVERS,
@@ -62,6 +62,8 @@ export type ConnectWay = 'cloud' | 'managed' | 'microsoft' | 'browser' | 'passwo
 
 export type Connection = {
   way: ConnectWay;
+  /** A sign-in in the browser and a password both open the mailbox. */
+  choosesMethod: boolean;
   /** Whose page opens in the browser; absent when no browser is needed. */
   signInName: string | undefined;
   placeMatters: boolean;
@@ -74,10 +76,17 @@ export type Connection = {
   preset: ProviderPreset | undefined;
 };
 
-export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilities): Connection {
+/** `browserSignIns` can be signed in from this computer; the sync service may know more providers. */
+export function connectionOf(
+  form: ConnectForm,
+  capabilities: CloudMailCapabilities,
+  browserSignIns: readonly BrowserSignInProvider[],
+): Connection {
   const { provider, onThisPc } = form;
   const { providers, imapDomains = [], personalImap = false, outlookWorkEnabled = false } = capabilities;
-  const browser = form.method === 'browser' ? browserSignInProvider(provider) : undefined;
+  const page = browserSignInProvider(provider);
+  const choosesMethod = page !== undefined && (browserSignIns.includes(page) || providers.includes(page));
+  const browser = choosesMethod && form.method === 'browser' ? page : undefined;
   const signIn = provider === 'outlook' ? provider : browser;
   const inCloud = signIn !== undefined && providers.includes(signIn);
   const approved = provider === 'custom' && isApprovedImapDomain(form.email, imapDomains);
@@ -92,6 +101,7 @@ export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilit
   const choosesServers = way === 'managed' && approved && personalImap;
   return {
     way,
+    choosesMethod,
     signInName: provider === 'outlook' ? 'Microsoft' : browser && BROWSER_SIGNIN_NAMES[browser],
     placeMatters: inCloud || manageable || capabilities.discovery !== undefined,
     waitsFor: onThisPc ? undefined : capabilities.discovery,
@@ -142,11 +152,13 @@ export function connectCall(form: ConnectForm, connection: Connection): ConnectC
     case 'browser':
       return { operation: 'accountConnectMailOAuth', input: provider as BrowserSignInProvider };
     case 'password': {
+      // An application password is copied from a web page, often with a blank at its end.
+      const secret = provider === 'custom' ? password : password.trim();
       const username = form.username.trim();
       const own = { ...(username && { username }), ...trimServerHosts(form.servers) };
       return {
         operation: 'addAccount',
-        input: { provider, email, displayName, password, ...(provider === 'custom' && own) },
+        input: { provider, email, displayName, password: secret, ...(provider === 'custom' && own) },
       };
     }
   }

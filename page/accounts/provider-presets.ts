@@ -1,4 +1,9 @@
-import type { MailProviderKey, PersonalImapServers, ServerConfig } from '../../shared/accounts/account.ts';
+import type {
+  BrowserSignInProvider,
+  MailProviderKey,
+  PersonalImapServers,
+  ServerConfig,
+} from '../../shared/accounts/account.ts';
 import { PRESETS } from '../../shared/accounts/presets.ts';
 
 /** The tiles to choose a provider from. */
@@ -11,7 +16,6 @@ export const PROVIDER_GRID: readonly { id: MailProviderKey; name: string; mark: 
   { id: 'custom', name: 'Другая почта', mark: '+', color: '#6b7485' },
 ];
 
-export type BrowserSignInProvider = 'gmail' | 'yandex';
 export const BROWSER_SIGNIN_NAMES: Readonly<Record<BrowserSignInProvider, string>> = {
   gmail: 'Google',
   yandex: 'Яндекс',

@@ -39,6 +39,16 @@ export function formatAttachmentSize(bytes: number): string {
   return `${(bytes / 1_048_576).toFixed(1)} МБ`;
 }
 
+const oneDecimal = new Intl.NumberFormat('ru', { maximumFractionDigits: 1 });
+const BYTE_UNITS = ['Б', 'КБ', 'МБ', 'ГБ', 'ТБ', 'ПБ'];
+
+/** The size of a whole store, or of a disk: 1,5 ГБ. Null where nobody could tell. */
+export function formatByteSize(bytes: number | null): string {
+  if (bytes === null) return 'Неизвестно';
+  const unit = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), BYTE_UNITS.length - 1);
+  return `${oneDecimal.format(bytes / 1024 ** unit)}\u00a0${BYTE_UNITS[unit]}`;
+}
+
 /** One or two letters for the avatar of an account, a group or a sender without an emoji. Quotes don't count. */
 export function accountInitials(name: string): string {
   const words = name.trim().split(/\s+/).slice(0, 2);

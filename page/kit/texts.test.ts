@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { errorMessage } from './error-message.ts';
-import { accountInitials, formatAttachmentSize, formatListDate, pluralRu } from './format.ts';
+import { accountInitials, formatAttachmentSize, formatByteSize, formatListDate, pluralRu } from './format.ts';
 import { buildSearchSnippet, mergedHitRanges, searchHitRanges } from './search-hits.ts';
 
 const fallback = 'Не удалось выполнить действие. Попробуйте ещё раз.';
@@ -23,6 +23,14 @@ test.each([
 test('sizes, initials, counts and dates read as a Russian user expects', () => {
   const sizes = [0, 1023, 1024, 1025, 1_048_575, 1_048_576, 1_572_864].map(formatAttachmentSize);
   expect(sizes).toEqual(['0 Б', '1023 Б', '1 КБ', '2 КБ', '1024 КБ', '1.0 МБ', '1.5 МБ']);
+  expect([null, 0, 1023, 1536, 3 * 1024 ** 3, 1024 ** 6].map(formatByteSize)).toEqual([
+    'Неизвестно',
+    '0\u00a0Б',
+    '1\u00a0023\u00a0Б',
+    '1,5\u00a0КБ',
+    '3\u00a0ГБ',
+    '1\u00a0024\u00a0ПБ',
+  ]);
   expect(['  почта   для работы ', 'x', '  ', '😀 мир'].map(accountInitials)).toEqual([
     'ПД',
     'X',

@@ -10,6 +10,8 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
+import { ArchiveSection, archiveProgress } from './archive-section.tsx';
+import { useArchiveStatus } from './archive-status.ts';
 import './account-list.css';
 
 /** The mailboxes of this computer, and what can be done with each. */
@@ -19,6 +21,8 @@ export function AccountList() {
   const [removing, setRemoving] = useState<string>();
   const { busy, failure, run } = useSingleAction();
   const disabled = state.demo || busy;
+  const showsArchive = !state.demo && offers('getMailArchiveStatus');
+  const archive = useArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
 
   async function remove({ id, email }: PublicMailAccount) {
     const own = drafts.filter(({ accountId }) => accountId === id).length;
@@ -62,12 +66,15 @@ export function AccountList() {
           const { id, email } = account;
           const { displayName, emoji, color } = applyMailboxAppearance(account, mailboxAppearance[id]);
           const name = displayName || email;
+          const copy = archive.status?.accounts.find(({ accountId }) => accountId === id);
           return (
             <li key={id}>
               <RailChip emoji={emoji} name={name} color={color || colorAt(index)} />
               <span>
                 <b className="ellipsis">{name}</b>
                 <small className="ellipsis">{[email, ...signInNotes(account)].join(' · ')}</small>
+                {archive.status?.enabled && <small>{archiveProgress(copy)}</small>}
+                {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
               </span>
               {offers('updateAccount') && (
                 <IconButton
@@ -93,6 +100,9 @@ export function AccountList() {
         })}
       </ul>
       {failure && <InlineError>{failure}</InlineError>}
+      {showsArchive && (
+        <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
+      )}
       {accounts.length > 0 && (
         <p className="note">
           <b>Защищённое локальное хранение</b>

@@ -93,6 +93,7 @@ export const initialStateSnapshot: StateSnapshot = {
   version: '1.4.2',
   mailMutations: { pending: 0, failed: 0 },
   mailConnections: { providers: [] },
+  browserSignIns: [],
   mailboxAppearance: {},
   senderDisplayNames: {},
   offlineReading: false,

@@ -2,6 +2,8 @@ import type { Badge } from './badge.ts';
 
 export type PresetProvider = 'yandex' | 'gmail' | 'mailru' | 'icloud' | 'outlook';
 export type MailProviderKey = PresetProvider | 'custom';
+/** The providers whose page in the browser can open a mailbox instead of a password. */
+export type BrowserSignInProvider = 'gmail' | 'yandex';
 
 export type ServerConfig = {
   host: string;

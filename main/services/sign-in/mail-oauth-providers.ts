@@ -1,6 +1,6 @@
+import type { BrowserSignInProvider } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import type { BrowserSignInProvider } from '../mail/account/sign-in-servers.ts';
 import type { BrowserCodeSettings } from './browser-code.ts';
 
 export type OAuthProviderSettings = BrowserCodeSettings & {

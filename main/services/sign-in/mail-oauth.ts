@@ -1,8 +1,7 @@
-import type { MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
+import type { BrowserSignInProvider, MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { BrowserSignInProvider } from '../mail/account/sign-in-servers.ts';
 import { createAccessTokens, storedOAuthAccount } from './access-tokens.ts';
 import { browserCode } from './browser-code.ts';
 import { mailOAuthProvider, type OAuthProviderSettings } from './mail-oauth-providers.ts';
@@ -162,6 +161,10 @@ export function createMailOAuth(dependencies: Dependencies) {
       const { name } = mailOAuthProvider(provider);
       throw new UserError(`Вход через ${name} пока недоступен.`, { code: 'MAIL_OAUTH_SETUP_REQUIRED' });
     },
+
+    /** Whose page can be opened in the browser: the others have no client here. */
+    providers: (profile: ProfileDocument): BrowserSignInProvider[] =>
+      (['gmail', 'yandex'] as const).filter((provider) => clientFor(profile, provider)),
 
     /** Whether the account's own client is still there to get tokens with. */
     hasConfiguration(profile: ProfileDocument, { provider, oauth }: OAuthAccount): boolean {

@@ -1,6 +1,7 @@
+import type { BrowserSignInProvider } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { type BrowserSignInProvider, mailOAuthConfiguration } from '../mail/account/sign-in-servers.ts';
+import { mailOAuthConfiguration } from '../mail/account/sign-in-servers.ts';
 import { isClientSecret, isGoogleClientId } from './google-client.ts';
 import type { MailOAuthEnvironment } from './sign-in-environment.ts';
 

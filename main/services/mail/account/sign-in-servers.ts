@@ -1,4 +1,5 @@
 import type {
+  BrowserSignInProvider,
   MailOAuthConfiguration,
   MicrosoftConfiguration,
   ServerConfig,
@@ -8,7 +9,6 @@ import type { JsonRecord } from '../../../../shared/records.ts';
 import { isLowerCaseUuid, matches } from '../../../../shared/text.ts';
 import { UserError } from '../../../../shared/user-error.ts';
 
-export type BrowserSignInProvider = 'gmail' | 'yandex';
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
 
 const NAMES: Record<BrowserSignInProvider, string> = { gmail: 'Google', yandex: 'Яндекс' };

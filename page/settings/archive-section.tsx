@@ -1,0 +1,104 @@
+import { LoaderCircle, Pause, Play, RefreshCw } from 'lucide-react';
+import type { ArchiveAccountStatus, MailArchiveStatus } from '../../shared/archive/operations.ts';
+import { offers } from '../kit/bridge.ts';
+import { formatByteSize, formatCount } from '../kit/format.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import type { ArchiveControl } from './archive-status.ts';
+
+type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean };
+
+/** How much mail lies on this computer, and whether more is being fetched. */
+export function ArchiveSection({ archive, accountCount, disabled }: Props) {
+  const { status, failures, pending, run } = archive;
+  return (
+    <section className="archive-section" aria-labelledby="archive-title">
+      <h3 id="archive-title">Локальный архив почты</h3>
+      <p className="note">
+        Письма и вложения хранятся на этом ПК в зашифрованном виде. Скачанные письма можно читать во время
+        паузы.
+      </p>
+      {!status && failures.length === 0 && (
+        <p className="note" role="status">
+          Проверяем состояние архива…
+        </p>
+      )}
+      {status?.enabled === false && <p>Архив недоступен на этом ПК.</p>}
+      {status?.enabled && (
+        <>
+          <dl>
+            <dt>Размер архива</dt>
+            <dd>{formatByteSize(status.totalBytes)}</dd>
+            <dt>Свободно на диске</dt>
+            <dd>{formatByteSize(status.freeBytes)}</dd>
+            <dt>Состояние</dt>
+            <dd role="status">{progressText(status, accountCount)}</dd>
+          </dl>
+          {status.diskLow && <InlineError>{diskLowText(status)}</InlineError>}
+          <div className="archive-actions">
+            {offers('setMailArchivePaused') && (
+              <button
+                type="button"
+                className="button"
+                disabled={disabled || pending !== undefined}
+                onClick={() => run('pause')}
+              >
+                {pending === 'pause' ? (
+                  <LoaderCircle className="spin" />
+                ) : status.paused ? (
+                  <Play />
+                ) : (
+                  <Pause />
+                )}
+                {pauseLabel(status)}
+              </button>
+            )}
+            {accountCount > 0 && offers('retryMailArchive') && (
+              <button
+                type="button"
+                className="button"
+                disabled={
+                  disabled || pending !== undefined || status.running || status.paused || status.diskLow
+                }
+                onClick={() => run('retry')}
+              >
+                <RefreshCw />
+                {status.accounts.some(({ error }) => error) ? 'Повторить загрузку архива' : 'Обновить архив'}
+              </button>
+            )}
+          </div>
+        </>
+      )}
+      {failures.map((failure) => (
+        <InlineError key={failure}>{failure}</InlineError>
+      ))}
+    </section>
+  );
+}
+
+/** How far the copy of one mailbox is. */
+export function archiveProgress(account: ArchiveAccountStatus | undefined): string {
+  if (!account) return 'Ожидает загрузки архива';
+  const { downloaded, folders, completedFolders, storedBytes } = account;
+  return [
+    `Письма на этом ПК · ${formatCount(downloaded)}`,
+    ...(folders > 0 ? [`Папки ${completedFolders} из ${folders}`] : []),
+    storedBytes === null ? 'Размер неизвестен' : formatByteSize(storedBytes),
+  ].join(' · ');
+}
+
+function progressText({ paused, diskLow, running }: MailArchiveStatus, accountCount: number): string {
+  if (paused) return 'Загрузка на паузе';
+  if (diskLow) return 'Автоматическая пауза';
+  if (running) return 'Архив обновляется…';
+  return accountCount > 0 ? 'Загрузка включена' : 'Ожидаем подключения аккаунта';
+}
+
+function diskLowText({ paused, minFreeBytes }: MailArchiveStatus): string {
+  const needed = `Мало места на диске. Освободите место, чтобы было доступно не менее ${formatByteSize(minFreeBytes)}.`;
+  return `${needed} ${paused ? 'Затем снимите паузу загрузки.' : 'Загрузка возобновится автоматически.'}`;
+}
+
+function pauseLabel({ paused, diskLow }: MailArchiveStatus): string {
+  if (paused) return diskLow ? 'Снять ручную паузу' : 'Возобновить загрузку';
+  return diskLow ? 'Оставить на паузе' : 'Приостановить загрузку';
+}

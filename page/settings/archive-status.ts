@@ -1,0 +1,61 @@
+import { useEffect, useState } from 'react';
+import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+
+const ASK_EVERY_MS = 2_000;
+const FAILURES = {
+  pause: 'Не удалось изменить паузу загрузки.',
+  retry: 'Не удалось запустить загрузку архива.',
+} as const;
+type ArchiveAction = keyof typeof FAILURES;
+
+export type ArchiveControl = ReturnType<typeof useArchiveStatus>;
+
+/** What the local archive holds and does, asked again and again while `watched`, and what the user can tell it. */
+export function useArchiveStatus(watched: boolean) {
+  const [status, setStatus] = useState<MailArchiveStatus>();
+  const [statusFailure, setStatusFailure] = useState('');
+  const [actionFailure, setActionFailure] = useState('');
+  const [pending, setPending] = useState<ArchiveAction>();
+  // An answer from before an action would show what the user has just changed.
+  const asks = watched && !pending && offers('getMailArchiveStatus');
+
+  useEffect(() => {
+    if (!asks) return;
+    let ended = false;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    async function ask() {
+      try {
+        const answer = await requireDesktopBridge().getMailArchiveStatus();
+        if (ended) return;
+        setStatus(answer);
+        setStatusFailure('');
+      } catch (error) {
+        if (ended) return;
+        setStatusFailure(errorMessage(error));
+      }
+      timer = setTimeout(ask, ASK_EVERY_MS);
+    }
+    void ask();
+    return () => {
+      ended = true;
+      clearTimeout(timer);
+    };
+  }, [asks]);
+
+  async function run(action: ArchiveAction) {
+    setPending(action);
+    setActionFailure('');
+    try {
+      const bridge = requireDesktopBridge();
+      if (action === 'pause') setStatus(await bridge.setMailArchivePaused(!status?.paused));
+      else await bridge.retryMailArchive();
+    } catch (error) {
+      setActionFailure(`${FAILURES[action]} ${errorMessage(error)}`);
+    }
+    setPending(undefined);
+  }
+
+  return { status, failures: [statusFailure, actionFailure].filter(Boolean), pending, run };
+}
