@@ -79,20 +79,19 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     return { ...answer, pages: withPage, offline: true };
   }
 
-  async function storedFolders(account: MailAccount): Promise<MailFolder[] | undefined> {
-    const catalog = await localCatalog(local, account).catch(() => null);
+  async function storedFolders(account: MailAccount, isFallback = false): Promise<MailFolder[] | undefined> {
+    const catalog = await localCatalog(local, account, isFallback).catch(() => null);
     return catalog?.map(archivedFolder);
   }
 
   return {
     async listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
-      if (!isManagedGmail(account)) {
-        return (await storedFolders(account)) ?? mail.listFolders(account, signal);
-      }
+      const known = isManagedGmail(account) ? undefined : await storedFolders(account);
+      if (known) return known;
       try {
         return await mail.listFolders(account, signal);
       } catch (error) {
-        const stored = await storedFolders(account);
+        const stored = await storedFolders(account, true);
         if (stored) return stored;
         throw error;
       }

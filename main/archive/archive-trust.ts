@@ -32,12 +32,16 @@ export function isOfMailbox(account: MailAccount, { mailboxId }: { mailboxId: st
   return matchesMailboxIdentity(direct as MailAccount, mailboxId);
 }
 
-/** The stored folder list, when it is certainly that of the mailbox. */
+/**
+ * The stored folder list, when it is certainly that of the mailbox. One from before the last change of a folder
+ * counts only as a fallback: while the server is away or the download is paused, nothing newer comes.
+ */
 export async function localCatalog(
   { archive, sync }: LocalMail,
   account: MailAccount,
+  isFallback = false,
 ): Promise<ArchiveFolderEntry[] | null> {
-  if (sync.isFolderCatalogInvalidated(account.id)) return null;
+  if (!isFallback && sync.isFolderCatalogInvalidated(account.id)) return null;
   const catalog = await archive.getFolders(account.id);
   return catalog?.every((entry) => isOfMailbox(account, entry)) ? catalog : null;
 }
@@ -58,8 +62,9 @@ export async function localFolder(
   local: LocalMail,
   account: MailAccount,
   { folder = 'INBOX', exactFolder }: { folder?: string; exactFolder?: boolean },
+  isFallback = false,
 ): Promise<LocalFolder | null> {
-  const catalog = await localCatalog(local, account);
+  const catalog = await localCatalog(local, account, isFallback);
   if (!catalog) return null;
   const path = exactFolder ? folder : await resolveFolder({ listFolders: async () => catalog }, folder);
   const state = await localState(local, account, path);

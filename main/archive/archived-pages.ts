@@ -77,7 +77,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       { allowsPartial, isFallback }: Completeness,
     ): Promise<MessagePage | null> {
       if (!options.stable) return null;
-      const folder = await localFolder(local, account, options);
+      const folder = await localFolder(local, account, options, isFallback);
       if (!folder) return null;
       const { state, catalog } = folder;
       const { position } = options;
@@ -96,7 +96,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       { allowsPartial, isFallback }: Completeness,
       paths?: ReadonlySet<string>,
     ): Promise<FolderPages | null> {
-      const catalog = await localCatalog(local, account);
+      const catalog = await localCatalog(local, account, isFallback);
       if (!catalog) return null;
       const selected = catalog.filter(({ path }) => !paths || paths.has(path));
       const states = await Promise.all(selected.map(({ path }) => localState(local, account, path)));

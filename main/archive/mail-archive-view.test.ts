@@ -120,6 +120,15 @@ test('without the server everything that is stored can be listed, read and saved
   await expect(view.readAttachment(account, { ...ref(2), index: 5 })).rejects.toThrow('Вложение не найдено');
 });
 
+test('right after a folder was changed, what is stored still stands in for a server that is away', async () => {
+  sync.isFolderCatalogInvalidated = () => true;
+  expect(uids(await view.listMessages(account, listing))).toEqual([3, 2, 1]);
+  expect(await view.listFolders(account)).toHaveLength(2);
+  const folders = [{ path: 'Новая', name: 'Новая', specialUse: null }];
+  server = { listFolders: async () => folders };
+  expect(await view.listFolders(account)).toEqual(folders);
+});
+
 test('a refused password is told beside what is stored', async () => {
   const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
   server.listMessages = () => Promise.reject(refusal);

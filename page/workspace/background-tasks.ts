@@ -56,7 +56,9 @@ const folderList: Task = {
     const { scope, demo, folderReload, reload, snapshot } = get();
     if (!scope.accountId || demo || !offers('listFolders')) return undefined;
     const account = snapshot.accounts.find(({ id }) => id === scope.accountId);
-    return [scope.accountId, folderReload, reload, account?.cloudConnection?.methodEpoch];
+    // A refused change of a folder brings back what was there before it.
+    const { failed } = snapshot.mailMutations;
+    return [scope.accountId, folderReload, reload, failed, account?.cloudConnection?.methodEpoch];
   },
   run({ get, set }, signal) {
     const { accountId = '' } = get().scope;

@@ -18,6 +18,7 @@ const RULES: Rule[] = [
   endUseOfOldSignIn,
   followListedMessage,
   leaveForeignMessage,
+  leaveVanishedFolder,
   keepSelectionListed,
   followMovedSearch,
   closeGroundlessDialogs,
@@ -97,6 +98,17 @@ function leaveForeignMessage(_: WorkspaceState, state: WorkspaceState, view: Wor
     return undefined;
   }
   return readerClosed(state);
+}
+
+/** The open folder was deleted elsewhere, or the server refused to create it. A letter being read stays open. */
+function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Change {
+  const { folderList, folder, exactFolder, scope, openMessage, activeSearchId, globalSearch } = state;
+  if (folderList === before.folderList || !folderList || folderList.error) return undefined;
+  if (!exactFolder || openMessage || activeSearchId || globalSearch) return undefined;
+  const lists = (list: WorkspaceState['folderList']) =>
+    list?.accountId === scope.accountId && list?.folders.some(({ path }) => path === folder);
+  if (!lists(before.folderList) || lists(folderList)) return undefined;
+  return { ...listLeft(state), folder: 'INBOX', exactFolder: false };
 }
 
 function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {

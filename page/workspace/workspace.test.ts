@@ -75,6 +75,32 @@ test('a letter is answered only once it was read whole', async () => {
   expect(workspace.get().errorText).toBe('');
 });
 
+test('a folder that is gone is left for the inbox, but not while its letter is read', async () => {
+  const folder = (path: string) => ({ path, name: path, specialUse: null });
+  const inbox = folder('INBOX');
+  let folders = [inbox, folder('Счета')];
+  const workspace = await open({ listFolders: async () => folders });
+  const reload = async () => {
+    const before = workspace.get().folderList;
+    workspace.reloadFolders();
+    await until(() => workspace.get().folderList !== before);
+  };
+  workspace.openAccount(testAccount.id);
+  await reload();
+  workspace.openFolder('Счета', true);
+  await workspace.openMessage(third);
+  folders = [inbox];
+  await reload();
+  expect(workspace.get()).toMatchObject({ folder: 'Счета', openMessage: { uid: 3 } });
+
+  folders = [inbox, folder('Счета')];
+  await reload();
+  workspace.openFolder('Счета', true);
+  folders = [inbox];
+  await reload();
+  expect(workspace.get()).toMatchObject({ folder: 'INBOX', exactFolder: false });
+});
+
 test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
   const workspace = await open();
   const calendar = workspace.openDialog('calendar', {});

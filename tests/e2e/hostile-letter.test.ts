@@ -17,9 +17,10 @@ test('a hostile letter is shown without a single request to the network', async 
 
   await app.page.getByText('Ваш счёт Войти Скидка').click();
   await app.page.frameLocator('iframe').getByText('Скидка').waitFor();
-  await app.page.waitForLoadState('networkidle');
-  const hostile = requests.filter(({ url }) => url.includes('evil'));
+  const hostile = () => requests.filter(({ url }) => url.includes('evil'));
   // The browser notes what the letter's styles asked for, and that it never asked.
-  expect(hostile.length).toBeGreaterThan(0);
-  expect(hostile.filter(({ failure }) => failure !== 'csp')).toEqual([]);
+  await expect.poll(() => hostile().length).toBeGreaterThan(0);
+  // The program itself never stops asking for news, so a quiet network can't be waited for.
+  await app.page.waitForTimeout(500);
+  expect(hostile().filter(({ failure }) => failure !== 'csp')).toEqual([]);
 });
