@@ -5,6 +5,7 @@ import { UserError } from '../../shared/user-error.ts';
 import type { FolderPage, FolderPages } from '../services/mail/mail-provider.ts';
 import { accountPosition } from './listing-query.ts';
 import {
+  addFailure,
   addInboxUnread,
   addPage,
   emptyListing,
@@ -41,7 +42,7 @@ export async function listAllFolders(
     const account = accounts[index];
     if (!account) continue;
     if (answer.status === 'rejected') {
-      listing.errors.push({ accountId: account.id, message: describeError(answer.reason) });
+      addFailure(listing, account.id, answer.reason, describeError);
       for (const [path, position] of positions.get(account.id) ?? []) {
         listing.nextCursor[folderScope(account.id, path)] = position;
       }
@@ -86,7 +87,7 @@ function addAccountFolders(
 ): void {
   if (!answer.cached) listing.checkedAccounts?.push(accountId);
   if (answer.offline) listing.offlineAccounts.push(accountId);
-  if (answer.error) listing.errors.push({ accountId, message: describeError(answer.error) });
+  if (answer.error) addFailure(listing, accountId, answer.error, describeError);
   for (const folder of answer.pages) {
     const scope = folderScope(accountId, folder.path);
     listing.availableScopes?.push(scope);

@@ -14,6 +14,7 @@ import {
   verificationMessages,
 } from './listing-query.ts';
 import {
+  addFailure,
   addInboxUnread,
   addPage,
   emptyListing,
@@ -116,7 +117,7 @@ async function listOneFolder(
     const position = positions[index];
     if (!account) continue;
     if (answer.status === 'rejected') {
-      listing.errors.push({ accountId: account.id, message: describeError(answer.reason) });
+      addFailure(listing, account.id, answer.reason, describeError);
       if (position) listing.nextCursor[account.id] = position;
     } else if (answer.value) {
       addAccountPage(listing, account.id, answer.value, describeError);
@@ -140,7 +141,7 @@ function addAccountPage(
     if (page.gmailHistoryDelta) listing.deltaScopes = [...(listing.deltaScopes ?? []), accountId];
   }
   if (page.offline) listing.offlineAccounts.push(accountId);
-  if (page.error) listing.errors.push({ accountId, message: describeError(page.error) });
+  if (page.error) addFailure(listing, accountId, page.error, describeError);
   // Changes since a checkpoint say nothing about older messages: the position the page holds stays valid.
   if (!page.gmailHistoryDelta) listing.nextCursor[accountId] = page.next ?? null;
   addPage(listing, accountId, page);

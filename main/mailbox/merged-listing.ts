@@ -1,13 +1,17 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { CursorListing, ListPosition } from '../../shared/mail/listing.ts';
+import type { CursorListing, ListingError, ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { authRejected } from '../services/mail/imap/imap-values.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,
   ListingOptions,
   MessagePage,
 } from '../services/mail/mail-provider.ts';
+
+const SIGN_IN_REQUIRED = ['MAIL_OAUTH_SIGNIN_REQUIRED', 'MICROSOFT_SIGNIN_REQUIRED'];
 
 /** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
 export type ListedPage = Partial<Omit<MessagePage, 'next'>> & {
@@ -49,6 +53,20 @@ export function addInboxUnread(
   unread: number | null | undefined,
 ): void {
   if (unread !== undefined) listing.inboxUnread[accountId] = unread;
+}
+
+export function addFailure(
+  listing: { errors: ListingError[] },
+  accountId: string,
+  error: unknown,
+  describeError: (error: unknown) => string,
+): void {
+  const refused = authRejected(error) || SIGN_IN_REQUIRED.includes(errorCode(error) ?? '');
+  listing.errors.push({
+    accountId,
+    message: describeError(error),
+    ...(refused && { signInRefused: true }),
+  });
 }
 
 export function emptyListing(): CursorListing {

@@ -9,6 +9,7 @@ export function ListNotices() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, feed, errorText } = state;
   const error = errorLine(state, view);
+  const refused = errorText ? undefined : feed.errors.find(({ signInRefused }) => signInRefused)?.accountId;
   const refreshState = () => workspace.reporting(workspace.refreshStateSnapshot());
   return (
     <>
@@ -19,7 +20,16 @@ export function ListNotices() {
           disabled={!errorText && (feed.loading || feed.refreshing || feed.loadingMore)}
           onAction={() => (errorText ? workspace.showError('') : workspace.feed.retry())}
         >
-          {error}
+          {error}{' '}
+          {refused && hasDialog('accountSettings') && (
+            <button
+              type="button"
+              className="link-button"
+              onClick={() => workspace.openDialog('accountSettings', { accountId: refused })}
+            >
+              Настройки аккаунта
+            </button>
+          )}
         </NoticeLine>
       )}
       {!state.demo && snapshot.mailMutations.failed > 0 && offers('dismissMailMutationError') && (

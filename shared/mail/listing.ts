@@ -42,7 +42,12 @@ export type MailListQuery = {
   methodEpochs?: Record<string, number>;
 };
 
-export type ListingError = { accountId: string; message: string };
+export type ListingError = {
+  accountId: string;
+  message: string;
+  /** The server wants another password, or the user's permission anew. */
+  signInRefused?: true;
+};
 
 /** One merged page over every selected account, newest first. */
 export type CursorListing = {
