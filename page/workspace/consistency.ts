@@ -1,3 +1,4 @@
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import { sanitizeUnreadCounts } from '../accounts/unread-counts.ts';
 import { messageKey } from '../messages/message-keys.ts';
@@ -6,7 +7,7 @@ import { criteriaKey } from '../search/search-criteria.ts';
 import type { OpenDialog } from './dialog-requests.ts';
 import { listLeft, readerClosed } from './navigation.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
-import type { WorkspaceState } from './workspace-state.ts';
+import { EMPTY_SEARCH, type WorkspaceState } from './workspace-state.ts';
 import type { WorkspaceView } from './workspace-view.ts';
 
 type Change = Partial<WorkspaceState> | undefined;
@@ -16,6 +17,7 @@ type Rule = (before: WorkspaceState, state: WorkspaceState, view: WorkspaceView)
 const RULES: Rule[] = [
   countUnread,
   endUseOfOldSignIn,
+  leaveRemovedAccount,
   followListedMessage,
   leaveForeignMessage,
   leaveVanishedFolder,
@@ -68,6 +70,23 @@ function endUseOfOldSignIn(before: WorkspaceState, state: WorkspaceState): Chang
     exactFolder: false,
     folderList: undefined,
     dialogs: dialogs.filter(({ key }) => key !== 'folder' && key !== 'folderAppearance'),
+  };
+}
+
+/** What was shown of a mailbox goes with it; all mail takes its place. */
+function leaveRemovedAccount(before: WorkspaceState, state: WorkspaceState): Change {
+  const { scope, demo, snapshot, activeSearchId } = state;
+  const isKnown = ({ accounts }: StateSnapshot) => accounts.some(({ id }) => id === scope.accountId);
+  if (demo || snapshot === before.snapshot || !isKnown(before.snapshot) || isKnown(snapshot)) {
+    return undefined;
+  }
+  return {
+    ...listLeft(state),
+    ...(activeSearchId && { activeSearchId: undefined, localSearch: EMPTY_SEARCH }),
+    scope: {},
+    folder: 'INBOX',
+    exactFolder: false,
+    folderList: undefined,
   };
 }
 

@@ -101,6 +101,16 @@ test('a folder that is gone is left for the inbox, but not while its letter is r
   expect(workspace.get()).toMatchObject({ folder: 'INBOX', exactFolder: false });
 });
 
+test('when the mailbox on show is removed, all mail is shown', async () => {
+  let accounts = [testAccount];
+  const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts }) });
+  workspace.openAccount(testAccount.id);
+  workspace.openFolder('Счета', true);
+  accounts = [{ ...testAccount, id: 'b', email: 'b@example.test' }];
+  await workspace.refreshStateSnapshot();
+  expect(workspace.get()).toMatchObject({ scope: {}, folder: 'INBOX', exactFolder: false });
+});
+
 test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
   const workspace = await open();
   const calendar = workspace.openDialog('calendar', {});
