@@ -2,7 +2,7 @@ import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
-import { EmojiColorField } from '../emoji/emoji-color-field.tsx';
+import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
@@ -11,6 +11,7 @@ import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { groupChain, groupPath } from './account-groups.ts';
 import './account-forms.css';
+import { TextField } from '../kit/text-field.tsx';
 
 type Props = {
   /** Absent for a new group. */
@@ -39,8 +40,7 @@ export default function GroupDialog({ workspace, request, onClose }: DialogProps
 
 export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }: Props) {
   const [name, setName] = useState(group?.name ?? '');
-  const [emoji, setEmoji] = useState(group?.emoji ?? '');
-  const [color, setColor] = useState(group?.color ?? '');
+  const [mark, setMark] = useState(editedBadge(group));
   const [parentId, setParentId] = useState(group?.parentId ?? null);
   const [members, setMembers] = useState<ReadonlySet<string>>(new Set(group?.accountIds));
   const { busy, failure, run } = useSingleAction();
@@ -52,8 +52,8 @@ export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }:
       onSave({
         ...(group && { id: group.id }),
         name: name.trim(),
-        emoji: emoji.trim(),
-        color,
+        emoji: mark.emoji.trim(),
+        color: mark.color,
         parentId,
         accountIds,
       }),
@@ -67,24 +67,15 @@ export function AccountGroupDialog({ group, groups, accounts, onSave, onClose }:
   return (
     <Modal title={group ? 'Редактирование группы' : 'Новая группа аккаунтов'} onClose={close}>
       <form onSubmit={submit}>
-        <label className="field">
-          Название группы
-          <input
-            required
-            maxLength={80}
-            autoComplete="off"
-            value={name}
-            disabled={busy}
-            onChange={({ target }) => setName(target.value)}
-          />
-        </label>
-        <EmojiColorField
-          value={emoji}
-          onChange={setEmoji}
-          color={color}
-          onColorChange={setColor}
+        <TextField
+          label="Название группы"
+          required
+          maxLength={80}
+          value={name}
           disabled={busy}
+          onChange={setName}
         />
+        <EmojiColorField value={mark} onChange={setMark} disabled={busy} />
         <label className="field">
           Родительская группа
           <select

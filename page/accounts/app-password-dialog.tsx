@@ -7,6 +7,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import { TextField } from '../kit/text-field.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
 import { APP_PASSWORD_HELP_PAGES } from './provider-presets.ts';
 
@@ -42,22 +43,21 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
     <Modal title="Перейти на пароль приложения" onClose={close}>
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
-        <label className="field">
-          Пароль приложения
-          <input
-            type="password"
-            required
-            maxLength={4096}
-            autoComplete="off"
-            value={password}
-            disabled={busy}
-            onChange={({ target }) => setPassword(target.value)}
-          />
-          <small>
-            Создайте пароль приложения у почтового провайдера.
-            {offers('syncAuth') && ' Velmora Sync может перенести его на другой ПК в зашифрованной копии.'}
-          </small>
-        </label>
+        <TextField
+          label="Пароль приложения"
+          hint={
+            <>
+              Создайте пароль приложения у почтового провайдера.
+              {offers('syncAuth') && ' Velmora Sync может перенести его на другой ПК в зашифрованной копии.'}
+            </>
+          }
+          type="password"
+          required
+          maxLength={4096}
+          value={password}
+          disabled={busy}
+          onChange={setPassword}
+        />
         <button type="button" className="link-button" onClick={showHelp}>
           Где создать пароль приложения
         </button>

@@ -1,6 +1,7 @@
 import { useEffect, useRef } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { TextField } from '../kit/text-field.tsx';
 import type { ConnectForm, Connection } from './connection.ts';
 import { CloudMailboxNote, type CloudProvider, HelpNote } from './help-note.tsx';
 import { MicrosoftAccountTypeSelect, MicrosoftAppFields } from './microsoft-fields.tsx';
@@ -61,18 +62,15 @@ export function ConnectionFields(props: Props) {
       )}
       {way === 'password' && !preset && (
         <>
-          <label className="field">
-            Имя пользователя
-            <input
-              value={form.username}
-              maxLength={320}
-              autoComplete="off"
-              spellCheck={false}
-              placeholder="Обычно совпадает с почтовым адресом"
-              disabled={busy}
-              onChange={({ target }) => onChange({ username: target.value })}
-            />
-          </label>
+          <TextField
+            label="Имя пользователя"
+            value={form.username}
+            maxLength={320}
+            spellCheck={false}
+            placeholder="Обычно совпадает с почтовым адресом"
+            disabled={busy}
+            onChange={(username) => onChange({ username })}
+          />
           <ImapSmtpServerFields
             value={form.servers}
             busy={busy}
@@ -104,35 +102,30 @@ function AddressField({ form, busy, onChange }: Props) {
   // The first thing to type, as soon as there is anything to type.
   useEffect(() => input.current?.focus(), []);
   return (
-    <label className="field">
-      Почтовый адрес
-      <input
-        ref={input}
-        type="email"
-        required
-        autoComplete="username"
-        placeholder="name@example.com"
-        value={form.email}
-        disabled={busy}
-        onChange={({ target }) => onChange({ email: target.value })}
-      />
-    </label>
+    <TextField
+      label="Почтовый адрес"
+      ref={input}
+      type="email"
+      required
+      autoComplete="username"
+      placeholder="name@example.com"
+      value={form.email}
+      disabled={busy}
+      onChange={(email) => onChange({ email })}
+    />
   );
 }
 
 function NameField({ form, busy, onChange, placeholder }: Props & { placeholder: string }) {
   return (
-    <label className="field">
-      Название аккаунта
-      <input
-        maxLength={80}
-        autoComplete="off"
-        placeholder={placeholder}
-        value={form.displayName}
-        disabled={busy}
-        onChange={({ target }) => onChange({ displayName: target.value })}
-      />
-    </label>
+    <TextField
+      label="Название аккаунта"
+      maxLength={80}
+      placeholder={placeholder}
+      value={form.displayName}
+      disabled={busy}
+      onChange={(displayName) => onChange({ displayName })}
+    />
   );
 }
 
@@ -140,17 +133,15 @@ function PasswordFields(props: Props) {
   const { form, connection, busy, onChange } = props;
   return (
     <>
-      <label className="field">
-        {connection.preset ? 'Пароль приложения' : 'Пароль для почтовой программы'}
-        <input
-          type="password"
-          required
-          autoComplete="new-password"
-          value={form.password}
-          disabled={busy}
-          onChange={({ target }) => onChange({ password: target.value })}
-        />
-      </label>
+      <TextField
+        label={connection.preset ? 'Пароль приложения' : 'Пароль для почтовой программы'}
+        type="password"
+        required
+        autoComplete="new-password"
+        value={form.password}
+        disabled={busy}
+        onChange={(password) => onChange({ password })}
+      />
       {connection.ownServers && (
         <ImapLoginOptions
           value={form.loginOptions}

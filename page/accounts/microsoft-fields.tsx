@@ -1,4 +1,5 @@
 import type { MicrosoftConfiguration } from '../../shared/accounts/account.ts';
+import { TextField } from '../kit/text-field.tsx';
 import { HelpNote } from './help-note.tsx';
 
 type MailboxType = MicrosoftConfiguration['mailbox'];
@@ -28,36 +29,32 @@ type AppProps = {
 
 /** The user's own registered application, through which the program signs in on this computer. */
 export function MicrosoftAppFields({ value, onChange, busy }: AppProps) {
-  const identifier = { maxLength: 36, autoComplete: 'off', spellCheck: false, disabled: busy } as const;
+  const identifier = { maxLength: 36, spellCheck: false, disabled: busy } as const;
   return (
     <>
       <div className="field-pair">
-        <label className="field">
-          Application (client) ID
-          <input
-            {...identifier}
-            required
-            placeholder="Идентификатор приложения Entra"
-            value={value.clientId}
-            onChange={({ target }) => onChange({ ...value, clientId: target.value })}
-          />
-        </label>
+        <TextField
+          label="Application (client) ID"
+          {...identifier}
+          required
+          placeholder="Идентификатор приложения Entra"
+          value={value.clientId}
+          onChange={(clientId) => onChange({ ...value, clientId })}
+        />
         <MicrosoftAccountTypeSelect
           value={value.mailbox}
           busy={busy}
           onChange={(mailbox) => onChange({ ...value, mailbox })}
         />
       </div>
-      <label className="field">
-        Directory (tenant) ID
-        <input
-          {...identifier}
-          placeholder="Для приложения одного каталога"
-          value={value.tenant}
-          onChange={({ target }) => onChange({ ...value, tenant: target.value })}
-        />
-        <small>Для приложения с личными и рабочими аккаунтами оставьте поле пустым.</small>
-      </label>
+      <TextField
+        label="Directory (tenant) ID"
+        hint="Для приложения с личными и рабочими аккаунтами оставьте поле пустым."
+        {...identifier}
+        placeholder="Для приложения одного каталога"
+        value={value.tenant}
+        onChange={(tenant) => onChange({ ...value, tenant })}
+      />
       <HelpNote title="Вход в браузере">
         Используйте ID зарегистрированного публичного приложения Microsoft Entra. После входа Velmora проверит
         доступ по IMAP и SMTP.

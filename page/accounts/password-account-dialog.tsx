@@ -5,6 +5,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import { TextField } from '../kit/text-field.tsx';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
 import { DEFAULT_SERVERS, type MailServers, trimServerHosts } from './provider-presets.ts';
@@ -53,31 +54,25 @@ export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDial
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
         <IdentityFields identity={identity} busy={busy} />
-        <label className="field">
-          Имя пользователя
-          <input
-            maxLength={320}
-            autoComplete="off"
-            spellCheck={false}
-            placeholder="Оставить текущее"
-            value={username}
-            disabled={busy}
-            onChange={({ target }) => setUsername(target.value)}
-          />
-        </label>
-        <label className="field">
-          {account.provider === 'custom' ? 'Пароль для почтовой программы' : 'Пароль приложения'}
-          <input
-            type="password"
-            maxLength={4096}
-            autoComplete="off"
-            required={connectionChanged}
-            placeholder={connectionChanged ? 'Введите пароль для новых настроек' : 'Оставить текущий'}
-            value={password}
-            disabled={busy}
-            onChange={({ target }) => setPassword(target.value)}
-          />
-        </label>
+        <TextField
+          label="Имя пользователя"
+          maxLength={320}
+          spellCheck={false}
+          placeholder="Оставить текущее"
+          value={username}
+          disabled={busy}
+          onChange={setUsername}
+        />
+        <TextField
+          label={account.provider === 'custom' ? 'Пароль для почтовой программы' : 'Пароль приложения'}
+          type="password"
+          maxLength={4096}
+          required={connectionChanged}
+          placeholder={connectionChanged ? 'Введите пароль для новых настроек' : 'Оставить текущий'}
+          value={password}
+          disabled={busy}
+          onChange={setPassword}
+        />
         <ImapSmtpServerFields
           value={servers}
           onChange={setServers}

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { PersonalImapServers } from '../../shared/accounts/account.ts';
+import { TextField } from '../kit/text-field.tsx';
 import { ChoiceGroup } from './choice-group.tsx';
 import type { LoginOptions, MailServers } from './provider-presets.ts';
 
@@ -12,7 +13,7 @@ type ServerFieldsProps = {
 };
 
 const PORT = { type: 'number', min: 1, max: 65535, required: true } as const;
-const HOST = { required: true, maxLength: 253, spellCheck: false, autoComplete: 'off' } as const;
+const HOST = { required: true, maxLength: 253, spellCheck: false } as const;
 
 const defaultPort = (secure: boolean) => (secure ? 465 : 587);
 
@@ -34,15 +35,13 @@ export function ImapSmtpServerFields(props: ServerFieldsProps) {
 
   return (
     <fieldset className="server-fields" disabled={busy}>
-      <label className="field">
-        IMAP-сервер
-        <input
-          {...HOST}
-          placeholder="imap.example.com"
-          value={imap.host}
-          onChange={({ target }) => onChange({ imap: { ...imap, host: target.value }, smtp })}
-        />
-      </label>
+      <TextField
+        label="IMAP-сервер"
+        {...HOST}
+        placeholder="imap.example.com"
+        value={imap.host}
+        onChange={(host) => onChange({ imap: { ...imap, host }, smtp })}
+      />
       <label className="field">
         Порт IMAP (TLS)
         <input
@@ -51,15 +50,13 @@ export function ImapSmtpServerFields(props: ServerFieldsProps) {
           onChange={({ target }) => onChange({ imap: { ...imap, port: target.valueAsNumber }, smtp })}
         />
       </label>
-      <label className="field">
-        SMTP-сервер
-        <input
-          {...HOST}
-          placeholder="smtp.example.com"
-          value={smtp.host}
-          onChange={({ target }) => onChange({ imap, smtp: { ...smtp, host: target.value } })}
-        />
-      </label>
+      <TextField
+        label="SMTP-сервер"
+        {...HOST}
+        placeholder="smtp.example.com"
+        value={smtp.host}
+        onChange={(host) => onChange({ imap, smtp: { ...smtp, host } })}
+      />
       <label className="field">
         Порт SMTP
         <input
@@ -102,15 +99,13 @@ export function ManagedServerFields({ value, onChange, busy }: ManagedServerFiel
           onChange={({ target }) => onChange({ ...value, imapHost: target.value })}
         />
       </label>
-      <label className="field">
-        SMTP-сервер
-        <input
-          {...HOST}
-          placeholder="smtp.example.com"
-          value={value.smtpHost}
-          onChange={({ target }) => onChange({ ...value, smtpHost: target.value })}
-        />
-      </label>
+      <TextField
+        label="SMTP-сервер"
+        {...HOST}
+        placeholder="smtp.example.com"
+        value={value.smtpHost}
+        onChange={(smtpHost) => onChange({ ...value, smtpHost })}
+      />
       <label className="field">
         Порт SMTP
         <select
@@ -152,7 +147,7 @@ type ImapLoginOptionsProps = {
 };
 
 export function ImapLoginOptions({ value, onChange, disabled, reconnect = false }: ImapLoginOptionsProps) {
-  const login = { maxLength: 320, autoComplete: 'off', spellCheck: false, disabled } as const;
+  const login = { maxLength: 320, spellCheck: false, disabled } as const;
   return (
     <details className="login-options">
       <summary>Дополнительные настройки</summary>
@@ -161,22 +156,18 @@ export function ImapLoginOptions({ value, onChange, disabled, reconnect = false 
           ? 'При обновлении пароля оставьте поля пустыми, чтобы сохранить действующие логины.'
           : 'Обычно используется адрес ящика. Заполните поле, если почтовый сервис выдал отдельный логин.'}
       </p>
-      <label className="field">
-        Логин IMAP (необязательно)
-        <input
-          {...login}
-          value={value.imapUsername ?? ''}
-          onChange={({ target }) => onChange({ ...value, imapUsername: target.value })}
-        />
-      </label>
-      <label className="field">
-        Логин SMTP (необязательно)
-        <input
-          {...login}
-          value={value.smtpUsername ?? ''}
-          onChange={({ target }) => onChange({ ...value, smtpUsername: target.value })}
-        />
-      </label>
+      <TextField
+        label="Логин IMAP (необязательно)"
+        {...login}
+        value={value.imapUsername ?? ''}
+        onChange={(imapUsername) => onChange({ ...value, imapUsername })}
+      />
+      <TextField
+        label="Логин SMTP (необязательно)"
+        {...login}
+        value={value.smtpUsername ?? ''}
+        onChange={(smtpUsername) => onChange({ ...value, smtpUsername })}
+      />
     </details>
   );
 }

@@ -1,20 +1,25 @@
 import { ChevronDown, Smile } from 'lucide-react';
 import { Activity, type KeyboardEvent, useId, useRef, useState } from 'react';
+import type { Badge } from '../../shared/accounts/badge.ts';
+import { TextField } from '../kit/text-field.tsx';
 import { EmojiBrowser } from './emoji-browser.tsx';
 import { EMOJI_PLACEHOLDER } from './emoji-catalog.ts';
 import { EmojiPalette } from './emoji-palette.tsx';
 import './emoji.css';
 
-type Props = {
-  value: string;
-  onChange: (emoji: string) => void;
-  color: string;
-  onColorChange: (color: string) => void;
-  disabled: boolean;
-};
+/** A mark as it is being edited; empty texts stand for none. */
+export type EditedBadge = Required<Badge>;
+
+export function editedBadge({ emoji = '', color = '' }: Badge = {}): EditedBadge {
+  return { emoji, color };
+}
+
+type Props = { value: EditedBadge; onChange: (badge: EditedBadge) => void; disabled: boolean };
 
 /** The mark of an account, a group or a folder: one emoji and one colour. */
-export function EmojiColorField({ value, onChange, color, onColorChange, disabled }: Props) {
+export function EmojiColorField({ value, onChange, disabled }: Props) {
+  const { emoji, color } = value;
+  const changeEmoji = (changed: string) => onChange({ ...value, emoji: changed });
   // Undefined until it is opened for the first time; from then on it keeps its search and category.
   const [open, setOpen] = useState<boolean>();
   const trigger = useRef<HTMLButtonElement>(null);
@@ -34,18 +39,15 @@ export function EmojiColorField({ value, onChange, color, onColorChange, disable
     // biome-ignore lint/a11y/noStaticElementInteractions: it only listens for the Escape key of its controls
     <div className="emoji-field" onKeyDown={onKeyDown}>
       <div className="emoji-field-row">
-        <label className="field">
-          Эмодзи
-          <input
-            maxLength={32}
-            autoComplete="off"
-            spellCheck={false}
-            placeholder={EMOJI_PLACEHOLDER}
-            value={value}
-            disabled={disabled}
-            onChange={({ target }) => onChange(target.value)}
-          />
-        </label>
+        <TextField
+          label="Эмодзи"
+          maxLength={32}
+          spellCheck={false}
+          placeholder={EMOJI_PLACEHOLDER}
+          value={emoji}
+          disabled={disabled}
+          onChange={changeEmoji}
+        />
         <button
           ref={trigger}
           type="button"
@@ -56,7 +58,7 @@ export function EmojiColorField({ value, onChange, color, onColorChange, disable
           onClick={() => setOpen(!open)}
         >
           <span className="chip" style={{ '--chip': chosenColor }}>
-            {value || <Smile />}
+            {emoji || <Smile />}
           </span>
           Выбрать эмодзи и цвет
           <ChevronDown />
@@ -65,8 +67,12 @@ export function EmojiColorField({ value, onChange, color, onColorChange, disable
       {open !== undefined && (
         <Activity mode={open ? 'visible' : 'hidden'}>
           <section id={id} className="emoji-picker" aria-label="Эмодзи и цвет">
-            <EmojiPalette color={chosenColor} onChange={onColorChange} disabled={disabled} />
-            <EmojiBrowser value={value} onChange={onChange} disabled={disabled} />
+            <EmojiPalette
+              color={chosenColor}
+              onChange={(changed) => onChange({ ...value, color: changed })}
+              disabled={disabled}
+            />
+            <EmojiBrowser value={emoji} onChange={changeEmoji} disabled={disabled} />
           </section>
         </Activity>
       )}

@@ -8,17 +8,10 @@ import { findEmoji, loadEmojiCatalog, loadRecentEmoji } from './emoji-catalog.ts
 import { EmojiColorField } from './emoji-color-field.tsx';
 
 function BadgeDialog({ onClose }: { onClose: () => void }) {
-  const [emoji, setEmoji] = useState('');
-  const [color, setColor] = useState('#c2185b');
+  const [badge, setBadge] = useState({ emoji: '', color: '#c2185b' });
   return (
     <Modal title="Группа" onClose={onClose}>
-      <EmojiColorField
-        value={emoji}
-        onChange={setEmoji}
-        color={color}
-        onColorChange={setColor}
-        disabled={false}
-      />
+      <EmojiColorField value={badge} onChange={setBadge} disabled={false} />
     </Modal>
   );
 }

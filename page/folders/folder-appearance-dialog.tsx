@@ -1,6 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
-import { EmojiColorField } from '../emoji/emoji-color-field.tsx';
+import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -51,23 +51,22 @@ export default function AppearanceDialog({ workspace, request, onClose }: Dialog
 export function FolderAppearanceDialog(props: Props) {
   const { folderPath, onSave, onReload, onClose } = props;
   const [marks, setMarks] = useState<Marks>(props);
-  const { emoji: savedEmoji = '', color: savedColor = '' } = marks.appearance;
-  const [emoji, setEmoji] = useState(savedEmoji);
-  const [color, setColor] = useState(savedColor);
+  const saved = editedBadge(marks.appearance);
+  const [mark, setMark] = useState(saved);
   const { busy, failure, run } = useSingleAction();
-  const changed = emoji.trim() !== savedEmoji || color.toLowerCase() !== savedColor.toLowerCase();
+  const emoji = mark.emoji.trim();
+  const changed = emoji !== saved.emoji || mark.color.toLowerCase() !== saved.color.toLowerCase();
 
   function submit(event: FormEvent) {
     event.preventDefault();
-    if (changed) void run(() => onSave({ emoji: emoji.trim(), color }, marks.appearance));
+    if (changed) void run(() => onSave({ ...mark, emoji }, marks.appearance));
   }
 
   const reload = () =>
     run(async () => {
       const fresh = await onReload();
       setMarks(fresh);
-      setEmoji(fresh.appearance.emoji ?? '');
-      setColor(fresh.appearance.color ?? '');
+      setMark(editedBadge(fresh.appearance));
     });
 
   function close() {
@@ -81,13 +80,7 @@ export function FolderAppearanceDialog(props: Props) {
           <b>{folderPath}</b>
         </p>
         <p className="note">{resetText(marks.inheritedAppearance)}</p>
-        <EmojiColorField
-          value={emoji}
-          onChange={setEmoji}
-          color={color}
-          onColorChange={setColor}
-          disabled={busy}
-        />
+        <EmojiColorField value={mark} onChange={setMark} disabled={busy} />
         {failure && <InlineError>{failure}</InlineError>}
         {failure === CHANGED_ELSEWHERE && (
           <button type="button" className="button" disabled={busy} onClick={reload}>

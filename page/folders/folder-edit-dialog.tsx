@@ -3,6 +3,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import { TextField } from '../kit/text-field.tsx';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
 import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -85,17 +86,14 @@ function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
           </>
         )}
         {(edit.kind === 'create' || edit.kind === 'rename') && (
-          <label className="field">
-            Название папки
-            <input
-              required
-              maxLength={255}
-              autoComplete="off"
-              value={name}
-              disabled={busy}
-              onChange={({ target }) => setName(target.value)}
-            />
-          </label>
+          <TextField
+            label="Название папки"
+            required
+            maxLength={255}
+            value={name}
+            disabled={busy}
+            onChange={setName}
+          />
         )}
         {failure && <InlineError>{failure}</InlineError>}
         <FormButtons busy={busy} disabled={!ready} destructive={edit.kind === 'delete'} onCancel={close}>
