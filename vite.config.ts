@@ -42,6 +42,7 @@ export default defineConfig({
     reportCompressedSize: false,
     // The page is read from the disk, so one large file loads as fast as many.
     chunkSizeWarningLimit: 3000,
+    rolldownOptions: { checks: { pluginTimings: false } },
   },
   worker: { format: 'es' },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },

@@ -9,6 +9,7 @@ export async function buildPageIfOlder(): Promise<void> {
   const built = await changedAt(join(ROOT, 'dist/page/index.html')).catch(() => 0);
   const changed = await Promise.all(SOURCES.map((path) => newestChange(join(ROOT, path))));
   if (built > Math.max(...changed)) return;
+  console.log('Building the page...');
   const { build } = await import('vite');
   // A test runner sets it to "test", and the page would get React's slow build for developers.
   const environment = process.env.NODE_ENV;

@@ -34,12 +34,16 @@ function installNodePackages() {
   const path = (process.env.PATH ?? '')
     .split(delimiter)
     .filter((entry) => !entry.includes(`${sep}node_modules${sep}`));
-  const { status } = spawnSync('npm', ['ci', '--ignore-scripts', '--no-audit', '--no-fund'], {
-    cwd: root,
-    stdio: 'inherit',
-    shell: process.platform === 'win32',
-    env: { ...process.env, PATH: path.join(delimiter) },
-  });
+  const { status } = spawnSync(
+    'npm',
+    ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'],
+    {
+      cwd: root,
+      stdio: 'inherit',
+      shell: process.platform === 'win32',
+      env: { ...process.env, PATH: path.join(delimiter) },
+    },
+  );
   if (status !== 0 || !hasNodePackages()) {
     fail('The packages could not be installed. Check the network and run "npm ci" yourself.');
   }
