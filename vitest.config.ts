@@ -19,8 +19,8 @@ export default defineConfig({
           exclude: ['tests/e2e/**'],
           // Real mail servers take their time on a busy machine.
           expect: patience,
-          testTimeout: 30_000,
-          hookTimeout: 30_000,
+          testTimeout: 90_000,
+          hookTimeout: 90_000,
         },
       },
       {
