@@ -1,6 +1,7 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isInStandardFolder } from '../folders/standard-folders.ts';
 import { readingPosition } from '../reading/reading-sequence.ts';
+import { offersUndo } from '../workspace/toast.tsx';
 import type { Workspace } from '../workspace/workspace.ts';
 import { messageKey } from './message-keys.ts';
 import { focusEdge, focusRow, rowByKey } from './row-focus.ts';
@@ -50,15 +51,17 @@ function meantBy(workspace: Workspace, { target }: KeyboardEvent): MessageSummar
 function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
   const { selection, busy } = workspace.get();
   const { modalOpen, listInteractive, messages, signature } = workspace.view();
-  if (modalOpen || !listInteractive || busy || isCollecting(selection)) return false;
+  if (modalOpen || !listInteractive || isCollecting(selection)) return false;
   if (event.altKey || isIn(event, FIELDS)) return false;
+  const isDelete = event.key === 'Delete' && !isCommand(event) && !event.shiftKey && !event.repeat;
+  if (busy) return take(event, isDelete && (() => repeatWhenIdle(workspace, event)));
   const action = () => {
     // On a Russian layout the key that carries A types another letter.
     if (event.code === 'KeyA' && isCommand(event) && !event.shiftKey && messages.length > 0) {
       return () => workspace.selectAll(true);
     }
     if (event.key === 'Escape' && isSelecting(selection, signature)) return workspace.clearSelection;
-    if (event.key !== 'Delete' || isCommand(event) || event.shiftKey || event.repeat) return undefined;
+    if (!isDelete) return undefined;
     const chosen = isSelecting(selection, signature)
       ? selectedMessages(workspace)
       : meantBy(workspace, event);
@@ -68,12 +71,28 @@ function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean
   return take(event, action());
 }
 
+/** Who deletes letter after letter is faster than the program. The key then waits for the next row to have the focus. */
+function repeatWhenIdle({ get, subscribe }: Workspace, { key }: KeyboardEvent): void {
+  const unsubscribe = subscribe(() => {
+    if (get().busy) return;
+    unsubscribe();
+    requestAnimationFrame(() => {
+      document.activeElement?.dispatchEvent(
+        new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
+      );
+    });
+  });
+}
+
 /** Keys that the list takes wherever the focus is, before the shortcuts of the window. */
 export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): boolean {
   if (workspace.view().modalOpen || event.altKey || isIn(event, FIELDS)) return false;
   if (event.key === 'Escape') {
     const { selection } = workspace.get();
     return take(event, selection?.sender && workspace.clearSelection);
+  }
+  if (event.code === 'KeyZ' && isCommand(event) && !event.shiftKey) {
+    return take(event, offersUndo(workspace.get()) && workspace.undoLastBulkAction);
   }
   if (event.repeat || isCommand(event)) return false;
   return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
@@ -106,7 +125,7 @@ function hasSelectedText(target: EventTarget | null): boolean {
   return view?.getSelection()?.isCollapsed === false;
 }
 
-function take(event: KeyboardEvent, action: (() => unknown) | undefined): boolean {
+function take(event: KeyboardEvent, action: (() => unknown) | false | undefined): boolean {
   if (!action) return false;
   event.preventDefault();
   action();

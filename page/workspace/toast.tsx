@@ -1,20 +1,29 @@
 import { CircleCheck, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
+import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import { useWorkspace } from './workspace.ts';
+import type { WorkspaceState } from './workspace-state.ts';
+
+/** Whether the last action can be taken back as long as its notice stands. */
+export function offersUndo({ toast, undo, demo }: WorkspaceState): boolean {
+  return undo !== undefined && undo.text === toast && undo.demo === demo;
+}
 
 export function Toast() {
   const { workspace, state } = useWorkspace();
-  const { toast, undo, demo, busy } = state;
+  const { toast, busy } = state;
   return (
     <div role="status" className="toast-place">
       {toast && (
         <div className="toast">
           <CircleCheck />
           <span>{toast}</span>
-          {undo?.text === toast && undo.demo === demo && (
+          {offersUndo(state) && (
             <button
               type="button"
               className="link-button"
+              title={`Отменить (${SHORTCUT_MODIFIER_LABEL}+Z)`}
+              aria-keyshortcuts="Control+Z Meta+Z"
               disabled={busy}
               onClick={workspace.undoLastBulkAction}
             >
