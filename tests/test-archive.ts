@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -32,7 +33,10 @@ export async function openTestArchive(options: Options = {}): Promise<TestArchiv
       return test.archive;
     },
     async messageFiles() {
-      const entries = await readdir(join(directory, 'blobs'), { recursive: true, withFileTypes: true });
+      const blobs = join(directory, 'blobs');
+      // It isn't there before the first message.
+      if (!existsSync(blobs)) return [];
+      const entries = await readdir(blobs, { recursive: true, withFileTypes: true });
       return entries.filter((entry) => entry.isFile()).map((entry) => join(entry.parentPath, entry.name));
     },
     async [Symbol.asyncDispose]() {

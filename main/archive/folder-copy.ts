@@ -1,6 +1,7 @@
 import { errorCode } from '../../shared/user-error.ts';
 import type { ImapFolderState } from '../services/archive/archive-folder-state.ts';
-import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../services/mail/mail-provider.ts';
+import type { SeenMessage } from '../services/archive/mail-archive.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary } from '../services/mail/mail-provider.ts';
 import { FailedMessages } from './failed-messages.ts';
 import type { FolderStep } from './folder-scan.ts';
 import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
@@ -40,13 +41,10 @@ export class FolderCopy {
   }
 
   /** Deletes what the server no longer has of a range and changes what differs. True when anything did. */
-  async reconcile(
-    { first, last }: UidRange,
-    rows: readonly (ArchiveSummary | Omit<ArchiveSummary, 'preview'> | FlagRecord)[],
-  ): Promise<boolean> {
+  async reconcile({ first, last }: UidRange, seen: readonly SeenMessage[]): Promise<boolean> {
     const { archive, account, path, signal } = this.#step;
     signal.throwIfAborted();
-    return (await archive.reconcile(account.id, path, this.state.uidValidity, first, last, rows)) > 0;
+    return (await archive.reconcile(account.id, path, this.state.uidValidity, first, last, seen)) > 0;
   }
 
   /** Finds the next messages of a range on the server, in the order in which to download them. */
@@ -80,14 +78,16 @@ export class FolderCopy {
       throw error;
     }
     const present = rows.filter(({ uid }) => !gone.has(uid));
-    const verified = storing.then(() => this.#verify(range, present));
+    // What has just been stored from a row can't differ from it.
+    const seen = present.map((row) => (small.has(row.uid) ? { uid: row.uid } : withKnownPreview(row)));
+    const verified = storing.then(() => this.#verify(range, seen));
     verified.catch(() => {});
     return { verified };
   }
 
-  async #verify(range: UidRange, present: readonly ArchiveSummary[]): Promise<void> {
-    this.failed.keepListed(range.first, range.last, new Set(present.map(({ uid }) => uid)));
-    if (await this.reconcile(range, present.map(withKnownPreview))) this.hasChanged = true;
+  async #verify(range: UidRange, seen: readonly SeenMessage[]): Promise<void> {
+    this.failed.keepListed(range.first, range.last, new Set(seen.map(({ uid }) => uid)));
+    if (await this.reconcile(range, seen)) this.hasChanged = true;
   }
 
   async #missing(rows: readonly ArchiveSummary[], isRetry: boolean): Promise<ArchiveSummary[]> {

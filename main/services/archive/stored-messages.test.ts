@@ -97,7 +97,7 @@ test('a deletion of many messages goes through all of them and lets lists in bet
   await using test = await openTestArchive();
   const { archive } = test;
   const uids = Array.from({ length: 1100 }, (_, index) => index + 1);
-  await Promise.all(uids.map((uid) => putLetter(archive, testMessage(uid), 'x')));
+  await archive.putAll(uids.map((uid) => ({ summary: testMessage(uid), content: Buffer.from('x') })));
   await archive.markScanSeen(...folder, 'scan', [{ uid: 1 }, { uid: 1100 }]);
   let isDone = false;
   const pruning = archive.pruneUnseen(...folder, 'scan').finally(() => {

@@ -121,14 +121,7 @@ test.each(interruptions)('$by ends the storing of a message', async ({ interrupt
   source.write(Buffer.alloc(2 * FRAME));
   const storing = archive.put(letter, letter, source);
   const cancelled = expect(storing).rejects.toMatchObject({ code: 'ARCHIVE_CANCELLED' });
-  await expect
-    .poll(() =>
-      test.messageFiles().then(
-        (files) => files.length,
-        () => 0,
-      ),
-    )
-    .toBe(1);
+  await expect.poll(() => test.messageFiles()).toHaveLength(1);
   await interrupt(archive);
   await cancelled;
   expect(source.destroyed).toBe(true);
@@ -156,7 +149,7 @@ test('writes leave the reserve of the disk alone together', async () => {
   const encrypted = size + 4 * 16;
   let room = 2.5 * encrypted;
   const measureSpace = async () => {
-    const sizes = (await test.messageFiles().catch(() => [])).map((file) => stat(file));
+    const sizes = (await test.messageFiles()).map((file) => stat(file));
     const used = (await Promise.all(sizes)).reduce((bytes, file) => bytes + file.size, 0);
     return { bavail: MIN_FREE_BYTES + room - used, bsize: 1 };
   };

@@ -146,6 +146,8 @@ function updateSummary(
   ref: ArchivedRef,
   changes: SummaryChanges,
 ): boolean {
+  const hasChanges = Object.keys(changes).some((field) => field !== 'uid');
+  if (!hasChanges) return false;
   const record = openMessage(index, row);
   const summary = placedSummary({ ...record.summary, ...withoutAbsent(changes) }, ref);
   if (isDeepStrictEqual(summary, record.summary)) return false;

@@ -48,15 +48,14 @@ export async function openArchive(options: Options): Promise<IndexClient & OpenA
     const wrapped = (await index.ask('wrappedKey')) ?? (await createKey(index.ask, blobs, secrets));
     const keys = await unwrapKeys(wrapped, secrets);
     await index.ask('unlock', keys);
-    const opened = createLetters({ directory: blobs, keys });
-    letters = opened;
+    letters = createLetters({ directory: blobs, keys });
     const close = async () => {
-      await opened.close();
+      await letters?.close();
       await index.close();
     };
     const { ask } = index;
     const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
-    return { ask, areStored, close, keys, letters: opened, stagedBlobs: [] };
+    return { ask, areStored, close, keys, letters, stagedBlobs: [] };
   } catch (error) {
     await index.close().catch(() => {});
     throw error;
