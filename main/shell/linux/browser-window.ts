@@ -109,6 +109,8 @@ export async function openBrowserWindow(
       prepared,
       session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
     ]);
+    // A window that closes now also fails the step before this is waited for.
+    isReady.catch(() => {});
     await answerPageRequests({
       ...options,
       session,
