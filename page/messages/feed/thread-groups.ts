@@ -16,10 +16,9 @@ const counted = new WeakMap<MessageSummary, MessageSummary>();
 /** Adds the size of each conversation, as far as its messages are loaded. A larger count of the server stays. */
 export function groupMessageThreads(messages: MessageSummary[]): MessageSummary[] {
   if (messages.length < 2) return messages;
-  const threads = new Threads();
-  const keys = messages.map((message) => threads.add(message));
+  const sizes = threadSizes(messages);
   return messages.map((message, index) => {
-    const count = threads.size(keys[index] ?? '');
+    const count = sizes[index] ?? 1;
     if (count <= 1 || count <= (message.threadCount ?? 1)) return message;
     const known = counted.get(message);
     if (known?.threadCount === count) return known;
@@ -29,6 +28,58 @@ export function groupMessageThreads(messages: MessageSummary[]): MessageSummary[
   });
 }
 
+let last: { messages: readonly MessageSummary[]; sizes: readonly number[] } = { messages: [], sizes: [] };
+
+function threadSizes(messages: readonly MessageSummary[]): readonly number[] {
+  // Most changes of a long list only mark messages.
+  const isRegrouped =
+    messages.length !== last.messages.length ||
+    messages.some((message, index) => !hasSameNames(message, last.messages[index]));
+  if (isRegrouped) {
+    const threads = new Threads();
+    const keys = messages.map((message) => threads.add(message));
+    last = { messages, sizes: keys.map((key) => threads.size(key)) };
+  }
+  return last.sizes;
+}
+
+const NAMING = [
+  'messageId',
+  'inReplyTo',
+  'references',
+  'accountId',
+  'folder',
+  'folderRole',
+  'uidValidity',
+  'uid',
+] as const;
+
+function hasSameNames(message: MessageSummary, other: MessageSummary | undefined): boolean {
+  return message === other || (other !== undefined && NAMING.every((name) => message[name] === other[name]));
+}
+
+/** What tells a message, and every identifier that it names, within its folder class. */
+type ThreadNames = { key: string; places: readonly string[] };
+
+// Reading them is most of the work, and every change of one message groups the whole list anew.
+const namesByMessage = new WeakMap<MessageSummary, ThreadNames>();
+
+function threadNames(message: MessageSummary): ThreadNames {
+  const known = namesByMessage.get(message);
+  if (known) return known;
+  const folderClass = threadFolderClass(message);
+  const own = message.messageId.match(IDENTIFIER)?.[0];
+  const name = own ?? JSON.stringify([message.folder, message.uidValidity, message.uid]);
+  const named = [message.inReplyTo ?? '', ...(message.references ?? [])].join(' ').match(IDENTIFIER) ?? [];
+  const tokens = new Set(own ? [own, ...named] : named);
+  const names = {
+    key: `${folderClass} ${name}`,
+    places: Array.from(tokens, (token) => `${folderClass} ${token}`),
+  };
+  namesByMessage.set(message, names);
+  return names;
+}
+
 /** Joins messages that name one another, or a common third one. */
 class Threads {
   #parents = new Map<string, string>();
@@ -36,17 +87,12 @@ class Threads {
   #sizes = new Map<string, number>();
 
   add(message: MessageSummary): string {
-    const folderClass = threadFolderClass(message);
-    const own = message.messageId.match(IDENTIFIER)?.[0];
-    const name = own ?? JSON.stringify([message.folder, message.uidValidity, message.uid]);
-    const key = `${folderClass} ${name}`;
+    const { key, places } = threadNames(message);
     if (!this.#parents.has(key)) {
       this.#parents.set(key, key);
       this.#sizes.set(key, 1);
     }
-    const named = [message.inReplyTo ?? '', ...(message.references ?? [])].join(' ').match(IDENTIFIER) ?? [];
-    for (const token of own ? [own, ...named] : named) {
-      const place = `${folderClass} ${token}`;
+    for (const place of places) {
       const owner = this.#owners.get(place);
       if (owner === undefined) this.#owners.set(place, key);
       else this.#join(key, owner);
