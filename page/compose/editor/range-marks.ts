@@ -1,8 +1,6 @@
-import { isTextField, textFields } from './editor-focus.ts';
+import { textFields } from './editor-focus.ts';
+import type { FieldPoint } from './field-points.ts';
 import { layOutText } from './text-measure.ts';
-
-/** A place in a field of the letter. */
-export type FieldPoint = { field: HTMLTextAreaElement | HTMLInputElement; offset: number };
 
 const EMPTY_LINE_WIDTH = 5;
 
@@ -49,7 +47,7 @@ function blockBoxes(block: Element, from: FieldPoint, to: FieldPoint): DOMRect[]
   if (isWhole || !content) return content ? [content.getBoundingClientRect()] : [];
   const [first, last] = [fields.indexOf(from.field), fields.indexOf(to.field)];
   return fields.slice(Math.max(first, 0), last < 0 ? undefined : last + 1).flatMap((field) => {
-    if (!(field instanceof HTMLTextAreaElement) || !isTextField(field)) return [];
+    if (!(field instanceof HTMLTextAreaElement)) return [];
     const start = field === from.field ? from.offset : 0;
     const end = field === to.field ? to.offset : field.value.length;
     return textBoxes(field, start, end);

@@ -5,8 +5,9 @@ import { newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import { copyBlocks } from './clipboard-blocks.ts';
 import { fieldPlace, focusText, isTextField, type TextField, textFields } from './editor-focus.ts';
+import { edgeOf, type FieldPoint, focusHead, headOf, isBefore, pointAt, tailOf } from './field-points.ts';
 import { blocksInRange, isDivisible, replaceRange, type TextPlace, type TextRange } from './range-edits.ts';
-import { clearRange, drawRange, type FieldPoint } from './range-marks.ts';
+import { clearRange, drawRange } from './range-marks.ts';
 
 type Letter = {
   editor: () => HTMLElement | undefined;
@@ -46,7 +47,12 @@ export class RangeSelection {
   /** A press in a field begins a selection; with Shift it extends the one that is there. */
   handleMouseDown({ target, button, shiftKey, clientX, clientY }: MouseEvent): boolean {
     const editor = this.#letter.editor();
-    if (button !== 0 || !editor || !(target instanceof HTMLTextAreaElement)) return false;
+    // The menu of the right button is for what is selected.
+    if (button !== 0) return this.#ends !== undefined;
+    if (!editor || !(target instanceof HTMLTextAreaElement)) {
+      this.clear();
+      return false;
+    }
     const point = pointAt(editor, clientX, clientY);
     const { activeElement } = document;
     if (shiftKey && activeElement !== target && activeElement && editor.contains(activeElement)) {
@@ -78,7 +84,7 @@ export class RangeSelection {
     }
     if (key === 'Backspace' || key === 'Delete') return this.replace();
     if (key === 'Enter') return this.replace([newParagraph(), newParagraph()]);
-    if (MOVING_KEYS.has(key)) return this.#collapse(key);
+    if (MOVING_KEYS.has(key) || key === 'Escape') return this.#collapse(key);
     // An input method begins to write with this key; it needs the place cleared.
     if (key === 'Process' || key === 'Dead') this.replace();
     else if (key.length > 1) this.clear();
@@ -204,26 +210,16 @@ export class RangeSelection {
   }
 
   #extendByKey(editor: HTMLElement, target: TextField, key: string, hasCommand: boolean): boolean {
-    const anchor = this.#ends?.anchor ?? tailOf(target);
-    const from = headOf(target);
-    const direction = target.selectionDirection;
-    const [start, end] = [target.selectionStart, target.selectionEnd];
-    let head: FieldPoint | undefined;
-    if (hasCommand) head = key === 'Home' || key === 'End' ? edgeOf(editor, key === 'Home') : undefined;
-    else {
-      // A caret without a selection leaves the field where its end does.
-      target.setSelectionRange(from.offset, from.offset);
-      if (moveBetweenFields(editor, target, key) && isTextField(document.activeElement as Element)) {
-        head = headOf(document.activeElement as TextField);
-      } else target.setSelectionRange(start, end, direction ?? undefined);
-    }
-    if (!head) return false;
-    if (this.#extendTo(anchor, head) || anchor.field === head.field) focusHead(anchor, head);
-    else {
+    const { selectionStart, selectionEnd, selectionDirection } = target;
+    const stay = () => {
       target.focus();
-      target.setSelectionRange(start, end, direction ?? undefined);
-    }
-    return true;
+      target.setSelectionRange(selectionStart, selectionEnd, selectionDirection ?? undefined);
+    };
+    const anchor = this.#ends?.anchor ?? tailOf(target);
+    const head = hasCommand ? edgeOf(editor, key) : moveHead(editor, target, key);
+    if (head && (this.#extendTo(anchor, head) || anchor.field === head.field)) focusHead(anchor, head);
+    else stay();
+    return head !== undefined;
   }
 
   #collapse(key: string): boolean {
@@ -235,57 +231,15 @@ export class RangeSelection {
   }
 }
 
+/** Where the moving end comes when it leaves its field; nothing while it stays inside. */
+function moveHead(editor: Element, field: TextField, key: string): FieldPoint | undefined {
+  const { offset } = headOf(field);
+  // Only a caret without a selection leaves a field.
+  field.setSelectionRange(offset, offset);
+  const { activeElement } = moveBetweenFields(editor, field, key) ? document : {};
+  return activeElement && isTextField(activeElement) ? headOf(activeElement) : undefined;
+}
+
 const MOVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End']);
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock']);
 const CLIPBOARD_KEYS = new Set(['KeyC', 'KeyX', 'KeyV']);
-
-const isBefore = (one: Element, other: Element) =>
-  (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
-
-/** The end of a field's selection that moves with Shift and the arrows. */
-function headOf(field: TextField): FieldPoint {
-  const { selectionStart, selectionEnd, selectionDirection } = field;
-  return { field, offset: (selectionDirection === 'backward' ? selectionStart : selectionEnd) ?? 0 };
-}
-
-function tailOf(field: TextField): FieldPoint {
-  const { selectionStart, selectionEnd, selectionDirection } = field;
-  return { field, offset: (selectionDirection === 'backward' ? selectionEnd : selectionStart) ?? 0 };
-}
-
-function edgeOf(editor: Element, isStart: boolean): FieldPoint | undefined {
-  const field = textFields(editor).at(isStart ? 0 : -1);
-  return field && { field, offset: isStart ? 0 : field.value.length };
-}
-
-/** Gives the moving end the focus, with the field's own part of the selection selected there. */
-function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint): void {
-  field.focus();
-  const end = field.value.length;
-  const other = field === anchor.field ? anchor.offset : isBefore(anchor.field, field) ? 0 : end;
-  field.setSelectionRange(
-    Math.min(offset, other),
-    Math.max(offset, other),
-    offset < other ? 'backward' : 'forward',
-  );
-}
-
-/** The text under the mouse, or what comes closest to it. */
-function pointAt(editor: Element, x: number, y: number): FieldPoint | undefined {
-  const gap = (at: number, start: number, end: number) => Math.max(start - at, 0, at - end);
-  let nearest: { field: TextField; box: DOMRect; distance: number } | undefined;
-  for (const field of textFields(editor)) {
-    const box = field.getBoundingClientRect();
-    const distance = gap(y, box.top, box.bottom) * window.innerWidth + gap(x, box.left, box.right);
-    if (!nearest || distance < nearest.distance) nearest = { field, box, distance };
-  }
-  if (!nearest) return undefined;
-  const { field, box } = nearest;
-  const inside = (at: number, start: number, end: number) => Math.min(Math.max(at, start + 1), end - 1);
-  const found = document.caretPositionFromPoint(
-    inside(x, box.left, box.right),
-    inside(y, box.top, box.bottom),
-  );
-  if (found?.offsetNode === field) return { field, offset: found.offset };
-  return { field, offset: y < (box.top + box.bottom) / 2 ? 0 : field.value.length };
-}

@@ -1,0 +1,58 @@
+import { type TextField, textFields } from './editor-focus.ts';
+
+/** A place in a field of the letter. */
+export type FieldPoint = { field: TextField; offset: number };
+
+export const isBefore = (one: Element, other: Element) =>
+  (one.compareDocumentPosition(other) & Node.DOCUMENT_POSITION_FOLLOWING) !== 0;
+
+/** The end of a field's selection that moves with Shift and the arrows. */
+export function headOf(field: TextField): FieldPoint {
+  const { selectionStart, selectionEnd, selectionDirection } = field;
+  return { field, offset: (selectionDirection === 'backward' ? selectionStart : selectionEnd) ?? 0 };
+}
+
+export function tailOf(field: TextField): FieldPoint {
+  const { selectionStart, selectionEnd, selectionDirection } = field;
+  return { field, offset: (selectionDirection === 'backward' ? selectionEnd : selectionStart) ?? 0 };
+}
+
+/** Where Home and End lead with Ctrl; nothing for other keys. */
+export function edgeOf(editor: Element, key: string): FieldPoint | undefined {
+  if (key !== 'Home' && key !== 'End') return undefined;
+  const isStart = key === 'Home';
+  const field = textFields(editor).at(isStart ? 0 : -1);
+  return field && { field, offset: isStart ? 0 : field.value.length };
+}
+
+/** Gives the moving end the focus, with the field's own part of the selection selected there. */
+export function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint): void {
+  field.focus();
+  const end = field.value.length;
+  const other = field === anchor.field ? anchor.offset : isBefore(anchor.field, field) ? 0 : end;
+  field.setSelectionRange(
+    Math.min(offset, other),
+    Math.max(offset, other),
+    offset < other ? 'backward' : 'forward',
+  );
+}
+
+/** The text under the mouse, or what comes closest to it. */
+export function pointAt(editor: Element, x: number, y: number): FieldPoint | undefined {
+  const gap = (at: number, start: number, end: number) => Math.max(start - at, 0, at - end);
+  let nearest: { field: TextField; box: DOMRect; distance: number } | undefined;
+  for (const field of textFields(editor)) {
+    const box = field.getBoundingClientRect();
+    const distance = gap(y, box.top, box.bottom) * window.innerWidth + gap(x, box.left, box.right);
+    if (!nearest || distance < nearest.distance) nearest = { field, box, distance };
+  }
+  if (!nearest) return undefined;
+  const { field, box } = nearest;
+  const inside = (at: number, start: number, end: number) => Math.min(Math.max(at, start + 1), end - 1);
+  const found = document.caretPositionFromPoint(
+    inside(x, box.left, box.right),
+    inside(y, box.top, box.bottom),
+  );
+  if (found?.offsetNode === field) return { field, offset: found.offset };
+  return { field, offset: y < (box.top + box.bottom) / 2 ? 0 : field.value.length };
+}
