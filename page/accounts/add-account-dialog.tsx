@@ -2,11 +2,13 @@ import { Check, LoaderCircle, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
 import { ChoiceGroup } from './choice-group.tsx';
 import {
   type ConnectForm,
@@ -29,6 +31,27 @@ type Props = {
   onAdded: () => Promise<void>;
   onClose: () => void;
 };
+
+export default function AccountDialog({ workspace, onClose }: DialogProps<'account'>) {
+  const { mailConnections, browserSignIns, sync } = useWorkspace().state.snapshot;
+  const connectsOnAllDevices = offers('connectCloudMailbox', 'connectManagedImapMailbox');
+  return (
+    <AddAccountDialog
+      capabilities={connectsOnAllDevices ? mailConnections : { providers: [] }}
+      browserSignIns={browserSignIns}
+      onSyncSettings={
+        offers('syncAuth') && !sync.connected ? () => workspace.openSettings('sync') : undefined
+      }
+      onAdded={async () => {
+        await workspace.refreshStateSnapshot();
+        workspace.raiseReload();
+        workspace.showToast('Почтовый аккаунт подключён');
+        onClose();
+      }}
+      onClose={onClose}
+    />
+  );
+}
 
 type CancelOperation = 'cancelCloudMailboxAuth' | 'cancelMicrosoftAuth' | 'accountCancelMailOAuth';
 

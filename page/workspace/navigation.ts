@@ -128,7 +128,8 @@ export function createNavigation(
   }
 
   function setDemo(demo: boolean): void {
-    set({ demo });
+    // What the demo refused is possible now.
+    set({ demo, toast: '' });
     openAccount();
   }
 
