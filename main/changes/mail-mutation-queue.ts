@@ -86,7 +86,9 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     status(document) {
       const { accountId, count: failed = 0, error } = document.mailMutationFailure ?? {};
       const failure = accountId !== undefined && error !== undefined ? { accountId, error } : {};
-      return { pending: pendingJobs(document).count, failed, ...failure };
+      const { count, first } = pendingJobs(document);
+      const waiting = first.map(({ account }) => account.id);
+      return { pending: count, ...(count > 0 && { waitingAccounts: waiting }), failed, ...failure };
     },
 
     async stop() {

@@ -17,7 +17,7 @@ import './account-list.css';
 /** The mailboxes of this computer, and what can be done with each. */
 export function AccountList() {
   const { workspace, state } = useWorkspace();
-  const { accounts, drafts, mailboxAppearance } = state.snapshot;
+  const { accounts, drafts, mailboxAppearance, mailMutations } = state.snapshot;
   const [removing, setRemoving] = useState<string>();
   const { busy, failure, run } = useSingleAction();
   const disabled = state.demo || busy;
@@ -28,7 +28,10 @@ export function AccountList() {
     const own = drafts.filter(({ accountId }) => accountId === id).length;
     const question =
       `Удалить ${email} из приложения? Письма на почтовом сервере сохранятся.` +
-      (own > 0 ? ` Локальные черновики этого аккаунта (${own}) будут удалены.` : '');
+      (own > 0 ? ` Локальные черновики этого аккаунта (${own}) будут удалены.` : '') +
+      (mailMutations.waitingAccounts?.includes(id)
+        ? ' Изменения писем и папок, которые ещё не дошли до сервера, пропадут.'
+        : '');
     if (!(await confirmStep(question, { confirm: 'Удалить', destructive: true }))) return;
     setRemoving(id);
     await run(async () => {

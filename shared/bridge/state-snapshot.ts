@@ -11,7 +11,14 @@ import type { SavedSearch } from '../search/saved-search.ts';
 import type { SyncPublicState } from '../sync/public-state.ts';
 
 /** Queued changes that have not reached their server, and the last one that was refused. */
-export type MailMutationStatus = { pending: number; failed: number; accountId?: string; error?: string };
+export type MailMutationStatus = {
+  pending: number;
+  /** The accounts that the pending ones belong to. */
+  waitingAccounts?: string[];
+  failed: number;
+  accountId?: string;
+  error?: string;
+};
 
 /** The page's whole picture of accounts and settings. Maps are keyed by account id. */
 export type StateSnapshot = {
