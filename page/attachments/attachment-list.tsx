@@ -8,6 +8,7 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import './attachments.css';
+import { isCalendarFile, withoutRepeatedInvitation } from './invitation-files.ts';
 import { isPreviewableAttachment } from './preview-data.ts';
 
 type Props = {
@@ -27,7 +28,7 @@ type Props = {
 /** The files of a letter. */
 export function AttachmentList(props: Props) {
   const { message, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
-  const attachments = props.attachments.filter((file) => !isRepeatedInvitation(file, props.attachments));
+  const attachments = withoutRepeatedInvitation(props.attachments);
   const hasZip = available && attachments.length > 1 && offers('saveAttachmentsZip');
   return (
     <section className="attachments" aria-label="Вложения">
@@ -70,16 +71,6 @@ export function AttachmentList(props: Props) {
       </ul>
     </section>
   );
-}
-
-/** Calendars send an invitation twice: once for mail programs, without a name, and once as a file. */
-function isRepeatedInvitation(file: AttachmentInfo, all: readonly AttachmentInfo[]): boolean {
-  const isNameless = file.filename === 'attachment' && isCalendarFile(file);
-  return isNameless && all.some((other) => /\.ics$/i.test(other.filename) && other.size === file.size);
-}
-
-function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
-  return /\.ics$/i.test(filename) || /^text\/calendar(?:;|$)/i.test(contentType);
 }
 
 type HeadingProps = {

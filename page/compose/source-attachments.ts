@@ -1,10 +1,11 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { AttachmentInfo } from '../../shared/mail/message.ts';
+import { withoutRepeatedInvitation } from '../attachments/invitation-files.ts';
 import { createStore } from '../kit/store.ts';
 import { messageRef } from '../messages/message-keys.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 
-type SourceAttachment = { index: number; filename: string; size: number };
 export type SourceAttachments = ReturnType<typeof createSourceAttachments>;
 
 /** The attachments of a forwarded letter: which of them the user ticked, and which the draft has taken over. */
@@ -14,9 +15,7 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     /** The draft's attachment that each one became. */
     taken: new Map<number, string>() as ReadonlyMap<number, string>,
   });
-  const files = message.attachments.map(
-    ({ index, filename, size }, position): SourceAttachment => ({ index: index ?? position, filename, size }),
-  );
+  const files = withoutRepeatedInvitation(message.attachments);
 
   const forward = () => {
     const { chosen } = get();
@@ -32,7 +31,7 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     toggle: (index: number) => set({ chosen: get().chosen.symmetricDifference(new Set([index])) }),
 
     /** The files that the draft does not have. One that is removed from it is offered again. */
-    offered(draft: ComposeDraftState): SourceAttachment[] {
+    offered(draft: ComposeDraftState): AttachmentInfo[] {
       const present = new Set(draft.attachments.map(({ id }) => id));
       return files.filter(({ index }) => !present.has(get().taken.get(index) ?? ''));
     },
