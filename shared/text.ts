@@ -9,6 +9,11 @@ export function isLine(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength && !/[\0\r\n]/.test(value);
 }
 
+/** A decoded header as one line: what its sender encoded may hold line ends, which no letter can be sent with. */
+export function oneLine(text: string): string {
+  return text.replace(/[\0\r\n]+/g, ' ').trim();
+}
+
 /** Marks that turn the reading direction can make "exe.txt" out of "txt.exe". */
 export function withoutDirectionMarks(text: string): string {
   return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');

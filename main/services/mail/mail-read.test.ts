@@ -58,6 +58,21 @@ test('nothing of a hostile letter that could run or be sent reaches the page', a
   ]);
 });
 
+test('what a letter hides in its encoding cannot keep its answer from being sent', async () => {
+  const encoded = (text: string) => `=?utf-8?B?${Buffer.from(text).toString('base64')}?=`;
+  const source = `From: ${encoded('Форма\nсайта')} <form@velmora.test>
+Subject: ${encoded('Заявка\r\nс сайта\n')}
+Content-Transfer-Encoding: quoted-printable
+
+Да=00ша`.replaceAll('\n', '\r\n');
+  await server.addMessages(user.email, 'Заявки', [{ source }]);
+  expect(await readMessage(context, account, { folder: 'Заявки', uid: 1 })).toMatchObject({
+    from: { name: 'Форма сайта' },
+    subject: 'Заявка с сайта',
+    text: 'Даша',
+  });
+});
+
 test('attachments come in the order they were asked for', async () => {
   const ref = { folder: 'INBOX', uid: 1 };
   const files = await readAttachments(context, account, ref, [1, 0]);

@@ -1,4 +1,5 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { oneLine } from '../../../shared/text.ts';
 import type { BodyStructure, FetchedMessage } from './imap/imap-client.ts';
 import { addresses } from './imap/imap-values.ts';
 import { threadMetadata } from './thread-headers.ts';
@@ -30,7 +31,7 @@ export function serializeMessage(
     from,
     to: addresses(envelope.to),
     cc: addresses(envelope.cc),
-    subject: envelope.subject?.slice(0, 2_000) || '(Без темы)',
+    subject: oneLine(envelope.subject ?? '').slice(0, 2_000) || '(Без темы)',
     date: isoDate(envelope.date ?? internalDate ?? new Date()),
     messageId: envelope.messageId ?? '',
     preview: '',

@@ -1,5 +1,6 @@
 import type { MailAddress } from '../../../../shared/mail/message.ts';
 import { isRecord } from '../../../../shared/records.ts';
+import { oneLine } from '../../../../shared/text.ts';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { fail } from '../mail-input.ts';
 import type { ImapClient } from './imap-client.ts';
@@ -43,7 +44,7 @@ export function addresses(value: unknown): MailAddress[] {
   if (!Array.isArray(value)) return [];
   return value.map((entry: unknown) => {
     const { name, address } = isRecord(entry) ? entry : {};
-    return { name: String(name ?? '').slice(0, 300), address: String(address ?? '').slice(0, 320) };
+    return { name: oneLine(String(name ?? '')).slice(0, 300), address: String(address ?? '').slice(0, 320) };
   });
 }
 

@@ -22,7 +22,9 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   const add = (text: string) => {
     const piece = lineEnd + text;
     lineEnd = piece.endsWith('\r') ? '\r' : '';
-    pieces.push(piece.slice(0, piece.length - lineEnd.length).replaceAll('\r\n', '\n'));
+    const whole = piece.slice(0, piece.length - lineEnd.length);
+    // No reply could be sent that quotes a zero character.
+    pieces.push(whole.replaceAll('\r\n', '\n').replaceAll('\0', ''));
   };
   for (const chunk of bytes) {
     for (let at = 0; at < chunk.length; at += SLICE) {
