@@ -9,7 +9,7 @@ import { withClient } from '../mail-connection.ts';
 import { mailServiceContext } from '../mail-service-context.ts';
 import { sendMessage } from './mail-send.ts';
 import { buildLetter, recipients } from './outgoing-letter.ts';
-import { smtpSendError } from './smtp-send-error.ts';
+import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const context = mailServiceContext();
@@ -166,6 +166,15 @@ test('an encryption failure says that the letter may have arrived only once it w
     'этап «шифрование». Не удалось установить TLS.',
   );
   expect(smtpSendError(account, failure, true).message).toContain('этап «подтверждение отправки».');
+});
+
+test.each([
+  ['before the letter left', false, 'этап «SMTP-сеанс»'],
+  ['after it', true, 'Письмо могло быть принято.'],
+])('a connection lost %s says so', (_, isHandedOver, text) => {
+  const error = smtpSendError(account, { code: 'ECONNECTION', command: 'CONN' }, isHandedOver);
+  expect(error.message).toContain(text);
+  expect(error instanceof UnconfirmedDelivery).toBe(isHandedOver);
 });
 
 test('one refused recipient does not keep the letter from the others', async () => {

@@ -11,9 +11,9 @@ export class UnconfirmedDelivery extends UserError {}
 
 /**
  * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
- * password. `isHandedOver` is true once the letter itself was on its way to the server.
+ * password. `isHandedOver` is true once the letter itself was on its way to the server, and absent when nobody knows.
  */
-export function smtpSendError(account: DirectAccount, error: unknown, isHandedOver = false): UserError {
+export function smtpSendError(account: DirectAccount, error: unknown, isHandedOver?: boolean): UserError {
   const { smtp } = account;
   const failure = readFailure(error);
   const failed = failedStage(account, failure, isHandedOver);
@@ -41,6 +41,7 @@ function readFailure(error: unknown) {
   };
 }
 
+const UNFINISHED: Stage = { stage: 'SMTP-сеанс', reason: 'Сервер не завершил SMTP-операцию.' };
 const UNKNOWN_OUTCOME: Stage = {
   stage: 'подтверждение отправки',
   reason:
@@ -48,7 +49,7 @@ const UNKNOWN_OUTCOME: Stage = {
 };
 
 /** The first rule that fits decides. */
-function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedOver: boolean): Stage {
+function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedOver?: boolean): Stage {
   const { code, command, timeoutType, replyCode, isRefusal, text, hasCode } = failure;
   if (isHandedOver && !isRefusal) return UNKNOWN_OUTCOME;
   if (hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/)) {
@@ -105,10 +106,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedO
   }
   if (command === 'EHLO' || command === 'HELO' || isRefusal) {
     const isTemporary = isRefusal && replyCode < 500;
-    const reason = isTemporary
-      ? 'Сервер временно отклонил SMTP-операцию.'
-      : 'Сервер не завершил SMTP-операцию.';
-    return { stage: 'SMTP-сеанс', reason };
+    return isTemporary ? { ...UNFINISHED, reason: 'Сервер временно отклонил SMTP-операцию.' } : UNFINISHED;
   }
   if (
     timeoutType === 'CONNECT_TIMEOUT' ||
@@ -122,7 +120,8 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedO
     command === 'CONN' ||
     hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
   ) {
-    return UNKNOWN_OUTCOME;
+    // A connection that broke before the letter left has sent nothing, and the user need not look for it.
+    return isHandedOver === false ? UNFINISHED : UNKNOWN_OUTCOME;
   }
   const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';
   return { stage: 'отправка', reason };
