@@ -52,7 +52,7 @@ async function statusWith(
   }, PATIENCE);
 }
 
-describe('from a real server', () => {
+describe('from a real server', { timeout: 120_000 }, () => {
   const user = { email: 'anna@velmora.test', password: 'secret' };
   let server: Dovecot;
   let account: MailAccount;
@@ -366,7 +366,6 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
   test('a full disk pauses the download', async () => {
     const { disk, sync } = await startSlowly();
     disk.reject(new UserError('Нет места.', { code: 'ENOSPC' }));
-    await vi.waitUntil(async () => (await sync.status()).diskLow, PATIENCE);
-    expect(await sync.status()).toMatchObject({ running: false });
+    await expect.poll(() => sync.status()).toMatchObject({ diskLow: true, running: false });
   });
 });

@@ -53,7 +53,7 @@ test('of a long text only what is near is laid out, and all of it is copied', as
   await render(<Letter text={text} searchQuery="строка" />);
   const hits = document.querySelectorAll('.search-match');
   const isLaidOut = (hit?: Element) => hit?.checkVisibility({ contentVisibilityAuto: true });
-  await vi.waitUntil(() => !isLaidOut([...hits].at(-1)));
+  await expect.poll(() => isLaidOut([...hits].at(-1))).toBe(false);
   expect(isLaidOut(hits[0])).toBe(true);
   getSelection()?.selectAllChildren(document.querySelector('.plain-letter') as Element);
   expect(getSelection()?.toString()).toBe(text);
