@@ -7,6 +7,7 @@ import { GroupedList } from './grouped-list.tsx';
 import { shownGroups } from './grouping.ts';
 import { errorLine, filtersActive } from './list-texts.ts';
 import { MessageList } from './message-list.tsx';
+import { cursorSignature } from './sender-walk.ts';
 
 /** The list itself, or what stands in its place. */
 export function ListBody() {
@@ -51,7 +52,8 @@ export function ListBody() {
       </Placeholder>
     );
   }
-  if (view.messages.length > 0) {
+  // All that was loaded may have been moved away while the folder holds more.
+  if (view.messages.length > 0 || (feed.hasMore && feed.errors.length === 0)) {
     return (
       <>
         {view.listMode === 'list' ? (
@@ -69,21 +71,27 @@ export function ListBody() {
 /** Presses itself when a plain list is scrolled near its end. Closed groups end at once, so there it waits for the user. */
 function LoadMore() {
   const { workspace, state, view } = useWorkspace();
-  const { loadingMore } = state.feed;
+  const { loading, refreshing, loadingMore, cursor, nextOffset } = state.feed;
   const button = useRef<HTMLButtonElement>(null);
-  const isPlainList = view.listMode === 'list';
+  const asked = useRef('');
+  const position = cursorSignature(cursor, nextOffset);
+  const isReady = view.listMode === 'list' && !loading && !refreshing && !loadingMore;
   useEffect(() => {
-    if (!isPlainList || !button.current) return;
+    if (!isReady || !button.current) return;
     const root = document.getElementById(LANDMARKS.list);
     const observer = new IntersectionObserver(
       (entries) => {
-        if (entries.at(-1)?.isIntersecting) void workspace.feed.loadMore();
+        const isNear = entries.at(-1)?.isIntersecting;
+        // A page that can't be had is asked for again only when the user comes back to it.
+        const isNew = asked.current !== position;
+        asked.current = isNear ? position : '';
+        if (isNear && isNew) void workspace.feed.loadMore();
       },
       { root, rootMargin: '1000px' },
     );
     observer.observe(button.current);
     return () => observer.disconnect();
-  }, [workspace, isPlainList]);
+  }, [workspace, isReady, position]);
   return (
     <button
       ref={button}

@@ -10,6 +10,7 @@ import {
 } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { pluralRu } from '../kit/format.ts';
 import type { Notices } from '../workspace/notices.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { BulkOperations, Destinations } from './bulk-operations.ts';
@@ -35,6 +36,7 @@ export function createMessageDrag(core: WorkspaceCore, notices: Notices, { runBu
     const messages = selected.some((candidate) => messageKey(candidate) === key) ? selected : [message];
     event.dataTransfer.effectAllowed = 'move';
     event.dataTransfer.setData(MESSAGES_DRAG_TYPE, 'move');
+    event.dataTransfer.setDragImage(dragImage(messages.length), -12, -4);
     dragged = { view: view().signature, messages };
     set({ rowMenu: undefined });
   }
@@ -112,6 +114,17 @@ export function createMessageDrag(core: WorkspaceCore, notices: Notices, { runBu
   }
 
   return { startMessageDrag, endMessageDrag, messageDropTarget };
+}
+
+/** A small mark in place of the whole row, which would hide the folders that it is dragged to. */
+function dragImage(count: number): HTMLElement {
+  const mark = document.createElement('div');
+  mark.className = 'drag-mark';
+  mark.textContent = pluralRu(count, 'письмо', 'письма', 'писем');
+  document.body.append(mark);
+  // The browser takes its picture when the drag begins.
+  setTimeout(() => mark.remove());
+  return mark;
 }
 
 /** Whether the message lies in this standard folder under the name its server gives it. */

@@ -2,6 +2,7 @@ import { type FormEvent, useEffect, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { sidebarFolders } from '../folders/sidebar-folders.ts';
 import { DEFAULT_FOLDERS, sameFolderPath } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
@@ -130,7 +131,7 @@ async function loadChoice(
     };
   }
   try {
-    const folders = await requireDesktopBridge().listFolders(account.id);
+    const folders = sidebarFolders(await requireDesktopBridge().listFolders(account.id), undefined);
     return { account, folders: folders.filter(useful).map(({ path }) => ({ path, label: path })) };
   } catch (failure) {
     return { account, folders: [], error: errorMessage(failure) };

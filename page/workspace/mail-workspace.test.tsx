@@ -125,6 +125,28 @@ test('in a list of unread letters Delete means the one that was just read', asyn
   await expect.poll(() => moved).toEqual([3]);
 });
 
+test('the next page of a list comes by itself when its end is in sight', async () => {
+  await page.viewport(1440, 900);
+  await open({
+    listMessages: async ({ cacheOnly, cursor }) => {
+      const isNext = Boolean(cursor?.a);
+      return {
+        messages: cacheOnly ? [] : isNext ? messages.slice(1) : messages.slice(0, 1),
+        errors: [],
+        hasMore: !isNext,
+        nextCursor: { a: isNext ? null : { beforeUid: 3, uidValidity: '1' } },
+        inboxUnread: {},
+        restartedScopes: [],
+        checkedScopes: cacheOnly ? [] : ['a'],
+        cachedScopes: [],
+        offlineAccounts: [],
+      };
+    },
+  });
+  await expect.element(row(1)).toBeVisible();
+  await expect.element(button('Загрузить ещё')).not.toBeInTheDocument();
+});
+
 test('in a narrow window the search takes the keyboard although a letter covers it', async () => {
   await page.viewport(640, 800);
   await open();
