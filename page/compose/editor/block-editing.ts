@@ -43,7 +43,8 @@ export class BlockEditing {
   /** Where in the letter the focus was last. */
   #lastFocused: HTMLElement | undefined;
   readonly selection = new RangeSelection({
-    editor: () => this.#drawn?.editor,
+    // In a plain letter the browser selects.
+    editor: () => (this.#drawn?.document ? this.#drawn.editor : undefined),
     blocks: () => this.#blocks,
     apply: (edit) => this.#apply(edit),
   });

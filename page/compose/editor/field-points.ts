@@ -26,8 +26,8 @@ export function edgeOf(editor: Element, key: string): FieldPoint | undefined {
 }
 
 /** Gives the moving end the focus, with the field's own part of the selection selected there. */
-export function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint): void {
-  field.focus();
+export function focusHead(anchor: FieldPoint, { field, offset }: FieldPoint, options?: FocusOptions): void {
+  field.focus(options);
   const end = field.value.length;
   const other = field === anchor.field ? anchor.offset : isBefore(anchor.field, field) ? 0 : end;
   field.setSelectionRange(

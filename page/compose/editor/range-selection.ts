@@ -82,11 +82,11 @@ export class RangeSelection {
       if (!CLIPBOARD_KEYS.has(code)) this.clear();
       return false;
     }
-    if (key === 'Backspace' || key === 'Delete') return this.replace();
-    if (key === 'Enter') return this.replace([newParagraph(), newParagraph()]);
+    if (key === 'Backspace' || key === 'Delete') return this.#replace();
+    if (key === 'Enter') return this.#replace([newParagraph(), newParagraph()]);
     if (MOVING_KEYS.has(key) || key === 'Escape') return this.#collapse(key);
     // An input method begins to write with this key; it needs the place cleared.
-    if (key === 'Process' || key === 'Dead') this.replace();
+    if (key === 'Process' || key === 'Dead') this.#replace();
     else if (key.length > 1) this.clear();
     return false;
   }
@@ -96,18 +96,18 @@ export class RangeSelection {
     if (!this.#ends || event.isComposing) return;
     event.preventDefault();
     const text = event.data ?? event.dataTransfer?.getData('text/plain') ?? '';
-    this.replace(text === '' ? [] : [newParagraph(text)]);
+    this.#replace(text === '' ? [] : [newParagraph(text)]);
   }
 
   handleCopy({ clipboardData, type }: ClipboardEvent): boolean {
     const { range } = this;
     if (!range) return false;
     copyBlocks(clipboardData, blocksInRange(this.#letter.blocks(), range));
-    if (type === 'cut') this.replace();
+    if (type === 'cut') this.#replace();
     return true;
   }
 
-  replace(inserted: readonly ComposeBlock[] = []): boolean {
+  #replace(inserted: readonly ComposeBlock[] = []): boolean {
     const { range } = this;
     if (!range) return false;
     this.clear();
@@ -205,7 +205,7 @@ export class RangeSelection {
       { field: last, offset: last.value.length },
     ];
     if (!this.#extendTo(anchor, head)) return false;
-    focusHead(anchor, head);
+    focusHead(anchor, head, { preventScroll: true });
     return true;
   }
 
