@@ -30,6 +30,8 @@ export class RangeSelection {
   }
 
   get range(): TextRange | undefined {
+    // The browser tells of a moved caret later than of the next key.
+    this.#followCaret();
     const points = this.#ordered();
     const [from, to] = points?.map((point) => this.#place(point)) ?? [];
     return from && to && { from, to };
