@@ -116,7 +116,7 @@ export class MessageFeed {
       listing.ended.signal,
     );
     void this.#load('initial');
-    void this.#fillFromArchive(listing);
+    void (listing.cacheFirst ? this.#fillFromArchive(listing) : this.#showArchived(listing));
   }
 
   #end(): void {
@@ -303,6 +303,23 @@ export class MessageFeed {
         listing.wantsPreviews = true;
         this.refresh();
       }
+    }
+  }
+
+  /** What the archive finds stands in for the answer to a search, which may take servers half a minute. */
+  async #showArchived(listing: Listing): Promise<void> {
+    const { signal } = listing.ended;
+    try {
+      const { messages } = await this.#deps.list({ ...listing.query, cacheOnly: true, cursor: {} }, signal);
+      if (signal.aborted || listing.livePageSeen || !listing.busy || messages.length === 0) return;
+      this.#publish({
+        ...this.#feed,
+        messages: mergeMessageSummaries([], messages),
+        loading: false,
+        refreshing: true,
+      });
+    } catch {
+      // The servers' answer is on its way and speaks for itself.
     }
   }
 
