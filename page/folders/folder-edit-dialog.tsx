@@ -88,6 +88,7 @@ function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
         {(edit.kind === 'create' || edit.kind === 'rename') && (
           <TextField
             label="Название папки"
+            onFocus={({ target }) => target.select()}
             required
             maxLength={255}
             value={name}
