@@ -1,5 +1,5 @@
 import { useLayoutEffect, useState } from 'react';
-import { Rail } from '../accounts/rail.tsx';
+import { Rail } from '../accounts/rail/rail.tsx';
 import { FolderSidebar } from '../folders/folder-sidebar.tsx';
 import { MessageListPane } from '../messages/message-list-pane.tsx';
 import { ReadingPane } from '../reading/reading-pane.tsx';

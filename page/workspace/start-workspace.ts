@@ -1,4 +1,4 @@
-import { readFavoriteAccounts } from '../accounts/favorite-accounts.ts';
+import { readFavoriteAccounts } from '../accounts/rail/favorite-accounts.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { runTasks } from './background-tasks.ts';
 import { keepConsistent } from './consistency.ts';

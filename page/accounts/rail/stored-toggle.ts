@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { readStored, store } from '../kit/page-storage.ts';
+import { readStored, store } from '../../kit/page-storage.ts';
 
 /** Whether a section is open, remembered under `storageKey` as whether it is collapsed. */
 export function useStoredToggle(

@@ -2,10 +2,10 @@ import type { ComponentProps } from 'react';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { AccountGroup } from '../../shared/accounts/account-group.ts';
-import { AccountGroupDialog } from './account-group-dialog.tsx';
-import { collectGroupAccountIds, groupChain } from './account-groups.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
+import { AccountGroupDialog } from '../account-group-dialog.tsx';
+import { collectGroupAccountIds, groupChain } from '../account-groups.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
 
 const account = (id: string): PublicMailAccount => ({

@@ -1,5 +1,5 @@
-import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
-import { formatCount } from '../kit/format.ts';
+import type { AppearancePreferences } from '../../../shared/appearance/appearance.ts';
+import { formatCount } from '../../kit/format.ts';
 
 export type UnreadMode = AppearancePreferences['railUnreadIndicator'];
 

@@ -1,19 +1,19 @@
 import { Moon, Sun } from 'lucide-react';
 import type { ReactNode } from 'react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import { BrandMark } from '../kit/brand.tsx';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import { accountInitials } from '../kit/format.ts';
-import { memoizeLast } from '../kit/memoize.ts';
-import { effectiveTheme, isDarkTheme } from '../settings/appearance.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
-import { offeredScreens, RAIL_SCREENS } from '../workspace/screens.ts';
-import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
-import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
-import { ACCOUNT_COLORS } from './account-colors.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import { BrandMark } from '../../kit/brand.tsx';
+import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { accountInitials } from '../../kit/format.ts';
+import { memoizeLast } from '../../kit/memoize.ts';
+import { effectiveTheme, isDarkTheme } from '../../settings/appearance.ts';
+import { hasDialog } from '../../workspace/dialogs.tsx';
+import { offeredScreens, RAIL_SCREENS } from '../../workspace/screens.ts';
+import { useWorkspace, type Workspace } from '../../workspace/workspace.ts';
+import type { OpenMessage, WorkspaceState } from '../../workspace/workspace-state.ts';
+import { ACCOUNT_COLORS } from '../account-colors.ts';
+import { applyMailboxAppearance } from '../mailbox-appearance.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
 import type { FavoriteChange } from './favorite-accounts.ts';
-import { applyMailboxAppearance } from './mailbox-appearance.ts';
 import './rail.css';
 
 export function Rail() {

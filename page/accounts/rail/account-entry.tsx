@@ -1,8 +1,8 @@
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { ContextMenuTrigger } from '../kit/context-menu.tsx';
-import { accountInitials } from '../kit/format.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
+import { accountInitials } from '../../kit/format.ts';
+import type { UnreadCounts } from '../unread-counts.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
-import type { UnreadCounts } from './unread-counts.ts';
 
 export type RailAccount = PublicMailAccount & {
   label: string;

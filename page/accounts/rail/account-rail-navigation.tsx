@@ -1,21 +1,21 @@
 import { Copy, Inbox, Pencil, Plus, Settings, Star, StarOff } from 'lucide-react';
 import { useRef, useState } from 'react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import {
   ContextMenu,
   type ContextMenuAction,
   type ContextMenuAnchor,
   contextMenuTriggerProps,
-} from '../kit/context-menu.tsx';
+} from '../../kit/context-menu.tsx';
+import { collectGroupAccountIds } from '../account-groups.ts';
+import { sumUnreadCounts, type UnreadCounts } from '../unread-counts.ts';
 import { AccountEntry, type RailAccount, railAccounts } from './account-entry.tsx';
 import { AccountGroupTree } from './account-group-tree.tsx';
-import { collectGroupAccountIds } from './account-groups.ts';
 import { type FavoriteChange, useFavoriteAccounts } from './favorite-accounts.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 import { SectionToggle } from './section-toggle.tsx';
 import { useStoredToggle } from './stored-toggle.ts';
-import { sumUnreadCounts, type UnreadCounts } from './unread-counts.ts';
 
 type Props = {
   /** With the names and marks that the user gave the mailboxes. */
