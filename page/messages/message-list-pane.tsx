@@ -43,6 +43,7 @@ export function MessageListPane() {
       <ListNotices />
       <div
         id={LANDMARKS.list}
+        tabIndex={-1}
         className="message-list"
         aria-busy={feed.loading || view.searchTyping}
         data-selecting={isSelecting(state.selection, view.signature) || undefined}
@@ -50,7 +51,7 @@ export function MessageListPane() {
         <ListBody />
       </div>
       <RowMenu />
-      <footer className="list-foot">
+      <footer id={LANDMARKS.listEnd} tabIndex={-1} className="list-foot">
         <i
           className="dot"
           data-working={(working && feed.errors.length === 0) || undefined}

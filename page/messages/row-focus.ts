@@ -43,6 +43,15 @@ function rowsInSight(row: HTMLElement | undefined): number {
   return Math.max(1, Math.floor(height / (row?.offsetHeight || height)) - 1);
 }
 
+/** The list is one stop of the Tab key, not two for each of its letters: from the edge of a row it leads on. */
+export function tabPastRows({ target, shiftKey }: KeyboardEvent): void {
+  const row = target instanceof Element ? target.closest('.message-row') : null;
+  const stops = [...(row?.querySelectorAll('button, input') ?? [])].filter((stop) => stop.checkVisibility());
+  if (!row || target !== stops.at(shiftKey ? 0 : -1)) return;
+  // The browser itself goes on, from here.
+  document.getElementById(shiftKey ? LANDMARKS.list : LANDMARKS.listEnd)?.focus({ preventScroll: true });
+}
+
 function rowsByMessage(): Map<string | undefined, HTMLElement> {
   const rows = document.querySelectorAll<HTMLElement>(`#${LANDMARKS.list} [data-message]`);
   return new Map(Array.from(rows, (row) => [row.dataset.message, row]));

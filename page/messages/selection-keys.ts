@@ -4,7 +4,7 @@ import { readingPosition } from '../reading/reading-sequence.ts';
 import { offersUndo } from '../workspace/toast.tsx';
 import type { Workspace } from '../workspace/workspace.ts';
 import { messageKey } from './message-keys.ts';
-import { focusEdge, focusRow, rowByKey } from './row-focus.ts';
+import { focusEdge, focusRow, rowByKey, tabPastRows } from './row-focus.ts';
 import { isCollecting, isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
@@ -21,6 +21,7 @@ const isIn = (event: KeyboardEvent, places: string) =>
 /** Keys pressed in the list pane. Answers whether the list took the key. */
 export function handleListKey(workspace: Workspace, event: KeyboardEvent): boolean {
   if (event.altKey || isCommand(event)) return handleSelectionKey(workspace, event);
+  if (event.key === 'Tab') tabPastRows(event);
   const start = messageAt(workspace, event.target);
   const edge = { Home: 'first', End: 'last' }[event.key] as 'first' | 'last' | undefined;
   if (edge && start && !event.shiftKey) return take(event, () => focusEdge(edge));

@@ -22,6 +22,7 @@ function selected(opened: string, ...taken: Step[]): string {
 
 test.each<{ name: string; opened: string; taken: Step[]; rows: string }>([
   { name: 'Ctrl and a click add to the open row', opened: 'b', taken: [['click', 'd']], rows: 'bd' },
+  { name: 'Ctrl and a click select the open row itself', opened: 'b', taken: [['click', 'b']], rows: 'b' },
   { name: 'a checkbox does not', opened: 'b', taken: [['check', 'd']], rows: 'd' },
   { name: 'Shift selects from the open row', opened: 'c', taken: [['shift', 'g']], rows: 'cdefg' },
   {

@@ -58,7 +58,8 @@ export function updateMessageSelection(
 ): MessageSelection {
   const known = previous?.view === view ? previous : undefined;
   const selected = new Set([...(known?.keys ?? [])].filter((listed) => positions.has(listed)));
-  const startsFromClick = known?.mode === undefined && keepExisting && !checkbox;
+  // The open row joins what is selected next to it. Clicked itself, it is selected like any other.
+  const startsFromClick = known?.mode === undefined && keepExisting && !checkbox && known?.anchor !== key;
   if (startsFromClick && known?.anchor !== undefined && positions.has(known.anchor)) {
     selected.add(known.anchor);
   }

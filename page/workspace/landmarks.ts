@@ -5,6 +5,7 @@ import { focusHome } from '../kit/kept-focus.ts';
 export const LANDMARKS = {
   sidebar: 'folder-sidebar',
   list: 'message-list',
+  listEnd: 'message-list-end',
   heading: 'list-heading',
   search: 'search-field',
 } as const;
