@@ -19,7 +19,8 @@ import { matchComposeBlockTypes } from './block-types.ts';
 import { isListBlock, newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import type { ComposeEditorProps } from './compose-editor.tsx';
-import { blockIndex, fieldPlace, focusBlock, plainPlace, rememberFields } from './editor-focus.ts';
+import { blockIndex, fieldPlace, focusBlock, focusText, plainPlace, rememberFields } from './editor-focus.ts';
+import { edgeOf } from './field-points.ts';
 import {
   findSlashQuery,
   insertBlock,
@@ -194,9 +195,15 @@ export class BlockEditing {
   #handleTextKey(event: KeyboardEvent): boolean {
     const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event;
     // A letter or a digit is the field's own business, and has to be on the screen at once.
-    if (!this.#drawn || key.length === 1 || shiftKey || ctrlKey || altKey || metaKey) return false;
+    const isPlain = !shiftKey && !altKey && !metaKey && (!ctrlKey || FARTHER_KEYS.has(key));
+    if (!this.#drawn || key.length === 1 || !isPlain) return false;
     const place = fieldPlace(this.#drawn.editor, target as Element);
     if (!place) return false;
+    const edge = ctrlKey ? edgeOf(this.#drawn.editor, key) : undefined;
+    if (edge) {
+      focusText(edge.field, edge.offset);
+      return true;
+    }
     if (moveBetweenFields(this.#drawn.editor, target as HTMLElement, key)) return true;
     const edit = this.#editByKey(key, place);
     if (edit) this.#apply(edit);
@@ -240,6 +247,9 @@ function endOfPlainLine(editor: Element): SlashQuery | undefined {
   const end = line < 0 ? place.text.length : line;
   return { start: end, end, query: '' };
 }
+
+/** With Ctrl they reach a word or the whole letter; at the edge of a field they leave it as they do without. */
+const FARTHER_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 'Home', 'End']);
 
 /** They take the caret away from the slash. */
 const LEAVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);

@@ -123,9 +123,9 @@ test('Enter, Backspace and the arrows make one running text of the blocks', asyn
   await field('Текст письма').click();
   await userEvent.keyboard('{Home}{ArrowRight>4/}{Enter}');
   expect(letter.blocks()?.slice(0, 2)).toEqual([paragraph('один'), paragraph('два')]);
-  await userEvent.keyboard('{End}{Enter}{Backspace}!{ArrowDown}');
+  await userEvent.keyboard('{End}{Enter}{Control>}{Backspace}{/Control}!{Control>}{ArrowRight}{/Control}');
   await expect.element(field('Заголовок 2')).toHaveFocus();
-  await userEvent.keyboard('{End}{Enter}конец');
+  await userEvent.keyboard('{Control>}{Home}{End}{/Control}{Enter}конец');
   expect(letter.text()).toBe('один\n\nдва!\n\nИтог\n\nконец');
 });
 
