@@ -72,6 +72,19 @@ test('closing while the browser is open ends the sign-in, and the dialog says so
   expect(onClose).toHaveBeenCalledOnce();
 });
 
+test('a password goes only to the provider of the address, whichever was chosen before', async () => {
+  const asked: AddAccountInput[] = [];
+  await openDialog({ addAccount: async (input: AddAccountInput) => asked.push(input) });
+  await button('Mail.ru').click();
+  await field('Пароль приложения').fill('secret');
+  await field('Почтовый адрес').fill('Anna@GMail.com');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Gmail')).toHaveAttribute('aria-pressed', 'true');
+  expect(asked).toEqual([]);
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => asked).toMatchObject([{ provider: 'gmail', password: 'secret' }]);
+});
+
 test('the encryption of outgoing mail follows its port, and the port follows until somebody chose one', async () => {
   await openDialog({});
   await button('Другая почта').click();

@@ -17,6 +17,7 @@ import {
   connectCall,
   connectionOf,
   EMPTY_CONNECT_FORM,
+  withOwnProvider,
 } from './connection.ts';
 import { ConnectionFields } from './connection-fields.tsx';
 import { PROVIDER_GRID } from './provider-presets.ts';
@@ -80,6 +81,9 @@ export function AddAccountDialog(props: Props) {
   function submit(event: FormEvent) {
     event.preventDefault();
     if (waitsFor) return;
+    const matched = way === 'browser' || way === 'cloud' ? form : withOwnProvider(form);
+    // The form may ask for something else now.
+    if (matched !== form) return choose(matched);
     void run(async () => {
       const { operation, input } = connectCall(form, connection);
       // The operation and its input belong together; the type of a lookup by name can't say so.

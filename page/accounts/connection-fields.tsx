@@ -2,7 +2,7 @@ import { useEffect, useRef } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { TextField } from '../kit/text-field.tsx';
-import type { ConnectForm, Connection } from './connection.ts';
+import { type ConnectForm, type Connection, withOwnProvider } from './connection.ts';
 import { CloudMailboxNote, type CloudProvider, HelpNote } from './help-note.tsx';
 import { MicrosoftAccountTypeSelect, MicrosoftAppFields } from './microsoft-fields.tsx';
 import { APP_PASSWORD_HELP_PAGES } from './provider-presets.ts';
@@ -97,8 +97,12 @@ export function ConnectionFields(props: Props) {
   );
 }
 
-function AddressField({ form, busy, onChange }: Props) {
+function AddressField({ form, busy, onChange, onChoose }: Props) {
   const input = useRef<HTMLInputElement>(null);
+  function matchProvider() {
+    const matched = withOwnProvider(form);
+    if (matched !== form) onChoose(matched);
+  }
   // The first thing to type, as soon as there is anything to type.
   useEffect(() => input.current?.focus(), []);
   return (
@@ -112,6 +116,7 @@ function AddressField({ form, busy, onChange }: Props) {
       value={form.email}
       disabled={busy}
       onChange={(email) => onChange({ email })}
+      onBlur={matchProvider}
     />
   );
 }

@@ -17,6 +17,7 @@ import {
   type LoginOptions,
   type MailServers,
   type ProviderPreset,
+  providerOfAddress,
   trimServerHosts,
   yandexShortLogin,
 } from './provider-presets.ts';
@@ -53,6 +54,13 @@ export const EMPTY_CONNECT_FORM: ConnectForm = {
   ownServers: false,
   microsoft: { clientId: '', tenant: '', mailbox: 'personal' },
 };
+
+/** The form with the provider of its address. A password must not reach the servers of another one. */
+export function withOwnProvider(form: ConnectForm): ConnectForm {
+  const provider = providerOfAddress(form.email);
+  if (!provider || provider === form.provider || form.provider === 'custom') return form;
+  return { ...form, provider, method: 'password' };
+}
 
 /**
  * How the mailbox will be connected: by the sync service for all devices (through the browser, or with a password),

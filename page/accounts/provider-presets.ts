@@ -2,6 +2,7 @@ import type {
   BrowserSignInProvider,
   MailProviderKey,
   PersonalImapServers,
+  PresetProvider,
   ServerConfig,
 } from '../../shared/accounts/account.ts';
 import { PRESETS } from '../../shared/accounts/presets.ts';
@@ -51,6 +52,22 @@ export function findProviderPreset(provider: MailProviderKey): ProviderPreset | 
 
 export function browserSignInProvider(provider: MailProviderKey): BrowserSignInProvider | undefined {
   return provider === 'gmail' || provider === 'yandex' ? provider : undefined;
+}
+
+const MAIL_DOMAINS: Readonly<Record<PresetProvider, readonly string[]>> = {
+  yandex: ['yandex.ru', 'ya.ru', 'yandex.com', 'yandex.by', 'yandex.kz', 'narod.ru'],
+  gmail: ['gmail.com', 'googlemail.com'],
+  mailru: ['mail.ru', 'bk.ru', 'inbox.ru', 'list.ru', 'internet.ru'],
+  icloud: ['icloud.com', 'me.com', 'mac.com'],
+  outlook: ['outlook.com', 'hotmail.com', 'live.com', 'msn.com'],
+};
+
+/** Whose mailbox an address certainly is, by its domain. */
+export function providerOfAddress(email: string): PresetProvider | undefined {
+  const domain = email.trim().toLowerCase().split('@').at(-1) ?? '';
+  return PROVIDER_GRID.map(({ id }) => id).find(
+    (id): id is PresetProvider => id !== 'custom' && MAIL_DOMAINS[id].includes(domain),
+  );
 }
 
 export type LoginOptions = { imapUsername?: string; smtpUsername?: string };
