@@ -12,18 +12,18 @@ export function LetterRecipients({ to, ownAddress, query }: Props) {
   const [all, setAll] = useState(false);
   const names = to.map((recipient) => recipientLabel(recipient, query));
   const hidden = names.slice(SHOWN);
-  const whole = all || hidden.length < 2 || hidden.some((name) => searchHitRanges(name, query).length > 0);
+  const isLong = hidden.length > 1 && !hidden.some((name) => searchHitRanges(name, query).length > 0);
   return (
     <p>
       <span>
         Кому:{' '}
         <HighlightedText
-          text={(whole ? names : names.slice(0, SHOWN)).join(', ') || ownAddress}
+          text={(isLong && !all ? names.slice(0, SHOWN) : names).join(', ') || ownAddress}
           query={query}
         />{' '}
-        {!whole && (
-          <button type="button" className="link-button" onClick={() => setAll(true)}>
-            и ещё {hidden.length}
+        {isLong && (
+          <button type="button" className="link-button" aria-expanded={all} onClick={() => setAll(!all)}>
+            {all ? 'Свернуть' : `и ещё ${hidden.length}`}
           </button>
         )}
       </span>
