@@ -29,7 +29,7 @@ export function WelcomePane() {
             <br />
             Один спокойный интерфейс.
           </h2>
-          <p>Рабочие задачи и личные разговоры — рядом. Подключите почту и начните с чистого листа.</p>
+          <p>Рабочие задачи и личные разговоры&nbsp;— рядом. Подключите почту и начните с чистого листа.</p>
           <button type="button" className="button primary" onClick={() => workspace.openAddAccount()}>
             Подключить почтовый аккаунт
           </button>
