@@ -23,6 +23,7 @@ export function BulkSelectionToolbar(props: BulkSelectionToolbarProps) {
   return (
     <div
       className="bulk-toolbar"
+      data-sender={sender ? true : undefined}
       role="group"
       aria-label="Действия с выбранными письмами"
       aria-busy={isWaiting}
