@@ -63,6 +63,17 @@ test('Enter leads through an unwritten letter, and the caret comes back to the t
   expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
 });
 
+test('a mistyped address stops the letter and is selected, ready to be typed anew', async () => {
+  const sendMessage = vi.fn<Required<DesktopBridge>['sendMessage']>(() => new Promise(() => {}));
+  await openComposer({ sendMessage });
+  await field('Кому').fill('boris@example.org; dina@muzey');
+  await userEvent.keyboard('{Control>}{Enter}{/Control}dina@muzey.example');
+  await expect.element(field('Кому')).toHaveValue('boris@example.org; dina@muzey.example');
+  expect(sendMessage).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Control>}{Enter}{/Control}');
+  await vi.waitUntil(() => sendMessage.mock.calls.length === 1);
+});
+
 test('templates that are saved late do not take the place of those of another sender', async () => {
   const saved = Promise.withResolvers<ComposePreferences>();
   await openComposer({ saveComposePreferences: () => saved.promise });

@@ -1,4 +1,5 @@
-import { type KeyboardEvent, type Ref, useId, useState } from 'react';
+import { type KeyboardEvent, type Ref, useId, useLayoutEffect, useRef, useState } from 'react';
+import { isMailAddress, recipientAddresses, wrongAddressText } from '../../shared/compose/recipients.ts';
 import { isUnfinishedAddress, recipientSuggestions } from './recipient-suggestions.ts';
 
 type Props = {
@@ -19,6 +20,12 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   const [isOpen, setOpen] = useState(false);
   const [picked, setPicked] = useState<number>();
   const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
+  const box = useRef<HTMLDivElement>(null);
+  const wrong = recipientAddresses(value).find((address) => !isMailAddress(address));
+  // Sending stops at the field, as it does at one that must not be empty.
+  useLayoutEffect(() => {
+    box.current?.querySelector('textarea')?.setCustomValidity(wrong ? wrongAddressText(wrong) : '');
+  }, [wrong]);
   const active = picked ?? (isUnfinishedAddress(value) ? 0 : -1);
 
   function show(open: boolean): void {
@@ -52,7 +59,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   }
 
   return (
-    <div className="recipient-input">
+    <div ref={box} className="recipient-input">
       <textarea
         {...field}
         rows={1}
@@ -73,6 +80,10 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         onKeyDown={handleKey}
         onClick={() => show(true)}
         onBlur={() => show(false)}
+        onInvalid={({ currentTarget }) => {
+          const start = wrong ? value.indexOf(wrong) : 0;
+          currentTarget.setSelectionRange(start, start + (wrong?.length ?? 0));
+        }}
       />
       {offered.length > 0 && (
         <div id={id} className="recipient-suggestions" role="listbox" aria-label="Известные адреса">

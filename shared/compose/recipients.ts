@@ -7,5 +7,7 @@ export function recipientAddresses(text: string): string[] {
     .filter((address) => address !== '');
 }
 
+export const wrongAddressText = (address: string) => `Проверьте адрес «${address}».`;
+
 export const isMailAddress = (text: string): boolean =>
   text.length <= 320 && /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/.test(text);
