@@ -149,6 +149,14 @@ test('a list grows with Enter, is left by an empty item and shrinks with Backspa
   expect(letter.blocks()).toEqual([paragraph('свет, звук и конец')]);
 });
 
+test('an address typed without its beginning gets it once the field is left', async () => {
+  const letter = await openEditor({ blocks: [{ type: 'link', text: '', url: '' }] });
+  await field('Текст ссылки').click();
+  await userEvent.keyboard('План{Enter}example.org/plan{Enter}дальше');
+  const link = { type: 'link', text: 'План', url: 'https://example.org/plan' };
+  expect(letter.blocks()).toEqual([link, paragraph('дальше')]);
+});
+
 test('the caret leaves a table below, and a press under the letter goes on writing there', async () => {
   const letter = await openEditor({
     blocks: [
