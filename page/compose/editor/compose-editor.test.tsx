@@ -236,7 +236,8 @@ test('what is pasted from a page or a spreadsheet keeps its form', async () => {
   paste({
     'text/plain': 'План…',
     'text/html': `<b style="font-weight:normal"><h2>План <i>залов</i></h2><div>Сначала<br>свет, <a href="https://a.example">потом</a>
-      звук</div><ol><li><p>раз</p><li>два<ul><li>три</ul></ol><p><a href="https://b.example/x">Схема</a></p></b>`,
+      звук</div><ol><li><p>раз</p><li>два<ul><li>три</ul></ol><p><a href="https://b.example/x">Схема</a></p>
+      <a href="${location.href}#" title="https://c.example/">Билет</a></b>`,
   });
   await expect
     .poll(() => letter.blocks()?.slice(2))
@@ -245,6 +246,7 @@ test('what is pasted from a page or a spreadsheet keeps its form', async () => {
       paragraph('Сначала\nсвет, потом звук'),
       { type: 'numbered-list', items: ['раз', 'два', 'три'] },
       { type: 'link', text: 'Схема', url: 'https://b.example/x' },
+      { type: 'link', text: 'Билет', url: 'https://c.example/' },
     ]);
 });
 

@@ -58,9 +58,12 @@ function readLine(nodes: readonly Node[]): ComposeBlock[] {
   if (text === '') return [];
   const [link, ...others] = nodes.filter((node) => readText([node]) !== '');
   // A link inside a sentence has no place of its own in a letter.
-  const address = link instanceof HTMLAnchorElement && others.length === 0 ? link.getAttribute('href') : null;
-  return address && /^https?:/i.test(address) ? [{ type: 'link', text, url: address }] : [newParagraph(text)];
+  const url = link instanceof HTMLAnchorElement && others.length === 0 ? linkAddress(link) : '';
+  return /^https?:/i.test(url) ? [{ type: 'link', text, url }] : [newParagraph(text)];
 }
+
+/** A link in a letter that is being read leads nowhere by itself; its tooltip tells the address. */
+const linkAddress = ({ href, title }: HTMLAnchorElement) => (href.startsWith(location.origin) ? title : href);
 
 function readBlock(element: Element): ComposeBlock[] {
   const { tagName } = element;
