@@ -55,24 +55,26 @@ function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean
   if (modalOpen || !listInteractive || isCollecting(selection)) return false;
   if (event.altKey || isIn(event, FIELDS)) return false;
   const isDelete = event.key === 'Delete' && !isCommand(event) && !event.shiftKey && !event.repeat;
-  if (busy) return take(event, isDelete && (() => repeatWhenIdle(workspace, event)));
+  const selecting = isSelecting(selection, signature);
+  if (busy) return take(event, isDelete && !selecting && (() => repeatWhenIdle(workspace, event)));
   const action = () => {
     // On a Russian layout the key that carries A types another letter.
     if (event.code === 'KeyA' && isCommand(event) && !event.shiftKey && messages.length > 0) {
       return () => workspace.selectAll(true);
     }
-    if (event.key === 'Escape' && isSelecting(selection, signature)) return workspace.clearSelection;
+    if (event.key === 'Escape' && selecting) return workspace.clearSelection;
     if (!isDelete) return undefined;
-    const chosen = isSelecting(selection, signature)
-      ? selectedMessages(workspace)
-      : meantBy(workspace, event);
+    const chosen = selecting ? selectedMessages(workspace) : meantBy(workspace, event);
     const movable = chosen.filter((message) => !isInStandardFolder(message, 'Trash'));
     return movable.length > 0 ? () => workspace.runBulkAction(movable, 'trash') : undefined;
   };
   return take(event, action());
 }
 
-/** Who deletes letter after letter is faster than the program. The key then waits for the next row to have the focus. */
+/**
+ * Who deletes letter after letter is faster than the program. The key then waits for the next row to have the focus.
+ * Pressed again while a whole selection is on its way, it only shows impatience.
+ */
 function repeatWhenIdle({ get, subscribe }: Workspace, { key }: KeyboardEvent): void {
   const unsubscribe = subscribe(() => {
     if (get().busy) return;

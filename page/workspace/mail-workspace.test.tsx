@@ -91,12 +91,12 @@ test('the focus has a place when what had it is gone or was disabled for a while
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
-test('a mailbox is worked through with keys: a row or a range goes to the trash, and the next row has the focus', async () => {
+test('a mailbox is worked through with keys: a range is selected, and letter after letter goes to the trash', async () => {
   await page.viewport(1440, 900);
-  const moved: number[][] = [];
+  const moved: number[] = [];
   await open({
     batchMessages: async (actions) => {
-      moved.push(actions.map(({ uid }) => uid));
+      moved.push(...actions.map(({ uid }) => uid));
       return actions.map(() => ({ moved: true }));
     },
   });
@@ -105,8 +105,8 @@ test('a mailbox is worked through with keys: a row or a range goes to the trash,
   await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}');
   await expect.element(page.getByText('Выбрано: 2')).toBeVisible();
   expect(row(3).element().getBoundingClientRect().top).toBe(place);
-  await userEvent.keyboard('{Delete}{Delete}');
-  await expect.poll(() => moved).toEqual([[3, 2], [1]]);
+  await userEvent.keyboard('{Escape}{Home}{Delete}{Delete}');
+  await expect.poll(() => moved).toEqual([3, 2]);
 });
 
 test('in a list of unread letters Delete means the one that was just read', async () => {
