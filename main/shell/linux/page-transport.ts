@@ -37,11 +37,13 @@ function connectPage(start: (transport: PageTransport) => void, values: Values) 
   Object.defineProperty(window, 'open', { value: () => null });
   start({
     async call(name, input) {
-      const body = input === undefined ? null : JSON.stringify(input);
+      const text = input === undefined ? null : JSON.stringify(input);
+      // The browser reports a body of text twice over, which takes twice as long; a blob it reports once.
+      const body = text && text.length > 50_000 ? new Blob([text]) : text;
       const answer = await send(values.callPath + name, { method: 'POST', body });
       if (!answer.ok) throw new Error(await answer.text());
-      const text = await answer.text();
-      return text === '' ? undefined : JSON.parse(text);
+      const result = await answer.text();
+      return result === '' ? undefined : JSON.parse(result);
     },
     listen(channel, callback) {
       const listener = (payload: unknown) => callback(payload);
