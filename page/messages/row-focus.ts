@@ -1,4 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { focusHome } from '../kit/kept-focus.ts';
 import { LANDMARKS } from '../workspace/landmarks.ts';
 import { messageKey } from './message-keys.ts';
 
@@ -57,14 +58,29 @@ function rowsByMessage(): Map<string | undefined, HTMLElement> {
   return new Map(Array.from(rows, (row) => [row.dataset.message, row]));
 }
 
-/** The row nearest to where this message stood in `messages`, better below it than above. */
-export function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement | undefined {
+/** The message's row. Without it the nearest to where it stood in `messages`, better below than above. */
+function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement | undefined {
   const rows = rowsByMessage();
   const keys = messages.map(messageKey);
   const place = keys.indexOf(key);
-  const nearest = [...keys.slice(place + 1), ...keys.slice(0, Math.max(0, place)).reverse()];
+  const nearest = [key, ...keys.slice(place + 1), ...keys.slice(0, Math.max(0, place)).reverse()];
   const shown = nearest.find((candidate) => rows.has(candidate));
   return rows.get(shown)?.querySelector<HTMLElement>(ROWS) ?? undefined;
+}
+
+/** Focuses the row near to this place. A list that was covered by a letter draws its rows only some frames later. */
+export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
+  const row = rowNear(key, messages);
+  if (row) {
+    focusInsteadOf(key, row);
+    return;
+  }
+  focusHome();
+  const home = document.activeElement;
+  if (frames === 0 || !document.querySelector('.message-section:empty')) return;
+  requestAnimationFrame(() => {
+    if (document.activeElement === home) focusNear(key, messages, frames - 1);
+  });
 }
 
 export function focusMessage(key: string): void {
@@ -73,7 +89,7 @@ export function focusMessage(key: string): void {
 }
 
 /** The focus goes on by itself when its message leaves the list. Until the user moves it, that message is meant. */
-export function focusInsteadOf(key: string, row: HTMLElement): void {
+function focusInsteadOf(key: string, row: HTMLElement): void {
   focusRow(row);
   row.dataset.insteadOf = key;
   row.addEventListener('blur', () => delete row.dataset.insteadOf, { once: true });

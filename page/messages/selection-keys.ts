@@ -98,7 +98,18 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
     return take(event, offersUndo(workspace.get()) && workspace.undoLastBulkAction);
   }
   if (event.repeat || isCommand(event)) return false;
+  if (event.key === 'Delete') return take(event, deletionInReader(workspace, event));
   return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
+}
+
+/** In the reader the key means the letter that is read, unless others are selected. */
+function deletionInReader(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
+  const { openMessage, selection, busy } = workspace.get();
+  if (!openMessage || busy || event.shiftKey || !isIn(event, '[data-pane=reader]')) return undefined;
+  if (isSelecting(selection, workspace.view().signature) || isInStandardFolder(openMessage, 'Trash')) {
+    return undefined;
+  }
+  return () => void workspace.runBulkAction([openMessage], 'trash');
 }
 
 /** Selects everything by the sender of the one selected message, else of the open one. */

@@ -13,8 +13,11 @@ export function forwardFrameKeys(frame: HTMLIFrameElement, letter: Document, sig
 
 function receiver(frame: HTMLIFrameElement, event: KeyboardEvent): EventTarget | undefined {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
-  const isStep = key === 'ArrowLeft' || key === 'ArrowRight';
-  if (isStep && !(ctrlKey || metaKey || altKey || shiftKey || event.defaultPrevented || event.isComposing)) {
+  const concernsLetter = ['ArrowLeft', 'ArrowRight', 'Delete'].includes(key);
+  if (
+    concernsLetter &&
+    !(ctrlKey || metaKey || altKey || shiftKey || event.defaultPrevented || event.isComposing)
+  ) {
     return frame;
   }
   return key === '=' || key === 'F6' || ctrlKey || metaKey ? document : undefined;

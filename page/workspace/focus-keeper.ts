@@ -2,7 +2,8 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, useKeptFocus } from '../kit/kept-focus.ts';
 import { letterKey, messageKey } from '../messages/message-keys.ts';
-import { focusInsteadOf, focusMessage, rowNear } from '../messages/row-focus.ts';
+import { focusMessage, focusNear } from '../messages/row-focus.ts';
+import { focusReader } from './landmarks.ts';
 import { useWorkspace } from './workspace.ts';
 
 /**
@@ -32,8 +33,7 @@ export function FocusKeeper() {
     const isGone = focused.current?.isConnected === false;
     if (!isGone || document.activeElement !== document.body || document.querySelector('[role=dialog]'))
       return;
-    const row = place.current && rowNear(place.current.key, place.current.messages);
-    if (row && place.current) focusInsteadOf(place.current.key, row);
+    if (place.current) focusNear(place.current.key, place.current.messages);
     else focusHome();
   });
   const openKey = openMessage && letterKey(openMessage);
@@ -44,7 +44,8 @@ export function FocusKeeper() {
     place.current = { key, messages: workspace.view().messages };
     // Who goes on to the next letter from the list works with that one.
     const row = document.activeElement?.closest<HTMLElement>('[data-message]');
-    if (row && row.dataset.message !== key) focusMessage(key);
+    if (row?.checkVisibility() === false) focusReader();
+    else if (row && row.dataset.message !== key) focusMessage(key);
   }, [openKey]);
   return null;
 }

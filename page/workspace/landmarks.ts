@@ -49,6 +49,11 @@ const ENTRANCES: Record<string, string[]> = {
   reader: ['button:not(:disabled)'],
 };
 
+/** On a narrow window the opened letter covers the row that had the focus. */
+export function focusReader(): void {
+  document.querySelector<HTMLElement>(`[data-pane=reader] ${ENTRANCES.reader?.[0]}`)?.focus();
+}
+
 /** Goes to the next pane or back to the one before, so that a long list needn't be walked through. */
 export function focusNextPane(step: 1 | -1): void {
   const panes = [...document.querySelectorAll<HTMLElement>('[data-pane]')];

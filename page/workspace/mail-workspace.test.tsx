@@ -50,7 +50,7 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await userEvent.keyboard('{F6}');
   await expect.element(button('Вернуться к списку')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
-  await expect.element(row(1)).toHaveFocus();
+  await expect.element(row(2)).toHaveFocus();
 
   await button('Настройки').click();
   await expectAccessible();
@@ -156,8 +156,10 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(page.getByRole('textbox', { name: 'Поиск писем' })).toHaveValue('договор');
   await row(3).click();
   await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await expect.element(button('Вернуться к списку')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Поиск писем' })).toBeVisible();
+  await expect.element(row(3)).toHaveFocus();
 });
 
 test('a list of thousands is drawn where it is looked at, and the arrow keys go on from their row', async () => {
