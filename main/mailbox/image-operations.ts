@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import {
   allowsExternalMailImage,
+  IMAGE_POLICY_CHANGED,
   normalizeExternalImagePreferences,
 } from '../../shared/mail/external-images.ts';
 import type { ExternalImageInput } from '../../shared/mail/operations.ts';
@@ -56,9 +57,7 @@ export function createImageOperations(dependencies: Dependencies) {
         const account = profile.accounts.find(({ id }) => id === accountId);
         if (!account) throw new UserError('Почтовый аккаунт не найден.');
         if (base && !isDeepStrictEqual(storedPolicy(profile, accountId), base)) {
-          throw new UserError(
-            'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.',
-          );
+          throw new UserError(IMAGE_POLICY_CHANGED);
         }
         writeExternalImagePreferences(profile, account, policy);
       });

@@ -6,6 +6,7 @@ import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -149,11 +150,7 @@ export function AddAccountDialog(props: Props) {
             Войти в Velmora Sync для подключения на всех ПК
           </button>
         )}
-        {waitsFor === 'pending' && (
-          <p className="progress-line" role="status">
-            <LoaderCircle className="spin" /> Проверяем подключение на всех устройствах…
-          </p>
-        )}
+        {waitsFor === 'pending' && <ProgressLine>Проверяем подключение на всех устройствах…</ProgressLine>}
         {waitsFor === 'unavailable' && (
           <InlineError>
             Velmora Sync сейчас недоступен. Приложение повторит проверку автоматически.
@@ -169,11 +166,7 @@ export function AddAccountDialog(props: Props) {
             onFailure={setFailure}
           />
         )}
-        {busy && signInName && (
-          <p className="progress-line" role="status">
-            Завершите вход в браузере.
-          </p>
-        )}
+        {busy && signInName && <ProgressLine>Завершите вход в браузере.</ProgressLine>}
         {failure && <InlineError>{failure}</InlineError>}
         <div className="modal-actions">
           <button type="button" className="button" disabled={busy && !signInName} onClick={cancel}>

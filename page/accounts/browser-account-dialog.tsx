@@ -4,6 +4,7 @@ import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
@@ -99,11 +100,7 @@ export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialo
             busy={busy}
           />
         )}
-        {signingIn && (
-          <p className="progress-line" role="status">
-            Завершите вход в браузере.
-          </p>
-        )}
+        {signingIn && <ProgressLine>Завершите вход в браузере.</ProgressLine>}
         {failure && <InlineError>{failure}</InlineError>}
         <div className="modal-actions">
           <button type="button" className="button" disabled={busy && !signingIn} onClick={close}>

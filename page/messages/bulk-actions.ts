@@ -1,4 +1,5 @@
 import { Download } from 'lucide-react';
+import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { offers } from '../kit/bridge.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
@@ -7,8 +8,6 @@ import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-a
 import { messageRef } from './message-keys.ts';
 import { junkTest } from './message-place.ts';
 import { isCollecting } from './selection.ts';
-
-const MAIL_BACKUP_MAX = 1000;
 
 /** What can be done to the selected messages, for their toolbar and their menu. */
 export function bulkActionsFor(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction[] {
@@ -41,11 +40,11 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
 
 function backupAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {
   const { busy, selection } = workspace.get();
-  const tooMany = selected.length > MAIL_BACKUP_MAX;
+  const tooMany = selected.length > MAX_BACKUP_MESSAGES;
   return {
     id: 'backup',
     label: 'Экспортировать выбранные письма…',
-    detail: tooMany ? `Выберите до ${MAIL_BACKUP_MAX} писем на один файл` : undefined,
+    detail: tooMany ? `Выберите до ${MAX_BACKUP_MESSAGES} писем на один файл` : undefined,
     icon: Download,
     disabled: busy || isCollecting(selection) || tooMany || selected.length === 0,
     run: () => workspace.openDialog('mailBackup', { messages: selected.map(messageRef) }),

@@ -1,4 +1,4 @@
-import { LoaderCircle, Plus, Settings, Trash2 } from 'lucide-react';
+import { Image as ImageIcon, LoaderCircle, Plus, Settings, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
@@ -8,18 +8,23 @@ import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useSingleAction } from '../kit/single-action.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { ArchiveSection, archiveProgress } from './archive-section.tsx';
 import { useArchiveStatus } from './archive-status.ts';
+import { OfflineReadingSection } from './offline-reading-section.tsx';
 import './account-list.css';
 
+type Props = {
+  /** Whether the settings wait for an action. They run one at a time. */
+  busy: boolean;
+  run: (action: () => Promise<void>) => Promise<void>;
+};
+
 /** The mailboxes of this computer, and what can be done with each. */
-export function AccountList() {
+export function AccountList({ busy, run }: Props) {
   const { workspace, state } = useWorkspace();
   const { accounts, drafts, mailboxAppearance, mailMutations } = state.snapshot;
   const [removing, setRemoving] = useState<string>();
-  const { busy, failure, run } = useSingleAction();
   const disabled = state.demo || busy;
   const showsArchive = !state.demo && offers('getMailArchiveStatus');
   const archive = useArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
@@ -88,6 +93,15 @@ export function AccountList() {
                   <Settings />
                 </IconButton>
               )}
+              {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
+                <IconButton
+                  label={`Внешние изображения для ${email}`}
+                  disabled={disabled}
+                  onClick={() => workspace.openDialog('externalImages', { accountId: id })}
+                >
+                  <ImageIcon />
+                </IconButton>
+              )}
               {offers('removeAccount') && !account.cloudConnection && (
                 <IconButton
                   label={`Удалить аккаунт ${email}`}
@@ -102,7 +116,6 @@ export function AccountList() {
           );
         })}
       </ul>
-      {failure && <InlineError>{failure}</InlineError>}
       {showsArchive && (
         <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
       )}
@@ -113,6 +126,13 @@ export function AccountList() {
           Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых копиях
           аккаунт остаётся.
         </p>
+      )}
+      {!state.demo && (
+        <OfflineReadingSection
+          enabled={state.snapshot.offlineReading}
+          disabled={busy}
+          onChange={workspace.refreshStateSnapshot}
+        />
       )}
     </section>
   );

@@ -11,7 +11,7 @@ type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean 
 export function ArchiveSection({ archive, accountCount, disabled }: Props) {
   const { status, failures, pending, run } = archive;
   return (
-    <section className="archive-section" aria-labelledby="archive-title">
+    <section className="settings-section" aria-labelledby="archive-title">
       <h3 id="archive-title">Локальный архив почты</h3>
       <p className="note">
         Письма и вложения хранятся на этом ПК в зашифрованном виде. Скачанные письма можно читать во время
@@ -34,7 +34,7 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
             <dd role="status">{progressText(status, accountCount)}</dd>
           </dl>
           {status.diskLow && <InlineError>{diskLowText(status)}</InlineError>}
-          <div className="archive-actions">
+          <div className="section-actions">
             {offers('setMailArchivePaused') && (
               <button
                 type="button"

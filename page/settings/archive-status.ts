@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react';
 import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { useKeptFocus } from '../kit/kept-focus.ts';
 
 const ASK_EVERY_MS = 2_000;
 const FAILURES = {
@@ -18,6 +19,7 @@ export function useArchiveStatus(watched: boolean) {
   const [statusFailure, setStatusFailure] = useState('');
   const [actionFailure, setActionFailure] = useState('');
   const [pending, setPending] = useState<ArchiveAction>();
+  useKeptFocus(pending !== undefined);
   // An answer from before an action would show what the user has just changed.
   const asks = watched && !pending && offers('getMailArchiveStatus');
 

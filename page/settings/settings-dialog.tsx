@@ -1,5 +1,8 @@
 import { useState } from 'react';
+import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
 import type { SettingsTab } from '../workspace/dialog-requests.ts';
 import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -14,14 +17,21 @@ const TABS: { tab: SettingsTab; label: string }[] = [
 export default function SettingsDialog({ workspace, request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();
   const [tab, setTab] = useState(TABS.some((known) => known.tab === request.tab) ? request.tab : 'accounts');
+  const { busy, failure, run } = useSingleAction();
+
+  function close() {
+    if (!busy) onClose();
+  }
+
   return (
-    <Modal title="Настройки" wide onClose={onClose}>
+    <Modal title="Настройки" wide onClose={close}>
       <nav className="settings-tabs" aria-label="Разделы настроек">
         {TABS.map((choice) => (
           <button
             key={choice.tab}
             type="button"
             aria-current={choice.tab === tab || undefined}
+            disabled={busy}
             onClick={() => setTab(choice.tab)}
           >
             {choice.label}
@@ -31,8 +41,16 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
       {tab === 'appearance' ? (
         <AppearanceSettings appearance={state.appearance} onChange={workspace.changeAppearance} />
       ) : (
-        <AccountList />
+        <AccountList busy={busy} run={run} />
       )}
+      {busy && <ProgressLine>Выполняем действие…</ProgressLine>}
+      {failure && <InlineError>{failure}</InlineError>}
+      <footer className="modal-actions">
+        <small className="settings-version note">Velmora Mail {state.snapshot.version}</small>
+        <button type="button" className="button" disabled={busy} onClick={close}>
+          Готово
+        </button>
+      </footer>
     </Modal>
   );
 }

@@ -49,6 +49,7 @@ type SideDialogs = {
   folderAppearance: { accountId: string; path: string; appearance: Badge; inheritedAppearance: Badge };
   group: { group?: AccountGroup };
   accountSettings: { accountId: string };
+  externalImages: { accountId: string };
   notificationSettings: object;
   searchOptions: object;
   move: { messages: MessageSummary[] };

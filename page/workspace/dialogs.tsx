@@ -20,6 +20,9 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
   folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),
   group: lazy(() => import('../accounts/account-group-dialog.tsx')),
+  externalImages: lazy(() => import('../settings/external-images-dialog.tsx')),
+  mailBackup: lazy(() => import('../archive/mail-backup-dialog.tsx')),
+  offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
   move: ({ workspace, request, onClose }) => (
     <MoveMessagesDialog
       messages={request.messages}

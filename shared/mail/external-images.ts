@@ -8,6 +8,10 @@ export type ExternalImagePreferences = {
   domains: string[];
 };
 
+/** The refusal to overwrite a policy that the user never saw. The page offers to load it. */
+export const IMAGE_POLICY_CHANGED =
+  'Настройки картинок изменились на другом устройстве. Загрузите сохранённую версию.';
+
 const MAX_TRUSTED_ENTRIES = 40;
 
 /** The domain in lower-case ASCII, or nothing when it is not a full domain name. */

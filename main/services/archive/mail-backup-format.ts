@@ -1,5 +1,6 @@
 import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM, scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
+import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -22,7 +23,6 @@ export const FRAME_OVERHEAD_BYTES = FRAME_START_BYTES + TAG_BYTES;
 const METADATA_LENGTH_BYTES = 2;
 const MAX_METADATA_BYTES = 4096;
 const MAX_CONTENT_BYTES = METADATA_LENGTH_BYTES + MAX_METADATA_BYTES + MAX_MESSAGE_BYTES;
-export const MAX_BACKUP_MESSAGES = 1000;
 export const MAX_BACKUP_BYTES = 1024 ** 3;
 export const MIN_BACKUP_BYTES = HEADER_BYTES + FRAME_OVERHEAD_BYTES + METADATA_LENGTH_BYTES + 1;
 const MAX_UID = 4_294_967_295;

@@ -1,0 +1,96 @@
+import { type FormEvent, useState } from 'react';
+import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { PASSPHRASE_MIN, PassphraseField } from '../kit/passphrase-field.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+
+/** Takes the given messages along in one encrypted file; without messages, opens such a file. */
+export default function MailBackupDialog({ workspace, request, onClose }: DialogProps<'mailBackup'>) {
+  const { messages } = request;
+  const [phrase, setPhrase] = useState('');
+  const [repeated, setRepeated] = useState('');
+  const { busy, failure, run } = useSingleAction();
+  const countFits = !messages || (messages.length > 0 && messages.length <= MAX_BACKUP_MESSAGES);
+  const ready = countFits && phrase.length >= PASSPHRASE_MIN && (!messages || repeated === phrase);
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!ready) return;
+    void run(async () => {
+      try {
+        const done = await (messages ? exportBackup(messages, phrase) : restoreBackup(phrase));
+        if (done === undefined) return;
+        onClose();
+        workspace.showToast(done);
+      } finally {
+        setPhrase('');
+        setRepeated('');
+      }
+    });
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title={messages ? 'Резервная копия писем' : 'Восстановление писем'} onClose={close}>
+      <form onSubmit={submit}>
+        {messages ? (
+          <>
+            <p>
+              Выбрано писем: {messages.length}. Сохраним письма с вложениями в зашифрованный файл. Для
+              восстановления понадобится эта фраза.
+            </p>
+            <p className="note">До {MAX_BACKUP_MESSAGES} писем и 1 ГБ на файл. До 30 МБ на письмо.</p>
+          </>
+        ) : (
+          <p>
+            Укажите фразу и выберите файл копии. Письма с вложениями будут сохранены как файлы EML в новой
+            папке на этом компьютере.
+          </p>
+        )}
+        <PassphraseField isNew={messages !== undefined} value={phrase} disabled={busy} onChange={setPhrase} />
+        {messages && (
+          <PassphraseField
+            label="Повторите фразу"
+            isNew
+            value={repeated}
+            disabled={busy}
+            onChange={setRepeated}
+          />
+        )}
+        {messages && !busy && repeated !== '' && repeated !== phrase && (
+          <InlineError>Фразы не совпадают.</InlineError>
+        )}
+        {!countFits && <InlineError>Выберите от 1 до {MAX_BACKUP_MESSAGES} писем.</InlineError>}
+        {failure && <InlineError>{failure}</InlineError>}
+        {busy && (
+          <ProgressLine>
+            {messages ? 'Загружаем и шифруем письма…' : 'Открываем резервную копию…'}
+          </ProgressLine>
+        )}
+        <FormButtons busy={busy} disabled={!ready} onCancel={close}>
+          {messages ? 'Сохранить копию' : 'Выбрать файл'}
+        </FormButtons>
+      </form>
+    </Modal>
+  );
+}
+
+/** Each answers what to tell the user, or nothing when no file was chosen. */
+async function exportBackup(messages: MessageRef[], passphrase: string): Promise<string | undefined> {
+  const saved = await requireDesktopBridge().exportMailBackup({ messages, passphrase });
+  return saved ? `Зашифрованная копия сохранена. Писем: ${saved.count}` : undefined;
+}
+
+async function restoreBackup(passphrase: string): Promise<string | undefined> {
+  const restored = await requireDesktopBridge().restoreMailBackup({ passphrase });
+  return restored ? `Восстановлено писем: ${restored.count}. Папка ${restored.directory}` : undefined;
+}

@@ -1,0 +1,79 @@
+import { useEffect, useState } from 'react';
+import type { OfflineMessage } from '../../shared/archive/operations.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { handleGridArrowKeys } from '../kit/grid-keys.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import type { DialogProps } from '../workspace/dialogs.tsx';
+import './archive.css';
+
+/** The letters opened last, as texts that are there without any server. */
+export default function OfflineMailDialog({ onClose }: DialogProps<'offline'>) {
+  const [messages, setMessages] = useState<OfflineMessage[]>();
+  const [chosen, setChosen] = useState<OfflineMessage>();
+  const [failure, setFailure] = useState('');
+
+  useEffect(() => {
+    requireDesktopBridge()
+      .listOfflineMessages()
+      .then(setMessages, (error) => setFailure(errorMessage(error)));
+  }, []);
+
+  return (
+    <Modal title="Офлайн-письма" wide onClose={onClose}>
+      {failure && <InlineError>{failure}</InlineError>}
+      {!messages && !failure && <ProgressLine>Загружаем офлайн-кэш…</ProgressLine>}
+      {messages?.length === 0 && (
+        <p>Откройте письмо, когда есть связь. Оно появится здесь для чтения без сети.</p>
+      )}
+      {messages && messages.length > 0 && (
+        <div className="offline-mail">
+          <section ref={focusFirst} aria-label="Сохранённые письма" onKeyDown={handleGridArrowKeys}>
+            {messages.map((message) => (
+              <button
+                key={offlineMessageKey(message)}
+                type="button"
+                className="list-item"
+                aria-pressed={message === chosen}
+                onClick={() => setChosen(message)}
+              >
+                <b className="ellipsis">{message.subject || 'Без темы'}</b>
+                <small className="ellipsis">{senderOf(message)}</small>
+              </button>
+            ))}
+          </section>
+          <OfflineLetter key={chosen && offlineMessageKey(chosen)} message={chosen} />
+        </div>
+      )}
+      <div className="modal-actions">
+        <button type="button" className="button primary" onClick={onClose}>
+          Готово
+        </button>
+      </div>
+    </Modal>
+  );
+}
+
+/** The letters come after their dialog, which could only focus the way out. */
+function focusFirst(list: HTMLElement | null): void {
+  list?.querySelector('button')?.focus();
+}
+
+function OfflineLetter({ message }: { message: OfflineMessage | undefined }) {
+  if (!message) return <p className="note">Выберите письмо в списке.</p>;
+  return (
+    <article aria-label="Текст письма">
+      <h3>{message.subject || 'Без темы'}</h3>
+      <small>{senderOf(message)}</small>
+      <p>{message.text || 'В письме нет текста.'}</p>
+      {message.truncated && <p className="note">Полный текст длинного письма доступен при подключении.</p>}
+    </article>
+  );
+}
+
+const senderOf = ({ from }: OfflineMessage) => from.name || from.address;
+
+const offlineMessageKey = ({ accountId, folder, uidValidity, uid }: OfflineMessage) =>
+  JSON.stringify([accountId, folder, uidValidity, uid]);

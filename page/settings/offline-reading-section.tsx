@@ -1,0 +1,54 @@
+import { useState } from 'react';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+
+type Props = { enabled: boolean; disabled: boolean; onChange: () => Promise<unknown> };
+
+/** Whether the letters opened last are kept as texts, and the way to be rid of them. */
+export function OfflineReadingSection({ enabled, disabled, onChange }: Props) {
+  const [cleared, setCleared] = useState(false);
+  const { busy, failure, run } = useSingleAction();
+  if (!offers('setOfflineReading')) return null;
+
+  function change(wanted: boolean) {
+    setCleared(false);
+    void run(async () => {
+      await requireDesktopBridge().setOfflineReading(wanted);
+      await onChange();
+    });
+  }
+
+  function clear() {
+    setCleared(false);
+    void run(async () => {
+      await requireDesktopBridge().clearOfflineMessages();
+      setCleared(true);
+    });
+  }
+
+  return (
+    <section className="settings-section" aria-labelledby="offline-reading-title">
+      <h3 id="offline-reading-title">Чтение без сети</h3>
+      <label className="check">
+        <input
+          type="checkbox"
+          checked={enabled}
+          disabled={disabled || busy}
+          onChange={({ target }) => change(target.checked)}
+        />
+        Сохранять открытые письма на этом ПК
+      </label>
+      <p className="note">
+        До 40 недавних писем сохраняются в зашифрованном кэше. Без сети доступен текст письма.
+      </p>
+      <div className="section-actions">
+        <button type="button" className="button" disabled={disabled || busy} onClick={clear}>
+          Очистить офлайн-кэш
+        </button>
+        <span role="status">{cleared && 'Офлайн-кэш очищен.'}</span>
+      </div>
+      {failure && <InlineError>{failure}</InlineError>}
+    </section>
+  );
+}

@@ -1,0 +1,2 @@
+/** How many letters one backup file takes. */
+export const MAX_BACKUP_MESSAGES = 1000;
