@@ -11,7 +11,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 const PHRASE = 'двенадцать букв';
 
-test('a backup needs the same phrase twice, outlives a cancelled file dialog, and can't be left midway', async () => {
+test('a backup needs the same phrase twice, outlives a cancelled file dialog, and cannot be left midway', async () => {
   const answers = [Promise.withResolvers<object | null>(), Promise.withResolvers<object | null>()];
   const exportMailBackup = vi.fn(() => answers[exportMailBackup.mock.calls.length - 1]?.promise);
   window.velmora = { exportMailBackup } as unknown as DesktopBridge;
@@ -58,7 +58,9 @@ test('letters kept for reading offline are read by keyboard alone', async () => 
   await expect.element(button('Смета dina@example.test')).toHaveFocus();
   await userEvent.keyboard('{ArrowDown}{Enter}');
   const text = page.getByRole('article');
-  await expect.element(text).toHaveTextContent('В письме нет текста.Полный текст длинного письма доступен при подключении.');
+  await expect
+    .element(text)
+    .toHaveTextContent('В письме нет текста.Полный текст длинного письма доступен при подключении.');
   await userEvent.keyboard('{ArrowUp}{Enter}');
   await expect.element(text).toHaveTextContent('Свет и страховка');
 });
