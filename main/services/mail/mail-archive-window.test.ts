@@ -1,3 +1,4 @@
+import type { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
@@ -6,7 +7,7 @@ import { type Script, startScriptedImap } from '../../../tests/mail-servers/scri
 import { testAccount } from '../../../tests/test-account.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages } from './mail-change.ts';
-import type { ArchiveMailboxWindow } from './mail-provider.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary } from './mail-provider.ts';
 import { withRawMessages } from './mail-read.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 
@@ -168,4 +169,18 @@ describe('a server that leaves something out', () => {
   ])('$what', async ({ script, work, code }) => {
     await expect(on(script, work)).rejects.toMatchObject({ code });
   });
+
+  test.each([10, 3])(
+    'the right size: a letter announced with %i bytes is read all the same',
+    async (size) => {
+      const script = { 'UID FETCH': `* 1 FETCH (UID 5 RFC822.SIZE ${size} BODY[]<0> "short")\n$ OK` };
+      await on(script, async ({ download, fetchSmall }) => {
+        const read = (source: Readable, length: number) =>
+          buffer(source).then((content) => [`${content}`, length]);
+        expect(await download(5, read, { canRepeat: true })).toEqual(['short', 5]);
+        const listed = { uid: 5, size } as ArchiveSummary;
+        expect(await fetchSmall?.([listed])).toEqual(new Map([[5, Buffer.from('short')]]));
+      });
+    },
+  );
 });

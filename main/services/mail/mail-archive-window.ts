@@ -16,6 +16,7 @@ import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 const PREFIX_BYTES = 64 * 1024;
 /** Of the messages that are held in memory together. */
 const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;
+const INCOMPLETE_MESSAGE = 'Сервер не вернул полное содержимое письма.';
 const MAX_UID_NEXT = 4_294_967_296;
 type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
@@ -158,36 +159,59 @@ class FolderPass implements ArchiveMailboxWindow {
       return true;
     });
     if (small.length === 0) return new Map();
-    const sizes = new Map(small.map(({ uid, size }) => [uid, size]));
-    const rows = await this.#client.fetch([...sizes.keys()], { uid: true, source: true });
-    this.#assertCurrent();
-    const sources = new Map<number, Buffer>();
-    // Whatever is missing or cut is left to `download`, which tells what is wrong with it.
-    for (const { uid, source } of rows)
-      if (source && source.length === sizes.get(uid)) sources.set(uid, source);
+    const sources = await this.#sources(small.map(({ uid }) => uid));
+    const unexpected = small.filter(({ uid, size }) => sources.has(uid) && sources.get(uid)?.length !== size);
+    if (unexpected.length === 0) return sources;
+    const again = await this.#sources(unexpected.map(({ uid }) => uid));
+    for (const { uid } of unexpected) {
+      // What doesn't come twice alike is left to `download`, which tells what is wrong with it.
+      if (!again.get(uid)?.equals(sources.get(uid) as Buffer)) sources.delete(uid);
+    }
     return sources;
   };
+
+  async #sources(uids: readonly number[]): Promise<Map<number, Buffer>> {
+    const rows = await this.#client.fetch(uids, { uid: true, source: true });
+    this.#assertCurrent();
+    return new Map(
+      rows.flatMap(({ uid, source }) => (source && source.length <= PREFIX_BYTES ? [[uid, source]] : [])),
+    );
+  }
 
   download = async <Result>(
     requested: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,
-    options: DownloadOptions = {},
+    { summary, canRepeat = false }: DownloadOptions = {},
   ): Promise<Result> => {
     this.#assertCurrent();
     const uid = messageUid(requested);
     if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
+    try {
+      return await this.#transfer(uid, consume, summary);
+    } catch (error) {
+      if (!canRepeat || !(error instanceof UnexpectedSize)) throw error;
+      // Some servers announce a wrong size. What ends twice in the same place is the whole letter.
+      return this.#transfer(uid, consume, summary, error.receivedBytes);
+    }
+  };
+
+  async #transfer<Result>(
+    uid: number,
+    consume: (source: Readable, expectedSize: number) => Promise<Result>,
+    summary: ArchiveSummary | undefined,
+    knownSize?: number,
+  ): Promise<Result> {
     const message = await this.#client.download(uid);
     if (!message) return this.#explainMissing(uid);
     const { content, expectedSize } = message;
-    const { summary } = options;
     try {
-      if (expectedSize === undefined)
-        return fail('Сервер не сообщил размер письма.', 'ARCHIVE_FETCH_INCOMPLETE');
+      const size = knownSize ?? expectedSize;
+      if (size === undefined) return fail('Сервер не сообщил размер письма.', 'ARCHIVE_FETCH_INCOMPLETE');
       const capture = async (beginning: Buffer) => {
-        if (summary?.preview === '') await this.#capturePreview(summary, beginning, expectedSize);
+        if (summary?.preview === '') await this.#capturePreview(summary, beginning, size);
       };
-      const source = Readable.from(wholeMessage(content, expectedSize, capture), { objectMode: false });
-      const result = await consume(source, expectedSize);
+      const source = Readable.from(wholeMessage(content, size, capture), { objectMode: false });
+      const result = await consume(source, size);
       this.#assertCurrent();
       return result;
     } catch (error) {
@@ -196,7 +220,7 @@ class FolderPass implements ArchiveMailboxWindow {
     } finally {
       content.destroy();
     }
-  };
+  }
 
   async #explainMissing(uid: number): Promise<never> {
     const rows = await this.#client.fetch([uid], { uid: true });
@@ -273,12 +297,12 @@ async function* wholeMessage(
     for await (const chunk of content as AsyncIterable<Buffer>) {
       if (received < PREFIX_BYTES) beginning.push(chunk.subarray(0, PREFIX_BYTES - received));
       received += chunk.length;
-      yield chunk;
+      if (received <= expectedSize) yield chunk;
     }
   } catch (error) {
     return incompleteMessage(error);
   }
-  if (received !== expectedSize) return incompleteMessage();
+  if (received !== expectedSize) throw new UnexpectedSize(received);
   await onComplete(Buffer.concat(beginning));
 }
 
@@ -287,8 +311,15 @@ function incompleteData(): never {
 }
 
 function incompleteMessage(cause?: unknown): never {
-  throw new UserError('Сервер не вернул полное содержимое письма.', {
-    code: 'ARCHIVE_FETCH_INCOMPLETE',
-    cause,
-  });
+  throw new UserError(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE', cause });
+}
+
+/** The letter came to its end, but is shorter or longer than announced. */
+class UnexpectedSize extends UserError {
+  readonly receivedBytes: number;
+
+  constructor(receivedBytes: number) {
+    super(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE' });
+    this.receivedBytes = receivedBytes;
+  }
 }

@@ -142,7 +142,11 @@ export type ArchiveMailboxWindow = {
   download<Result>(
     uid: number,
     consume: (source: Readable, expectedSize: number) => Promise<Result>,
-    options?: { summary?: ArchiveSummary },
+    options?: {
+      summary?: ArchiveSummary;
+      /** The consumer may be called once more, when the first source was not what the server had announced. */
+      canRepeat?: boolean;
+    },
   ): Promise<Result>;
 };
 
