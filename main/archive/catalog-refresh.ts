@@ -6,6 +6,7 @@ import type { MailArchive } from '../services/archive/mail-archive.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../services/archive/mailbox-identity.ts';
 import type { MailProvider } from '../services/mail/mail-provider.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
+import { intactRecord } from './intact-record.ts';
 import { isManagedImap, retainedArchiveProblem } from './retained-archive.ts';
 
 type Dependencies = {
@@ -27,7 +28,7 @@ export async function refreshCatalog(
     signal.throwIfAborted();
     return settled;
   };
-  let stored = (await current(archive.getFolders(id))) ?? [];
+  let stored = (await current(intactRecord(archive.getFolders(id)))) ?? [];
   if (isManagedImap(account) || archiveMethodChanged(account)) {
     const problem = await current(retainedArchiveProblem(archive, account, stored));
     if (problem) {

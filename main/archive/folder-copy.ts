@@ -1,6 +1,6 @@
 import { errorCode } from '../../shared/user-error.ts';
 import type { ImapFolderState } from '../services/archive/archive-folder-state.ts';
-import type { SeenMessage } from '../services/archive/mail-archive.ts';
+import type { SeenMessage, SmallLetter } from '../services/archive/mail-archive.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary } from '../services/mail/mail-provider.ts';
 import { FailedMessages } from './failed-messages.ts';
 import type { FolderStep } from './folder-scan.ts';
@@ -44,7 +44,10 @@ export class FolderCopy {
   async reconcile({ first, last }: UidRange, seen: readonly SeenMessage[]): Promise<boolean> {
     const { archive, account, path, signal } = this.#step;
     signal.throwIfAborted();
-    return (await archive.reconcile(account.id, path, this.state.uidValidity, first, last, seen)) > 0;
+    const { uidValidity } = this.state;
+    const { changes, damaged } = await archive.reconcile(account.id, path, uidValidity, first, last, seen);
+    for (const uid of damaged) this.failed.request(uid);
+    return changes > 0;
   }
 
   /** Finds the next messages of a range on the server, in the order in which to download them. */
@@ -103,15 +106,39 @@ export class FolderCopy {
 
   async #storeSmall(rows: readonly ArchiveSummary[], sources: ReadonlyMap<number, Buffer>): Promise<void> {
     if (sources.size === 0) return;
-    const { archive, signal } = this.#step;
     const letters = rows.flatMap((summary) => {
       const content = sources.get(summary.uid);
       return content ? [{ summary, content }] : [];
     });
-    await archive.putAll(letters, { signal });
-    for (const uid of sources.keys()) this.failed.delete(uid);
+    const refused = await this.#putTogether(letters);
+    for (const uid of sources.keys()) {
+      if (refused.has(uid)) this.failed.add(uid);
+      else this.failed.delete(uid);
+    }
+    if (refused.size === letters.length) return;
     this.hasChanged = true;
     await this.#markReady();
+  }
+
+  /** Gives the letters that can't be stored. One of them doesn't keep the others from it. */
+  async #putTogether(letters: readonly SmallLetter[]): Promise<ReadonlySet<number>> {
+    const { archive, signal } = this.#step;
+    const put = async (some: readonly SmallLetter[]) => {
+      try {
+        await archive.putAll(some, { signal });
+      } catch (error) {
+        // Failures with a code are of the disk, of the database or of a message that was deleted meanwhile.
+        if (signal.aborted || errorCode(error) !== undefined) throw error;
+        return { error };
+      }
+    };
+    const failure = await put(letters);
+    if (!failure) return new Set();
+    const refused = new Set<number>();
+    for (const letter of letters) if (await put([letter])) refused.add(letter.summary.uid);
+    // What meets every letter is no fault of theirs.
+    if (letters.length > 1 && refused.size === letters.length) throw failure.error;
+    return refused;
   }
 
   /** False when the message is gone from the server. */
@@ -122,7 +149,7 @@ export class FolderCopy {
       const isStored = await this.#window.download(
         row.uid,
         (source, expectedSize) => archive.put(row, row, source, { expectedSize, signal }),
-        { summary: row },
+        { summary: row, canRepeat: true },
       );
       this.failed.delete(row.uid);
       if (isStored) {

@@ -6,6 +6,7 @@ import type { MailArchive } from '../services/archive/mail-archive.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../services/archive/mailbox-identity.ts';
 import type { ArchiveMailboxWindow, FlagRecord, MailProvider } from '../services/mail/mail-provider.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
+import { intactRecord } from './intact-record.ts';
 import { scanWindow, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
@@ -48,7 +49,7 @@ type NextRange = { listed: ListedRange; progress: Progress };
  */
 export async function scanFolder(step: FolderStep): Promise<boolean> {
   const { archive, mail, account, path, signal, onForeignCopy, onFetched } = step;
-  const stored = (await archive.getFolder(account.id, path)) as ImapFolderState | null;
+  const stored = (await intactRecord(archive.getFolder(account.id, path))) as ImapFolderState | null;
   signal.throwIfAborted();
   if (stored && archiveMethodChanged(account, stored)) throw new UserError(preservedMethodArchive);
   if (stored && !matchesMailboxIdentity(account, stored.mailboxId)) {
@@ -116,7 +117,7 @@ class FolderScan {
   async begin(replacesReadyCopy: boolean): Promise<void> {
     this.#isNew = true;
     this.#copy.hasChanged = replacesReadyCopy || this.#copy.state.ready;
-    await this.#copy.save();
+    await this.#advance(this.#planned);
   }
 
   async fetch(): Promise<void> {
@@ -170,12 +171,18 @@ class FolderScan {
 
   #note(progress: Progress, verified: Promise<void>): void {
     this.#planned = progress;
-    this.#noted = Promise.all([this.#noted, verified]).then(() => {
-      Object.assign(this.#copy.state, progress);
-      return this.#copy.save();
-    });
+    this.#noted = Promise.all([this.#noted, verified]).then(() => this.#advance(progress));
     // Whoever waits for it later is told of its failure then.
     this.#noted.catch(() => {});
+  }
+
+  async #advance(progress: Progress): Promise<void> {
+    const { archive, account, path } = this.#step;
+    const { state } = this.#copy;
+    // Before the state says that nothing is left to do: after a crash in between it would stay for ever.
+    if (this.#endsFirstDownload(progress)) await archive.pruneEpochs(account.id, path, state.uidValidity);
+    Object.assign(state, progress);
+    await this.#copy.save();
   }
 
   async #listAfter({ headUid, backfillTo }: Progress): Promise<NextRange> {
@@ -223,13 +230,11 @@ class FolderScan {
   /** Waits for the disk, not for the mail server, and tells whether there is more to do. */
   async finish(): Promise<boolean> {
     await this.#noted;
-    const { archive, account, path, onChange } = this.#step;
+    const { onChange } = this.#step;
     const { state, hasChanged } = this.#copy;
     const wasReady = state.ready;
     const isBackfilled = state.backfillTo === 0;
-    const hasFinished = isBackfilled && (this.#isNew || this.#wasBackfilling);
-    // Before the state says that nothing is left to do: after a crash in between it would stay for ever.
-    if (hasFinished) await archive.pruneEpochs(account.id, path, state.uidValidity);
+    const hasFinished = this.#endsFirstDownload(state);
     state.ready ||= isBackfilled;
     await this.#copy.save();
     const isNewlyReady = state.ready && !wasReady;
@@ -239,6 +244,10 @@ class FolderScan {
 
   async settled(): Promise<void> {
     await Promise.allSettled([this.#noted]);
+  }
+
+  #endsFirstDownload({ backfillTo }: Progress): boolean {
+    return backfillTo === 0 && (this.#isNew || this.#wasBackfilling);
   }
 
   #isWhole({ headUid, backfillTo }: Progress): boolean {

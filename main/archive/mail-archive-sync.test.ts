@@ -1,3 +1,5 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { Readable } from 'node:stream';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
@@ -229,6 +231,94 @@ test('a message that never arrives whole costs neither the connection for others
   sync.wake(undefined, undefined, { retryFailures: true });
   await wholeCopy(sync);
   expect(await archive.count('a')).toBe(39);
+});
+
+test('a letter that can not be stored keeps no other from it', async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.sendsTogether = true;
+  const test = await openTestArchive();
+  running.push(test);
+  let isBad = true;
+  const putAll: MailArchive['putAll'] = async (letters, options) => {
+    if (isBad && letters.some(({ summary }) => summary.uid === 38)) throw new TypeError('Unexpected letter');
+    return test.archive.putAll(letters, options);
+  };
+  const { sync } = await startDownload(folder.mail, [anna], {
+    ...test,
+    archive: { ...test.archive, putAll },
+  });
+  await statusWith(sync, ({ downloaded }) => downloaded === 39);
+  await vi.waitUntil(async () => (await test.archive.getFolder('a', 'INBOX'))?.backfillTo === 0, PATIENCE);
+  expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ failed: [{ uid: 38, tries: 1 }] });
+  isBad = false;
+  sync.wake(undefined, undefined, { retryFailures: true });
+  await wholeCopy(sync);
+  expect(await test.archive.count('a')).toBe(40);
+});
+
+test('what is left of an older version of the folder goes, also when that fails at first', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const test = await openTestArchive();
+  running.push(test);
+  let failures = 1;
+  const pruneEpochs: MailArchive['pruneEpochs'] = async (...place) => {
+    if (folder.uidValidity === '8' && failures-- > 0) throw new UserError('Диск не отвечает.');
+    return test.archive.pruneEpochs(...place);
+  };
+  const archive = { ...test.archive, pruneEpochs };
+  const { sync } = await startDownload(folder.mail, [anna], { ...test, archive });
+  await wholeCopy(sync);
+  folder.uidValidity = '8';
+  sync.wake();
+  await statusWith(sync, ({ error }) => error === 'Диск не отвечает.');
+  sync.wake();
+  await statusWith(sync, ({ downloaded, completedFolders }) => downloaded === 5 && completedFolders === 1);
+});
+
+test('damaged records of a letter, a folder and the folder list are made anew from the server', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, test } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  await sync.stop();
+  await test.archive.close();
+  const database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  database.exec(`
+    UPDATE messages SET data = zeroblob(99) WHERE position = (SELECT MIN(position) FROM messages);
+    UPDATE folder_state SET data = zeroblob(99);
+    UPDATE account_folders SET data = zeroblob(99);
+  `);
+  database.close();
+  const archive = await test.reopen();
+  const { sync: second } = await startDownload(folder.mail, [anna], test);
+  await vi.waitFor(async () => {
+    second.wake();
+    const { messages } = await archive.listPage('a', 'INBOX', '7');
+    expect(messages).toHaveLength(5);
+  }, PATIENCE);
+  await wholeCopy(second);
+  expect(folder.downloads).toEqual([5, 4, 3, 2, 1, 1]);
+});
+
+test('removing an account does not wait for the server of another', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const accounts: MailAccount[] = [anna];
+  const answer = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  const listFolders: Mail['listFolders'] = async (account, signal) => {
+    if (account.id === 'b') {
+      asked.resolve();
+      await answer.promise;
+    }
+    return folder.mail.listFolders(account, signal);
+  };
+  const { sync, archive } = await startDownload({ ...folder.mail, listFolders }, accounts);
+  running.push({ [Symbol.asyncDispose]: async () => answer.resolve() });
+  await wholeCopy(sync);
+  accounts.push({ ...anna, id: 'b' });
+  sync.wake();
+  await asked.promise;
+  await sync.removeAccount('a');
+  expect(await archive.count('a')).toBe(0);
 });
 
 test('a damaged copy is downloaded again', async () => {

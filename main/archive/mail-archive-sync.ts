@@ -127,7 +127,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     while (active.size > MAX_STORING) await Promise.race(activeEnds());
   }
 
-  const activeEnds = () => [...active].map(({ ended }) => ended);
+  const activeEnds = (isMeant = (_job: ArchiveJob) => true) =>
+    [...active].filter(({ job }) => isMeant(job)).map(({ ended }) => ended);
 
   async function run(
     job: ArchiveJob,
@@ -281,9 +282,10 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       removedAccounts.add(accountId);
       invalidated.delete(accountId);
       if (diskPause?.job?.accountId === accountId) diskPause = undefined;
-      cancel((job) => job.accountId === accountId);
-      await running;
-      await Promise.all(activeEnds());
+      const isOwn = (job: ArchiveJob) => job.accountId === accountId;
+      cancel(isOwn);
+      // The server of another mailbox may take its time.
+      await Promise.all(activeEnds(isOwn));
       jobs.removeAccount(accountId);
       await archive.removeAccount(accountId);
     },

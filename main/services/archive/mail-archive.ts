@@ -94,7 +94,8 @@ export type MailArchive = {
   remove(ref: ArchivedRef): Promise<boolean>;
   /**
    * Makes the stored range agree with what the server showed of it: deletes the rest, changes what differs and adds
-   * nothing. Gives the number of messages deleted or changed.
+   * nothing. Gives the number of messages deleted or changed, and the UIDs of those that were deleted only because
+   * their records were damaged.
    */
   reconcile(
     accountId: string,
@@ -103,7 +104,7 @@ export type MailArchive = {
     firstUid: number,
     lastUid: number,
     seen: readonly SeenMessage[],
-  ): Promise<number>;
+  ): Promise<{ changes: number; damaged: number[] }>;
 
   /** Notes up to 1000 messages that the full scan `scan` has seen. */
   markScanSeen(

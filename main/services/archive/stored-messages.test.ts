@@ -61,8 +61,8 @@ test('a range agrees with the server after it was read again', async () => {
     { uid: 5, flags: ['\\Seen'], read: true },
     { uid: 9, read: false },
   ];
-  expect(await archive.reconcile(...folder, 5, 9, seen)).toBe(2);
-  expect(await archive.reconcile(...folder, 5, 9, seen)).toBe(0);
+  expect(await archive.reconcile(...folder, 5, 9, seen)).toEqual({ changes: 2, damaged: [] });
+  expect(await archive.reconcile(...folder, 5, 9, seen)).toMatchObject({ changes: 0 });
   expect(await listedUids(archive)).toEqual([9, 5, 4]);
   expect(await archive.get(testMessage(5))).toMatchObject({ read: true, preview: 'Здравствуйте' });
   expect(await test.messageFiles()).toHaveLength(3);
@@ -70,7 +70,7 @@ test('a range agrees with the server after it was read again', async () => {
   await expect(archive.reconcile(...folder, 5, 9, [{ uid: 4 }])).rejects.toThrow(
     'вне проверенного диапазона',
   );
-  expect(await archive.reconcile('', '', 'x', 2, 1, [])).toBe(0);
+  expect(await archive.reconcile('', '', 'x', 2, 1, [])).toMatchObject({ changes: 0 });
   const refs = [testMessage(4), testMessage(5), testMessage(6)];
   expect(await archive.applyMessageChanges(refs, { read: true })).toBe(true);
   expect(await archive.applyMessageChanges(refs, { read: true })).toBe(false);

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { errorCode } from '../../../../shared/user-error.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
 import { epochKeys, type MessagePlace, messageKeys } from '../store/archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
@@ -9,7 +10,7 @@ import { ensureUsageOwner } from './storage-usage.ts';
 import { writeThreadLinks } from './thread-links.ts';
 
 export type StoredFile = { blob: string; size: number; storedBytes: number };
-type ChangeCount = { changed: number; deleted: number };
+type Reconciled = { changed: number; deleted: number; damaged: number[] };
 type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position'>;
 
 export function messageChangeOperations(index: IndexDatabase) {
@@ -85,11 +86,11 @@ export function messageChangeOperations(index: IndexDatabase) {
       firstUid: number,
       lastUid: number,
       seen: string,
-    ): ChangeCount {
+    ): Reconciled {
       const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
       const seenByUid = new Map((JSON.parse(seen) as SeenMessage[]).map((message) => [message.uid, message]));
       return index.transaction(() => {
-        const count: ChangeCount = { changed: 0, deleted: 0 };
+        const done: Reconciled = { changed: 0, deleted: 0, damaged: [] };
         let below = origin + lastUid + 1;
         for (;;) {
           const rows = sql.all`
@@ -100,11 +101,17 @@ export function messageChangeOperations(index: IndexDatabase) {
             const uid = row.position - origin;
             const changes = seenByUid.get(uid);
             const ref = { accountId, folder, uid, uidValidity };
-            if (!changes) count.deleted += deleteMessage(row.id);
-            else if (updateSummary(index, row, ref, changes)) count.changed += 1;
             below = row.position;
+            try {
+              if (!changes) done.deleted += deleteMessage(row.id);
+              else if (updateSummary(index, row, ref, changes)) done.changed += 1;
+            } catch (error) {
+              if (errorCode(error) !== 'ARCHIVE_CORRUPT') throw error;
+              done.deleted += deleteMessage(row.id);
+              done.damaged.push(uid);
+            }
           }
-          if (rows.length < QUERY_BATCH) return count;
+          if (rows.length < QUERY_BATCH) return done;
         }
       });
     },

@@ -52,7 +52,7 @@ export function createMessageChanges({ ready, running, collectGarbage }: Depende
     remove: (ref) => applyMessageChanges([ref]),
 
     async reconcile(accountId, path, uidValidity, firstUid, lastUid, seen) {
-      if (lastUid < firstUid) return 0;
+      if (lastUid < firstUid) return { changes: 0, damaged: [] };
       requireUid(firstUid);
       requireUid(lastUid);
       if (!Array.isArray(seen)) throw new UserError('Некорректный список писем.');
@@ -63,9 +63,9 @@ export function createMessageChanges({ ready, running, collectGarbage }: Depende
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
       running.cancel((place) => place.epoch === epoch && isInRange(place.uid) && !uids.has(place.uid));
       const range = [accountId, path, uidValidity, firstUid, lastUid] as const;
-      const { changed, deleted } = await archive.ask('reconcile', ...range, JSON.stringify(seen));
+      const { changed, deleted, damaged } = await archive.ask('reconcile', ...range, JSON.stringify(seen));
       if (deleted > 0) await collectGarbage(archive);
-      return changed + deleted;
+      return { changes: changed + deleted, damaged };
     },
 
     async pruneUnseen(accountId, path, uidValidity, scan) {
