@@ -58,9 +58,7 @@ export function MessageListPane() {
           data-offline={feed.offlineAccounts.length > 0 || undefined}
           data-failed={(!state.demo && feed.errors.length > 0) || undefined}
         />
-        <span className="ellipsis" title={connection}>
-          {connection}
-        </span>
+        <span title={connection}>{connection}</span>
       </footer>
       <PaneResizeHandle pane="messages" controls="message-list-pane" />
     </section>
