@@ -21,7 +21,7 @@ export function ReadingPane() {
     openedAt.current = performance.now();
   }, [key]);
   return (
-    <main
+    <section
       className="reading-pane"
       aria-label="Просмотр письма"
       data-pane="reader"
@@ -48,6 +48,6 @@ export function ReadingPane() {
       ) : (
         <WelcomePane />
       )}
-    </main>
+    </section>
   );
 }

@@ -39,10 +39,10 @@ function Screen() {
         <FolderSidebar />
         <div className="main-area">
           <TopBar />
-          <div className="panes" onPointerDownCapture={closeFolders}>
+          <main className="panes" onPointerDownCapture={closeFolders}>
             <MessageListPane />
             <ReadingPane />
-          </div>
+          </main>
         </div>
       </WorkspaceShell>
       <OpenDialogs />
