@@ -21,6 +21,8 @@ import type { OfflineMail } from './services/archive/offline-mail.ts';
 import { createComposePreferences } from './services/compose/compose-preferences.ts';
 import { createComposer } from './services/compose/composer.ts';
 import type { DraftAttachmentStore } from './services/compose/draft-attachments.ts';
+import { createDraftExport } from './services/compose/draft-export.ts';
+import { createDraftImport } from './services/compose/draft-import.ts';
 import { createMailSignatures } from './services/compose/mail-signatures.ts';
 import { publicDrafts } from './services/compose/stored-draft.ts';
 import { MailService } from './services/mail/mail-service.ts';
@@ -134,6 +136,8 @@ export function createController(options: ControllerOptions): Controller {
       }),
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...composer.operations,
+      ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
+      ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),
       ...createComposePreferences({ load, mutate }),
       ...createMailSignatures({ load, mutate }),
       ...createWebLinks({ openAddress }),

@@ -3,6 +3,7 @@ import { type FormEvent, useState } from 'react';
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
@@ -10,7 +11,6 @@ import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { ChoiceGroup } from './choice-group.tsx';
 import {
   type ConnectForm,
   type Connection,

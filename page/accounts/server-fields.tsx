@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { PersonalImapServers } from '../../shared/accounts/account.ts';
+import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { TextField } from '../kit/text-field.tsx';
-import { ChoiceGroup } from './choice-group.tsx';
 import type { LoginOptions, MailServers } from './provider-presets.ts';
 
 type ServerFieldsProps = {

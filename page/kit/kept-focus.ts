@@ -5,14 +5,27 @@ export function focusHome(): void {
   document.querySelector<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
 }
 
-/** Gives the focus back to the control that had it before everything was disabled. */
+export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
+
+/** Where the keyboard begins in a dialog. */
+export function firstControl(dialog: HTMLElement): HTMLElement | null {
+  return (
+    dialog.querySelector<HTMLElement>(FIELDS) ??
+    dialog.querySelector<HTMLElement>('.modal-body button:not(:disabled)') ??
+    dialog.querySelector<HTMLElement>('button')
+  );
+}
+
+/** Gives the focus back to the control that had it before everything was disabled, or to what took its place. */
 export function useKeptFocus(busy: boolean): void {
   const focused = useRef<Element>(null);
   useLayoutEffect(() => {
     // A control that was disabled just now still has the focus until the screen is drawn.
     if (busy) focused.current = document.activeElement;
     else if (document.activeElement === document.body && focused.current instanceof HTMLElement) {
-      focused.current.focus();
+      const dialog = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')].at(-1);
+      if (focused.current.isConnected || !dialog) focused.current.focus();
+      else firstControl(dialog)?.focus();
     }
   }, [busy]);
 }

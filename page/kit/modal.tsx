@@ -2,11 +2,10 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
-import { focusHome } from './kept-focus.ts';
+import { FIELDS, firstControl, focusHome } from './kept-focus.ts';
 
 type Props = { title: string; children: ReactNode; onClose: () => void; wide?: boolean };
 
-const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
 const FOCUSABLE = `button:not(:disabled), ${FIELDS}, a[href]`;
 
 // Dialogs can stand over one another. Only the top one answers the keyboard.
@@ -69,14 +68,6 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
       </div>
     </div>,
     document.body,
-  );
-}
-
-function firstControl(dialog: HTMLElement): HTMLElement | null {
-  return (
-    dialog.querySelector<HTMLElement>(FIELDS) ??
-    dialog.querySelector<HTMLElement>('.modal-body button:not(:disabled)') ??
-    dialog.querySelector<HTMLElement>('button')
   );
 }
 

@@ -17,6 +17,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   account: lazy(() => import('../accounts/add-account-dialog.tsx')),
   accountSettings: lazy(() => import('../accounts/account-settings-dialog.tsx')),
   compose: lazy(() => import('../compose/compose-dialog.tsx')),
+  draftTransfer: lazy(() => import('../compose/transfer/draft-transfer-dialog.tsx')),
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
   folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),
   group: lazy(() => import('../accounts/account-group-dialog.tsx')),

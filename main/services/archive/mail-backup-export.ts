@@ -5,6 +5,7 @@ import type { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageRef } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { passphraseKey } from '../../files/passphrase-key.ts';
 import { moveOver } from '../../files/replace-file.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
@@ -12,7 +13,6 @@ import { requireSpace } from './mail-backup-disk.ts';
 import {
   type BackupMetadata,
   backupHeader,
-  backupKey,
   damagedBackup,
   FRAME_OVERHEAD_BYTES,
   frameCipher,
@@ -39,7 +39,7 @@ export async function exportBackup(
 ): Promise<{ count: number; bytes: number }> {
   const count = groups.reduce((total, group) => total + group.length, 0);
   const header = backupHeader(randomBytes(SALT_BYTES), count);
-  const key = await backupKey(passphrase, readBackupHeader(header).salt);
+  const key = await passphraseKey(passphrase, readBackupHeader(header).salt);
   const temporary = join(dirname(path), `.velmora-${randomUUID()}.tmp`);
   try {
     const file = await open(temporary, 'wx', 0o600);

@@ -1,5 +1,4 @@
-import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM, scrypt } from 'node:crypto';
-import { promisify } from 'node:util';
+import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } from 'node:crypto';
 import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
@@ -27,17 +26,11 @@ export const MAX_BACKUP_BYTES = 1024 ** 3;
 export const MIN_BACKUP_BYTES = HEADER_BYTES + FRAME_OVERHEAD_BYTES + METADATA_LENGTH_BYTES + 1;
 const MAX_UID = 4_294_967_295;
 const CIPHER = 'aes-256-gcm';
-const COST = { N: 32_768, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
 
 export type BackupMetadata = { email: string; folder: string; uid: number };
 
 export function damagedBackup(cause?: unknown): UserError {
   return new UserError('Файл резервной копии писем повреждён или имеет неизвестный формат.', { cause });
-}
-
-export function backupKey(passphrase: string, salt: Uint8Array): Promise<Buffer> {
-  const derive = promisify<string, Uint8Array, number, typeof COST, Buffer>(scrypt);
-  return derive(passphrase, salt, 32, COST);
 }
 
 export function backupHeader(salt: Uint8Array, count: number): Buffer {

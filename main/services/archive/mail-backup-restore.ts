@@ -1,11 +1,12 @@
 import { type FileHandle, mkdir, mkdtemp, open, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
+import { passphraseKey } from '../../files/passphrase-key.ts';
+import { readExactly } from '../../files/read-exactly.ts';
 import { inSlices } from '../mail/sending/slices.ts';
 import { requireSpace } from './mail-backup-disk.ts';
 import {
   type BackupMetadata,
-  backupKey,
   damagedBackup,
   FRAME_START_BYTES,
   frameDecipher,
@@ -32,12 +33,12 @@ export async function restoreBackup(
     const entry = await file.stat();
     const { size } = entry;
     if (!entry.isFile() || size < MIN_BACKUP_BYTES || size > MAX_BACKUP_BYTES) throw damagedBackup();
-    const header = await readExactly(file, 0, HEADER_BYTES);
+    const header = await readExactly(file, 0, HEADER_BYTES, damagedBackup);
     const { salt, count } = readBackupHeader(header);
     const folder = await chooseFolder();
     if (folder === undefined) return undefined;
     await requireSpace(folder, size);
-    key = await backupKey(passphrase, salt);
+    key = await passphraseKey(passphrase, salt);
 
     const places = new RestoredPlaces();
     let position = HEADER_BYTES;
@@ -73,11 +74,13 @@ async function readFrame(
   file: FileHandle,
   { key, header, index, position, size }: FramePlace,
 ): Promise<{ content: Buffer; end: number }> {
-  const { length, nonce } = readFrameStart(await readExactly(file, position, FRAME_START_BYTES));
+  const { length, nonce } = readFrameStart(
+    await readExactly(file, position, FRAME_START_BYTES, damagedBackup),
+  );
   const start = position + FRAME_START_BYTES;
   const end = start + length + TAG_BYTES;
   if (end > size) throw damagedBackup();
-  const sealed = await readExactly(file, start, length + TAG_BYTES);
+  const sealed = await readExactly(file, start, length + TAG_BYTES, damagedBackup);
   const decipher = frameDecipher(key, { header, index, length, nonce }, sealed.subarray(length));
   const content = Buffer.alloc(length);
   try {
@@ -92,16 +95,6 @@ async function readFrame(
     content.fill(0);
     throw new UserError('Не удалось расшифровать резервную копию писем. Проверьте фразу и файл.', { cause });
   }
-}
-
-async function readExactly(file: FileHandle, position: number, length: number): Promise<Buffer> {
-  const content = Buffer.alloc(length);
-  for (let filled = 0; filled < length; ) {
-    const { bytesRead } = await file.read(content, filled, length - filled, position + filled);
-    if (bytesRead === 0) throw damagedBackup();
-    filled += bytesRead;
-  }
-  return content;
 }
 
 /** Numbers accounts and folders as they appear, because two may look the same after their names were made safe. */

@@ -1,0 +1,10 @@
+import { scrypt } from 'node:crypto';
+import { promisify } from 'node:util';
+
+const COST = { N: 32_768, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
+
+/** The key of a file that the user takes along. Slow on purpose, against guessing the phrase. */
+export function passphraseKey(passphrase: string, salt: Uint8Array): Promise<Buffer> {
+  const derive = promisify<string, Uint8Array, number, typeof COST, Buffer>(scrypt);
+  return derive(passphrase, salt, 32, COST);
+}

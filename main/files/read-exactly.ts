@@ -1,0 +1,17 @@
+import type { FileHandle } from 'node:fs/promises';
+
+/** Reads so many bytes, or fails with what `tooShort` says. */
+export async function readExactly(
+  file: FileHandle,
+  position: number,
+  length: number,
+  tooShort: () => Error,
+): Promise<Buffer> {
+  const content = Buffer.alloc(length);
+  for (let filled = 0; filled < length; ) {
+    const { bytesRead } = await file.read(content, filled, length - filled, position + filled);
+    if (bytesRead === 0) throw tooShort();
+    filled += bytesRead;
+  }
+  return content;
+}

@@ -1,0 +1,16 @@
+import { formatLetterDate } from '../../kit/format.ts';
+
+type Props = { subject: string; email: string | undefined; updatedAt: string; attachmentCount: number };
+
+/** A draft as both lists show it. */
+export function DraftSummary({ subject, email = '', updatedAt, attachmentCount }: Props) {
+  return (
+    <>
+      <b className="ellipsis">{subject || 'Без темы'}</b>
+      <small>
+        {email} · {formatLetterDate(updatedAt)}
+        {attachmentCount > 0 && ` · файлов ${attachmentCount}`}
+      </small>
+    </>
+  );
+}

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
+import type { DraftImportItem } from '../../../shared/compose/operations.ts';
+import { openWorkspace, scriptedBridge, testAccount } from '../../workspace/scripted-bridge.ts';
+import { WorkspaceContext } from '../../workspace/workspace.ts';
+import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
+import DraftTransferDialog from './draft-transfer-dialog.tsx';
+
+const UPDATED = '2026-10-05T10:00:00.000Z';
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const phrase = page.getByLabelText('Фраза для файла');
+
+async function openDialog(draftCount: number, served: Partial<DesktopBridge>) {
+  const drafts = Array.from({ length: draftCount }, (_, index) => ({
+    ...{ id: `${index}`, accountId: 'a', subject: `Черновик ${index}`, to: '', cc: '', bcc: '', text: '' },
+    ...{ updatedAt: UPDATED, attachments: [] },
+  }));
+  const getState = async () => ({ ...initialStateSnapshot, accounts: [testAccount], drafts });
+  const { workspace, end } = await openWorkspace(scriptedBridge([], { getState, ...served }));
+  const onClose = vi.fn();
+  const { unmount } = await render(
+    <WorkspaceContext value={workspace}>
+      <DraftTransferDialog workspace={workspace} request={{}} onClose={onClose} />
+    </WorkspaceContext>,
+  );
+  return { workspace, onClose, unmount, end };
+}
+
+test('each draft of a file is decided on, and a refused import can be changed and tried again', async () => {
+  const item = { accountEmail: 'anna@example.test', updatedAt: UPDATED, attachmentCount: 0 };
+  const items: DraftImportItem[] = [
+    { ...item, id: 'new', subject: 'Новый', status: 'new' },
+    { ...item, id: 'both', subject: 'Общий', status: 'conflict', localSubject: '', localUpdatedAt: UPDATED },
+    { ...item, id: 'alien', subject: 'Чужой', status: 'unavailable' },
+  ];
+  const discardDraftImport = vi.fn(async () => {});
+  const applyDraftImport = vi
+    .fn<DesktopBridge['applyDraftImport'] & object>()
+    .mockRejectedValueOnce(new Error('Недостаточно места.'))
+    .mockResolvedValue({ count: 2, replaced: 0, copies: 1 });
+  const { workspace, onClose, unmount, end } = await openDialog(0, {
+    previewDraftImport: async () => ({ token: 't', items }),
+    applyDraftImport,
+    discardDraftImport,
+  });
+
+  await phrase.fill('двенадцать букв');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByLabelText('Действие для черновика Новый')).toHaveFocus();
+  await expect.element(page.getByText('Сначала подключите этот почтовый аккаунт.')).toBeVisible();
+  await button('Импортировать').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Недостаточно места.');
+  await page.getByLabelText('Действие для черновика Общий').selectOptions('Сохранить отдельную копию');
+  await button('Импортировать').click();
+  await expect.poll(() => onClose.mock.calls.length).toBe(1);
+  expect(applyDraftImport.mock.lastCall?.[0].choices).toEqual([
+    { id: 'new', action: 'import' },
+    { id: 'both', action: 'copy' },
+  ]);
+  expect(workspace.get().toast).toBe('Импортировано черновиков: 2, из них копий: 1');
+  await unmount();
+  expect(discardDraftImport).toHaveBeenCalledWith('t');
+  end();
+});
+
+test('of more drafts than a file takes the first are chosen, and no other can join them', async () => {
+  const exportDraftArchive = vi.fn(async () => true);
+  const { end } = await openDialog(258, { exportDraftArchive });
+  const last = page.getByRole('checkbox').last();
+  await expect.element(page.getByText('Выбрано 256 из 258')).toBeVisible();
+  await expect.element(last).toBeDisabled();
+  await button('Снять выбор').click();
+  await last.click();
+  await phrase.fill('двенадцать букв');
+  await userEvent.keyboard('{Enter}');
+  await expect
+    .poll(() => exportDraftArchive.mock.calls)
+    .toEqual([[{ draftIds: ['257'], passphrase: 'двенадцать букв' }]]);
+  end();
+});

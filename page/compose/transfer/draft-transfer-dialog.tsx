@@ -1,0 +1,88 @@
+import { type ReactNode, useState } from 'react';
+import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
+import { ChoiceGroup } from '../../kit/choice-group.tsx';
+import { InlineError } from '../../kit/inline-error.tsx';
+import { Modal } from '../../kit/modal.tsx';
+import { ProgressLine } from '../../kit/progress-line.tsx';
+import { useSingleAction } from '../../kit/single-action.ts';
+import type { DialogProps } from '../../workspace/dialogs.tsx';
+import { useWorkspace } from '../../workspace/workspace.ts';
+import { DraftExportForm } from './draft-export-form.tsx';
+import { DraftImportForm } from './draft-import-form.tsx';
+import './draft-transfer.css';
+
+/** What both directions share: one action at a time, and what it says above the form's buttons. */
+export type TransferForm = {
+  busy: boolean;
+  status: ReactNode;
+  run: (progress: string, work: () => Promise<void>) => void;
+  /** The transfer is done; the text tells the user. */
+  onDone: (text: string) => void;
+  onClose: () => void;
+};
+
+const MODES = [
+  { value: 'export', label: 'Экспорт' },
+  { value: 'import', label: 'Импорт' },
+] as const;
+type Mode = (typeof MODES)[number]['value'];
+
+/** Takes drafts with their files to another computer and brings them from there. */
+export default function DraftTransferDialog({ workspace, onClose }: DialogProps<'draftTransfer'>) {
+  const { state, view } = useWorkspace();
+  const drafts = view.drafts.filter(({ shared }) => !shared);
+  const [mode, setMode] = useState<Mode>(drafts.length > 0 ? 'export' : 'import');
+  const [selected, setSelected] = useState(drafts.slice(0, MAX_TRANSFER_DRAFTS).map(({ id }) => id));
+  const [progress, setProgress] = useState('');
+  const { busy, failure, setFailure, run } = useSingleAction();
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  const form: TransferForm = {
+    busy,
+    status: (
+      <>
+        {failure && <InlineError>{failure}</InlineError>}
+        {busy && <ProgressLine>{progress}</ProgressLine>}
+      </>
+    ),
+    run(text, work) {
+      setProgress(text);
+      void run(work);
+    },
+    onDone(text) {
+      onClose();
+      workspace.showToast(text);
+      void workspace.reporting(workspace.refreshStateSnapshot());
+    },
+    onClose: close,
+  };
+
+  return (
+    <Modal title="Перенос черновиков" wide onClose={close}>
+      <ChoiceGroup
+        label="Направление переноса"
+        choices={MODES}
+        value={mode}
+        disabled={busy}
+        onChange={(wanted) => {
+          setMode(wanted);
+          setFailure('');
+        }}
+      />
+      {mode === 'export' ? (
+        <DraftExportForm
+          {...form}
+          accounts={state.snapshot.accounts}
+          drafts={drafts}
+          selected={selected.filter((id) => drafts.some((draft) => draft.id === id))}
+          onSelect={setSelected}
+        />
+      ) : (
+        <DraftImportForm {...form} />
+      )}
+    </Modal>
+  );
+}
