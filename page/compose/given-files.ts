@@ -2,34 +2,18 @@ import { type ClipboardEvent, type DragEvent, useState } from 'react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { DraftAttachmentRef } from '../../shared/compose/draft.ts';
 
-const PIECE_BYTES = 600_000;
-
-/** Gives the program the content of a file that the page was handed. The page never learns where it lies. */
+/** Gives the program a file that the page was handed. The page never learns where it lies. */
 export async function handOverFile(
   file: File,
   addAttachment: Required<DesktopBridge>['addAttachment'],
 ): Promise<DraftAttachmentRef> {
-  const { name: filename, size } = file;
-  let attachment: DraftAttachmentRef | undefined;
-  for (let start = 0; !attachment || start < size; start += PIECE_BYTES) {
-    const contentBase64 = await readBase64(file.slice(start, start + PIECE_BYTES)).catch((cause) => {
-      throw new Error(`Не удалось прочитать «${filename}». Прикрепить можно файл, но не папку.`, { cause });
+  await file
+    .slice(0, 1)
+    .arrayBuffer()
+    .catch((cause) => {
+      throw new Error(`Не удалось прочитать «${file.name}». Прикрепить можно файл, но не папку.`, { cause });
     });
-    attachment = await addAttachment({
-      ...(attachment && { id: attachment.id }),
-      ...{ filename, size, contentBase64 },
-    });
-  }
-  return attachment;
-}
-
-function readBase64(content: Blob): Promise<string> {
-  return new Promise((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(String(reader.result).split(',')[1] ?? '');
-    reader.onerror = () => reject(reader.error);
-    reader.readAsDataURL(content);
-  });
+  return addAttachment(file);
 }
 
 /** What the letter does with files that are dropped on it or pasted into it. */

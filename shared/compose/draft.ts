@@ -23,16 +23,6 @@ export type DraftContent = {
 
 export type DraftAttachmentRef = { id: string; filename: string; size: number };
 
-/** Part of a file that was dropped or pasted into a letter: a call to the program carries less than a megabyte. */
-export type AttachmentPiece = {
-  /** Absent for the first one, whose answer tells it. */
-  id?: string;
-  filename: string;
-  /** Of the whole file. */
-  size: number;
-  contentBase64: string;
-};
-
 /** A draft as the page sees it. */
 export type PublicDraft = DraftContent & {
   id: string;

@@ -1,7 +1,6 @@
-import { operation } from '../bridge/operation.ts';
+import { type GivenFile, operation } from '../bridge/operation.ts';
 import type { ComposePreferences } from './compose-preferences.ts';
 import type {
-  AttachmentPiece,
   DeliveryResult,
   DraftAttachmentRef,
   DraftInput,
@@ -33,7 +32,7 @@ export const composeOperations = {
   restoreDraftRecovery: operation<string, PublicDraft>(),
   sendMessage: operation<SendMessageInput, DeliveryResult>(),
   selectAttachments: operation<void, DraftAttachmentRef[]>(),
-  addAttachment: operation<AttachmentPiece, DraftAttachmentRef>(),
+  addAttachment: operation<GivenFile, DraftAttachmentRef>(),
   releaseAttachments: operation<string[], void>(),
   getComposePreferences: operation<string, ComposePreferences>(),
   saveComposePreferences: operation<ComposePreferences, ComposePreferences>(),

@@ -100,18 +100,13 @@ test('a failed save leaves the former draft and no file', async () => {
   expect(await filesInStore()).toHaveLength(1);
 });
 
-test('a dropped file arrives in pieces, and belongs to a letter only when it is whole', async () => {
+test('a dropped file goes out with the letter, and one that can not be read or is too large is refused', async () => {
   const program = startProgram();
-  const piece = (text: string, id?: string) =>
-    program.addAttachment({
-      ...(id && { id }),
-      ...{ filename: '../фото.png', size: 8, contentBase64: Buffer.from(text).toString('base64') },
-    });
-  const { id } = await piece('ит');
-  await expect(program.saveDraft({ ...letter, attachmentIds: [id] })).rejects.toThrow('Выберите вложение');
-  await expect(piece('много', id)).rejects.toThrow('Добавьте его ещё раз.');
-  await expect(piece('ог', 'чужой')).rejects.toThrow('Добавьте его ещё раз.');
-  await piece('ог', id);
+  const file = new File(['итог'], '../фото.png');
+  const { id } = await program.addAttachment(file);
+  const arrayBuffer = () => Promise.reject(new Error('gone'));
+  await expect(program.addAttachment({ name: 'a', size: 8, arrayBuffer })).rejects.toThrow('ещё раз');
+  await expect(program.addAttachment({ name: 'a', size: 21_000_000, arrayBuffer })).rejects.toThrow('20 МБ');
   await program.sendMessage({ ...letter, attachmentIds: [id] });
   const contentBase64 = Buffer.from('итог').toString('base64');
   expect(sent[0]?.attachments).toEqual([{ filename: 'фото.png', contentType: 'image/png', contentBase64 }]);

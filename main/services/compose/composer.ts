@@ -105,7 +105,7 @@ export function createComposer(dependencies: Dependencies) {
       deleteDraft: (input) => deleteDraft(typeof input === 'string' ? input : input.id),
       sendMessage: (input) => sending.send(input),
       selectAttachments: () => picks.select(),
-      addAttachment: async (piece) => picks.receive(piece),
+      addAttachment: (file) => picks.receive(file),
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
     } satisfies OperationTable,
 

@@ -1,13 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import { stat } from 'node:fs/promises';
 import { basename } from 'node:path';
+import type { GivenFile } from '../../../shared/bridge/operation.ts';
 import {
-  type AttachmentPiece,
   type DraftAttachmentRef,
   MAX_ATTACHMENT_BYTES,
   MAX_ATTACHMENTS,
 } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { createSerialQueue } from '../../serial-queue.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import { safeFilename } from '../mail/letter/attachment-content.ts';
 import { assertAttachmentSize } from './attachment-rules.ts';
@@ -16,16 +17,18 @@ import { readWholeFile } from './read-whole-file.ts';
 const MAX_PICKS = 500;
 /** Dropped files stay in memory until their letter is saved, which is a matter of seconds. */
 const MAX_HELD_BYTES = 5 * MAX_ATTACHMENT_BYTES;
+const TOO_MUCH_HELD =
+  'Слишком много несохранённых вложений. Сохраните открытые письма и добавьте файл ещё раз.';
 
 type PickedAttachment = DraftAttachmentRef & {
-  /** Where its content is: in a file, or in memory as far as it has arrived. */
-  source: { path: string } | { content: Buffer; arrived: number };
+  source: { path: string } | { content: Buffer };
 };
 export type PickedAttachments = ReturnType<typeof createPickedAttachments>;
 
 /** Files that the user chose for a letter, until it is saved or sent. Those from the disk are read only then. */
 export function createPickedAttachments(dialogs: Pick<FileDialogs, 'open'>) {
   const picks = new Map<string, PickedAttachment>();
+  const inTurn = createSerialQueue();
 
   function release(ids: readonly string[]): void {
     for (const id of ids) picks.delete(id);
@@ -37,13 +40,18 @@ export function createPickedAttachments(dialogs: Pick<FileDialogs, 'open'>) {
     return chosen.map(({ source, ...shown }) => shown);
   }
 
-  function begin({ filename, size }: AttachmentPiece): DraftAttachmentRef | undefined {
+  async function receive(file: GivenFile): Promise<DraftAttachmentRef> {
+    const { name, size } = file;
     if (!Number.isInteger(size) || size < 0) throw new UserError('Некорректное вложение.');
-    const held = [...picks.values()].filter(({ source }) => 'content' in source);
     assertAttachmentSize([{ size }]);
-    assertAttachmentSize([...held, { size }], MAX_HELD_BYTES);
-    const source = { content: Buffer.alloc(size), arrived: 0 };
-    return add([{ id: randomUUID(), filename: safeFilename(filename), size, source }])[0];
+    const held = [...picks.values()].filter(({ source }) => 'content' in source);
+    assertAttachmentSize([...held, { size }], MAX_HELD_BYTES, TOO_MUCH_HELD);
+    const content = await file.arrayBuffer().catch((cause: unknown) => {
+      throw new UserError('Не удалось прикрепить файл. Добавьте его ещё раз.', { cause });
+    });
+    const attachment = { id: randomUUID(), filename: safeFilename(name), size };
+    add([{ ...attachment, source: { content: Buffer.from(content) } }]);
+    return attachment;
   }
 
   return {
@@ -61,26 +69,13 @@ export function createPickedAttachments(dialogs: Pick<FileDialogs, 'open'>) {
       return add(chosen);
     },
 
-    /** Takes in a file that was dropped or pasted into the letter. Its first piece has no id yet. */
-    receive(piece: AttachmentPiece): DraftAttachmentRef {
-      const id = piece.id ?? begin(piece)?.id ?? '';
-      const pick = picks.get(id);
-      const bytes = Buffer.from(String(piece.contentBase64), 'base64');
-      if (!pick || !('content' in pick.source) || pick.source.arrived + bytes.length > pick.size) {
-        throw new UserError('Не удалось прикрепить файл. Добавьте его ещё раз.');
-      }
-      const { source, ...shown } = pick;
-      bytes.copy(source.content, source.arrived);
-      source.arrived += bytes.length;
-      return shown;
-    },
+    /** Takes in a file that was dropped or pasted into a letter. Only one at a time, so that the memory suffices. */
+    receive: (file: GivenFile) => inTurn(() => receive(file)),
 
     find: (id: string): DraftAttachmentRef | undefined => picks.get(id),
     async read(id: string): Promise<Buffer> {
       const { source, size } = picks.get(id) ?? {};
-      if (!source || size === undefined || ('content' in source && source.arrived < size)) {
-        throw new UserError('Выберите вложение заново.');
-      }
+      if (!source || size === undefined) throw new UserError('Выберите вложение заново.');
       // Whoever reads clears the bytes afterwards.
       return 'path' in source ? readWholeFile(source.path, size) : Buffer.from(source.content);
     },
