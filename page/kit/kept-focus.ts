@@ -7,9 +7,10 @@ export function focusHome(): void {
 
 export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
 
-/** Where the keyboard begins in a dialog. */
+/** Where the keyboard begins in a dialog: at its first field, unless it marks another place. */
 export function firstControl(dialog: HTMLElement): HTMLElement | null {
   return (
+    dialog.querySelector<HTMLElement>('[data-focus-first]') ??
     dialog.querySelector<HTMLElement>(FIELDS) ??
     dialog.querySelector<HTMLElement>('.modal-body button:not(:disabled)') ??
     dialog.querySelector<HTMLElement>('button')

@@ -31,6 +31,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
             key={choice.tab}
             type="button"
             aria-current={choice.tab === tab || undefined}
+            data-focus-first={choice.tab === tab || undefined}
             disabled={busy}
             onClick={() => setTab(choice.tab)}
           >
