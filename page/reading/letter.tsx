@@ -4,7 +4,6 @@ import { colorAt } from '../accounts/account-colors.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { foldersOf } from '../folders/known-folders.ts';
 import { folderLabelOf } from '../folders/standard-folders.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
 import { accountInitials, formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { viewFolderLabel } from '../messages/list-texts.ts';
@@ -88,7 +87,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             document={message.document}
             appearance={message.documentAppearance}
             text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
-            openLink={(address) => workspace.reporting(requireDesktopBridge().openExternal(address))}
+            openLink={workspace.openLink}
             externalImages={images}
             searchQuery={highlightQuery}
           />

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { memo, useMemo, useRef, useState } from 'react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
 import { searchHitRanges } from '../kit/search-hits.ts';
 import type { ExternalImageSource } from './external-images.ts';
@@ -55,29 +55,29 @@ function textParts(text: string): { part: string; lines: number }[] {
   });
 }
 
-type PlainBodyProps = Pick<MessageBodyProps, 'text' | 'openLink'> & {
-  query: string;
-  onToggle: (() => void) | undefined;
-};
+type PlainTextProps = Pick<MessageBodyProps, 'text' | 'openLink'> & { query: string };
 
-function PlainBody({ text, query, openLink, onToggle }: PlainBodyProps) {
+function PlainBody({ onToggle, ...letter }: PlainTextProps & { onToggle: (() => void) | undefined }) {
+  const { text, query } = letter;
   const body = useRef<HTMLDivElement>(null);
+  const hasHits = useMemo(() => searchHitRanges(text, query).length > 0, [text, query]);
   const jump = () => body.current?.querySelector('.search-match')?.scrollIntoView({ block: 'center' });
   return (
     <>
-      <MailBodyControls
-        plain
-        onToggle={onToggle}
-        onJump={searchHitRanges(text, query).length > 0 ? jump : undefined}
-      />
+      <MailBodyControls plain onToggle={onToggle} onJump={hasHits ? jump : undefined} />
       <div ref={body} className="plain-letter">
-        {textParts(text).map(({ part, lines }, index) => (
-          // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no other name
-          <div key={index} style={{ containIntrinsicBlockSize: `auto ${lines}lh` }}>
-            <LinkedText text={part} query={query} openLink={openLink} />
-          </div>
-        ))}
+        <PlainText {...letter} />
       </div>
     </>
   );
 }
+
+/** Every change of the window draws the reader anew, which mustn't wait for a long text. */
+const PlainText = memo(function PlainText({ text, query, openLink }: PlainTextProps) {
+  return textParts(text).map(({ part, lines }, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: the parts of a text have no other name
+    <div key={index} style={{ containIntrinsicBlockSize: `auto ${lines}lh` }}>
+      <LinkedText text={part} query={query} openLink={openLink} />
+    </div>
+  ));
+});

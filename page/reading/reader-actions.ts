@@ -44,6 +44,10 @@ export function createReaderActions(
     }
   }
 
+  function openLink(address: string): void {
+    void notices.reporting(requireDesktopBridge().openExternal(address));
+  }
+
   /** Shows or hides the pictures of this one message. */
   const overrideImages = (message: OpenMessage, enabled: boolean) =>
     set({ imageOverride: { key: messageKey(message), enabled } });
@@ -73,5 +77,5 @@ export function createReaderActions(
     );
   }
 
-  return { saveAttachmentFile, importCalendarAttachment, overrideImages, toggleImageRule };
+  return { saveAttachmentFile, openLink, importCalendarAttachment, overrideImages, toggleImageRule };
 }
