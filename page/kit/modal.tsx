@@ -4,16 +4,27 @@ import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
 import { FIELDS, firstControl, focusHome } from './kept-focus.ts';
 
-type Props = { title: string; children: ReactNode; onClose: () => void; wide?: boolean };
+type Props = {
+  title: string;
+  children: ReactNode;
+  onClose: () => void;
+  wide?: boolean;
+  /** Closing loses nothing of what was filled in. */
+  savesItself?: boolean;
+};
 
 const FOCUSABLE = `button:not(:disabled), ${FIELDS}, a[href]`;
 
 // Dialogs can stand over one another. Only the top one answers the keyboard.
 const openDialogs: HTMLElement[] = [];
 
-/** The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. */
-export function Modal({ title, children, onClose, wide = false }: Props) {
+/**
+ * The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. Once a form was
+ * filled in, the backdrop no longer does: a slip of the mouse would lose it.
+ */
+export function Modal({ title, children, onClose, wide = false, savesItself = false }: Props) {
   const dialog = useRef<HTMLDivElement>(null);
+  const isFilledIn = useRef(false);
   const titleId = useId();
   const close = useEffectEvent(onClose);
 
@@ -48,7 +59,7 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
     <div
       className="modal-backdrop"
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
+        if (event.target === event.currentTarget && (savesItself || !isFilledIn.current)) onClose();
       }}
     >
       <div
@@ -57,6 +68,9 @@ export function Modal({ title, children, onClose, wide = false }: Props) {
         role="dialog"
         aria-modal="true"
         aria-labelledby={titleId}
+        onInput={({ target }) => {
+          if ((target as Element).closest('form')) isFilledIn.current = true;
+        }}
       >
         <div className="modal-header">
           <h2 id={titleId}>{title}</h2>

@@ -1,6 +1,6 @@
 import { Pencil } from 'lucide-react';
 import { useState } from 'react';
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { confirmStep } from './confirm.tsx';
@@ -72,6 +72,25 @@ test('Escape closes one thing at a time, and the focus goes back to where it was
   await userEvent.keyboard('{Escape}');
   await expect.element(dialog('Первый')).not.toBeInTheDocument();
   await expect.element(button('Открыть')).toHaveFocus();
+});
+
+test('a press beside a dialog closes it, unless a form in it was filled in', async () => {
+  const onClose = vi.fn();
+  await render(
+    <Modal title="Группа" onClose={onClose}>
+      <form>
+        <input aria-label="Имя" />
+      </form>
+    </Modal>,
+  );
+  const pressBeside = () => page.elementLocator(document.body).click({ position: { x: 3, y: 3 } });
+  await pressBeside();
+  expect(onClose).toHaveBeenCalledTimes(1);
+  await page.getByLabelText('Имя').fill('Работа');
+  await pressBeside();
+  expect(onClose).toHaveBeenCalledTimes(1);
+  await button('Закрыть').click();
+  expect(onClose).toHaveBeenCalledTimes(2);
 });
 
 test('a menu opened at the edge stays inside the window', async () => {
