@@ -1,6 +1,5 @@
 import { createRoot } from 'react-dom/client';
-import './kit/theme.css';
-import './kit/controls.css';
+import './kit/look.css';
 import { MailWorkspace } from './workspace/mail-workspace.tsx';
 
 const root = document.getElementById('root');

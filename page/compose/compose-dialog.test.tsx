@@ -5,8 +5,6 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
 import type { DraftInput, PublicDraft } from '../../shared/compose/draft.ts';
-import '../kit/theme.css';
-import '../kit/controls.css';
 import { MailWorkspace } from '../workspace/mail-workspace.tsx';
 import { scriptedBridge, testAccount } from '../workspace/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';

@@ -9,6 +9,7 @@ import {
   useState,
 } from 'react';
 import { createPortal } from 'react-dom';
+import './context-menu.css';
 
 export type ContextMenuAction = {
   /** Unique within its menu. */

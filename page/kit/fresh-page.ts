@@ -1,6 +1,5 @@
 import { beforeEach } from 'vitest';
-import './theme.css';
-import './controls.css';
+import './look.css';
 
 // Each test finds the page as a newcomer does: nothing stored, and no main process until the test gives it one.
 beforeEach(() => {

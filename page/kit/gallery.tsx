@@ -1,7 +1,6 @@
 import { Archive, LoaderCircle, Star, Trash2 } from 'lucide-react';
 import { createRoot } from 'react-dom/client';
-import './theme.css';
-import './controls.css';
+import './look.css';
 import { BrandMark } from './brand.tsx';
 import { IconButton } from './icon-button.tsx';
 import { InlineError } from './inline-error.tsx';

@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react'
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
 import { FIELDS, firstControl, focusHome } from './kept-focus.ts';
+import './modal.css';
 
 type Props = {
   title: string;

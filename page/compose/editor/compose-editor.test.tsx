@@ -2,8 +2,6 @@ import { useSyncExternalStore } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import '../../kit/theme.css';
-import '../../kit/controls.css';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { ComposeSession } from '../compose-session.ts';
 import { createLetterBody, type LetterBodyActions } from '../letter-body.ts';
