@@ -212,6 +212,13 @@ test('a selection runs over blocks with the keys and the mouse, and is copied, m
   expect(letter.text()).toBe('');
   await userEvent.keyboard('{Control>}zz{/Control}');
   expect(letter.text()).toBe('одри\n\nчетыреин\n\n- два\n- т');
+
+  await userEvent.keyboard('{Control>}a{/Control}{Control>}{Backspace}{/Control}');
+  expect(letter.text()).toBe('');
+  await userEvent.keyboard('{Control>}z{/Control}{Control>}a{/Control}{Shift>}{Delete}{/Shift}');
+  expect(letter.text()).toBe('');
+  await userEvent.keyboard('{Shift>}{Insert}{/Shift}');
+  await expect.poll(letter.text).toBe('одри\n\nчетыреин\n\n- два\n- т');
 });
 
 test('what is pasted from a page or a spreadsheet keeps its form', async () => {

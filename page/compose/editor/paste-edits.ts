@@ -3,7 +3,7 @@ import {
   COMPOSE_TABLE_ROWS,
   type ComposeBlock,
 } from '../../../shared/compose/compose-document.ts';
-import type { BlockEdit, FieldPlace } from './block-edits.ts';
+import { type BlockEdit, END, type FieldPlace } from './block-edits.ts';
 import type { BlockOf } from './block-input.tsx';
 import { isListBlock, newParagraph } from './blocks.ts';
 import { copiedBlocks } from './clipboard-blocks.ts';
@@ -79,6 +79,6 @@ function fillCells(
     blocks: blocks.with(index, { ...table, rows: filled }),
     index,
     field: last,
-    caret: Number.MAX_SAFE_INTEGER,
+    caret: END,
   };
 }

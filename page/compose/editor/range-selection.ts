@@ -79,12 +79,12 @@ export class RangeSelection {
     if (hasCommand && !shiftKey && !altKey && code === 'KeyA') return this.#selectAll(editor, target);
     if (shiftKey && !altKey && MOVING_KEYS.has(key))
       return this.#extendByKey(editor, target, key, hasCommand);
-    if (!this.#ends || MODIFIERS.has(key)) return false;
+    if (!this.#ends || MODIFIERS.has(key) || isClipboardKey(event)) return false;
+    if ((key === 'Backspace' || key === 'Delete') && !altKey) return this.#replace();
     if (hasCommand || altKey) {
-      if (!CLIPBOARD_KEYS.has(code)) this.clear();
+      this.clear();
       return false;
     }
-    if (key === 'Backspace' || key === 'Delete') return this.#replace();
     if (key === 'Enter') return this.#replace([newParagraph(), newParagraph()]);
     if (MOVING_KEYS.has(key) || key === 'Escape') return this.#collapse(key);
     // An input method begins to write with this key; it needs the place cleared.
@@ -244,4 +244,9 @@ function moveHead(editor: Element, field: TextField, key: string): FieldPoint | 
 
 const MOVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 'Home', 'End']);
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock']);
-const CLIPBOARD_KEYS = new Set(['KeyC', 'KeyX', 'KeyV']);
+
+/** The browser answers them with an event of their own. Insert and Shift with Delete are the older ones. */
+const isClipboardKey = ({ key, code, shiftKey, ctrlKey, metaKey }: KeyboardEvent) =>
+  ctrlKey || metaKey
+    ? ['KeyC', 'KeyX', 'KeyV'].includes(code) || key === 'Insert'
+    : shiftKey && (key === 'Insert' || key === 'Delete');
