@@ -1,9 +1,9 @@
 import { type FileHandle, mkdir, mkdtemp, open, rename, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
+import { cipherInto } from '../../files/cipher-into.ts';
 import { passphraseKey } from '../../files/passphrase-key.ts';
 import { readExactly } from '../../files/read-exactly.ts';
-import { inSlices } from '../mail/sending/slices.ts';
 import { requireSpace } from './mail-backup-disk.ts';
 import {
   type BackupMetadata,
@@ -84,12 +84,7 @@ async function readFrame(
   const decipher = frameDecipher(key, { header, index, length, nonce }, sealed.subarray(length));
   const content = Buffer.alloc(length);
   try {
-    let filled = 0;
-    const encrypted = sealed.subarray(0, length);
-    for await (const slice of inSlices<Buffer>({ length, slice: encrypted.subarray.bind(encrypted) })) {
-      filled += decipher.update(slice).copy(content, filled);
-    }
-    decipher.final();
+    await cipherInto(content, 0, decipher, sealed.subarray(0, length));
     return { content, end };
   } catch (cause) {
     content.fill(0);

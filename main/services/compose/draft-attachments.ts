@@ -3,6 +3,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { cipherInto } from '../../files/cipher-into.ts';
 import { replaceFile } from '../../files/replace-file.ts';
 import { isAttachmentId, referencedIds } from './attachment-rules.ts';
 import { readWholeFile } from './read-whole-file.ts';
@@ -34,8 +35,11 @@ export function createDraftAttachmentStore(directory: string) {
       const path = pathOf(id);
       const nonce = randomBytes(NONCE_BYTES);
       const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(id));
-      const encrypted = [cipher.update(content), cipher.final()];
-      await replaceFile(path, Buffer.concat([nonce, cipher.getAuthTag(), ...encrypted]));
+      const sealed = Buffer.allocUnsafe(HEADER_BYTES + content.length);
+      await cipherInto(sealed, HEADER_BYTES, cipher, content);
+      sealed.set(nonce);
+      sealed.set(cipher.getAuthTag(), NONCE_BYTES);
+      await replaceFile(path, sealed);
     },
 
     async read({ id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>, key: Buffer): Promise<Buffer> {
@@ -46,7 +50,9 @@ export function createDraftAttachmentStore(directory: string) {
           authTagLength: TAG_BYTES,
         });
         decipher.setAAD(Buffer.from(id)).setAuthTag(sealed.subarray(NONCE_BYTES, HEADER_BYTES));
-        return Buffer.concat([decipher.update(sealed.subarray(HEADER_BYTES)), decipher.final()]);
+        const content = Buffer.allocUnsafe(size);
+        await cipherInto(content, 0, decipher, sealed.subarray(HEADER_BYTES));
+        return content;
       } catch (cause) {
         const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
         throw new UserError(message, { cause });

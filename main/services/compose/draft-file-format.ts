@@ -3,6 +3,7 @@ import { type DraftContent, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { cipherInto } from '../../files/cipher-into.ts';
 import { safeFilename } from '../mail/letter/attachment-content.ts';
 import { MAX_STORED_ATTACHMENTS_BYTES } from './attachment-rules.ts';
 import { draftContent } from './stored-draft.ts';
@@ -59,18 +60,23 @@ export function readDraftFileHeader(header: Buffer): { salt: Buffer; manifestByt
 }
 
 /** Encrypts a block, which opens only together with the same `binding`. */
-export function sealBlock(key: Buffer, binding: Buffer, content: Buffer): Buffer {
+export async function sealBlock(key: Buffer, binding: Buffer, content: Buffer): Promise<Buffer> {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce, { authTagLength: TAG_BYTES }).setAAD(binding);
-  const encrypted = [cipher.update(content), cipher.final()];
-  return Buffer.concat([nonce, cipher.getAuthTag(), ...encrypted]);
+  const block = Buffer.allocUnsafe(BLOCK_OVERHEAD_BYTES + content.length);
+  await cipherInto(block, BLOCK_OVERHEAD_BYTES, cipher, content);
+  block.set(nonce);
+  block.set(cipher.getAuthTag(), NONCE_BYTES);
+  return block;
 }
 
-export function openBlock(key: Buffer, binding: Buffer, block: Buffer): Buffer {
+export async function openBlock(key: Buffer, binding: Buffer, block: Buffer): Promise<Buffer> {
   const nonce = block.subarray(0, NONCE_BYTES);
   const decipher = createDecipheriv(CIPHER, key, nonce, { authTagLength: TAG_BYTES });
   decipher.setAAD(binding).setAuthTag(block.subarray(NONCE_BYTES, BLOCK_OVERHEAD_BYTES));
-  return Buffer.concat([decipher.update(block.subarray(BLOCK_OVERHEAD_BYTES)), decipher.final()]);
+  const content = Buffer.allocUnsafe(block.length - BLOCK_OVERHEAD_BYTES);
+  await cipherInto(content, 0, decipher, block.subarray(BLOCK_OVERHEAD_BYTES));
+  return content;
 }
 
 /** Keeps an attachment in its place of its file: the tag of the manifest is different in every file. */

@@ -59,14 +59,14 @@ async function* blocks(
   attachments: readonly DraftAttachmentRef[],
   readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
 ): AsyncGenerator<Buffer> {
-  const manifestBlock = sealBlock(key, header, manifest);
+  const manifestBlock = await sealBlock(key, header, manifest);
   yield header;
   yield manifestBlock;
   for (const [index, attachment] of attachments.entries()) {
     const content = await readAttachment(attachment);
     try {
       if (content.length !== attachment.size) throw new UserError('Размер вложения черновика изменился.');
-      yield sealBlock(key, attachmentBinding(manifestBlock, index), content);
+      yield await sealBlock(key, attachmentBinding(manifestBlock, index), content);
     } finally {
       content.fill(0);
     }
@@ -97,7 +97,7 @@ export async function openDraftFile(path: string, passphrase: string) {
     if (manifestEnd > size) throw damagedDraftFile();
     const manifestBlock = await readExactly(file, HEADER_BYTES, manifestEnd - HEADER_BYTES, damagedDraftFile);
     key = await passphraseKey(passphrase, salt);
-    const drafts = openManifest(key, header, manifestBlock);
+    const drafts = await openManifest(key, header, manifestBlock);
 
     const places = new Map<FiledAttachment, { index: number; position: number }>();
     let end = manifestEnd;
@@ -116,7 +116,7 @@ export async function openDraftFile(path: string, passphrase: string) {
         try {
           const length = BLOCK_OVERHEAD_BYTES + attachment.size;
           const block = await readExactly(file, place.position, length, damagedDraftFile);
-          return openBlock(key, attachmentBinding(manifestBlock, place.index), block);
+          return await openBlock(key, attachmentBinding(manifestBlock, place.index), block);
         } catch (cause) {
           throw new UserError('Вложение в файле черновиков повреждено.', { cause });
         }
@@ -134,10 +134,10 @@ async function regularFile(file: FileHandle) {
   return entry;
 }
 
-function openManifest(key: Buffer, header: Buffer, block: Buffer): FiledDraft[] {
+async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {
   let manifest: Buffer | undefined;
   try {
-    manifest = openBlock(key, header, block);
+    manifest = await openBlock(key, header, block);
     return filedDrafts(JSON.parse(manifest.toString()));
   } catch (cause) {
     throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });
