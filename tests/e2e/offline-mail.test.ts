@@ -36,6 +36,16 @@ test('mail stays at hand without its server, and agrees with it when the server 
   await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toContain('Причал'), 10_000);
   await button('Закрыть поиск').click();
 
+  const backup = join(app.profile, 'copy.velmora-mail');
+  dialogs.chosen = [backup];
+  await list.getByText('Встреча по смете').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Экспортировать выбранные письма…' }).click();
+  await page.getByLabel('Фраза для файла').fill('двенадцать букв');
+  await page.getByLabel('Повторите фразу').fill('двенадцать букв');
+  await button('Сохранить копию').click();
+  await page.getByText('Зашифрованная копия сохранена. Писем: 1').waitFor();
+  expect((await readFile(backup)).toString('latin1', 0, 8)).toBe('VLMAIL01');
+
   await imap.start();
   const otherDevice = new MailService();
   const account = testAccount(anna, imap);
