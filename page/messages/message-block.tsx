@@ -21,6 +21,8 @@ type RowFacts = {
   /** Where the list spans folders, rows tell theirs. */
   showsFolders: boolean;
   folderList: FolderList | undefined;
+  /** When the day began. At midnight the times in the list become dates. */
+  today: number;
 };
 
 /** What the rows of a list show besides their messages. */
@@ -98,7 +100,7 @@ const ListedMessage = memo(function ListedMessage(props: ListedMessageProps) {
         props.showsFolders ? folderLabelOf(message, foldersOf(message, workspace.get())) : undefined
       }
       accountColor={colorAt(position)}
-      time={formatListDate(message.date)}
+      time={formatListDate(message.date, new Date(props.today))}
       opened={props.opened}
       checked={props.checked}
       canToggle={props.canToggle}

@@ -34,6 +34,7 @@ export function MessageList({ messages }: { messages: readonly OpenMessage[] }) 
     sender: view.search.options.from ?? '',
     accounts: view.accounts,
     folderList: state.folderList,
+    today: new Date().setHours(0, 0, 0, 0),
   };
   return sections.map((section, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a section is its place in the list

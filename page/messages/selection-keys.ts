@@ -1,6 +1,6 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isInStandardFolder } from '../folders/standard-folders.ts';
-import { readingPosition } from '../reading/reading-sequence.ts';
+import { readingPosition, rowPositions } from '../reading/reading-sequence.ts';
 import { offersUndo } from '../workspace/toast.tsx';
 import type { Workspace } from '../workspace/workspace.ts';
 import { messageKey } from './message-keys.ts';
@@ -37,7 +37,8 @@ export function handleListKey(workspace: Workspace, event: KeyboardEvent): boole
 /** The listed message whose row holds this element. */
 function messageAt({ view }: Workspace, element: EventTarget | null): MessageSummary | undefined {
   const row = element instanceof Element ? element.closest<HTMLElement>('[data-message]') : null;
-  return row ? view().messages.find((message) => messageKey(message) === row.dataset.message) : undefined;
+  const { messages } = view();
+  return messages[rowPositions(messages).get(row?.dataset.message ?? '') ?? -1];
 }
 
 /** The message of the focused row. A letter that reading took out of a list of unread ones goes before the next. */

@@ -1,5 +1,5 @@
 import axe from 'axe-core';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
@@ -107,6 +107,21 @@ test('a mailbox is worked through with keys: a range is selected, and letter aft
   expect(row(3).element().getBoundingClientRect().top).toBe(place);
   await userEvent.keyboard('{Escape}{Home}{Delete}{Delete}');
   await expect.poll(() => moved).toEqual([3, 2]);
+});
+
+test('at midnight the times in the list become dates', async () => {
+  await page.viewport(1440, 900);
+  const today = new Date(2026, 2, 5, 23, 50);
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime(today);
+  await open(
+    {},
+    messages.map((message) => ({ ...message, date: today.toISOString() })),
+  );
+  await expect.element(row(2)).toHaveTextContent('23:50');
+  vi.setSystemTime(new Date(2026, 2, 6, 0, 10));
+  await row(3).click();
+  await expect.element(row(2)).toHaveTextContent('5 мар.');
 });
 
 test('in a list of unread letters Delete means the one that was just read', async () => {
