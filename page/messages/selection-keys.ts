@@ -81,9 +81,10 @@ function repeatWhenIdle({ get, subscribe }: Workspace, { key }: KeyboardEvent): 
     if (get().busy) return;
     unsubscribe();
     requestAnimationFrame(() => {
-      document.activeElement?.dispatchEvent(
-        new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }),
-      );
+      // Whoever has turned to something else by then doesn't mean that.
+      const { activeElement } = document;
+      if (!activeElement?.closest('[data-message]')) return;
+      activeElement.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
   });
 }
