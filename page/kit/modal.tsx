@@ -49,9 +49,12 @@ export function Modal({ title, children, onClose, wide = false, savesItself = fa
     return () => {
       document.removeEventListener('keydown', onKeyDown);
       openDialogs.splice(openDialogs.indexOf(element), 1);
-      // What opened the dialog may be gone by now, such as the folder that it deleted.
-      if (opener?.isConnected === false) focusHome();
-      else if (opener instanceof HTMLElement) opener.focus({ focusVisible });
+      if (opener instanceof HTMLElement) opener.focus({ focusVisible });
+      if (document.activeElement !== document.body) return;
+      // What opened the dialog is gone, such as the folder that it deleted, or hidden, such as the folders themselves.
+      const below = openDialogs.at(-1);
+      if (below) firstControl(below)?.focus();
+      else focusHome();
     };
   }, []);
 

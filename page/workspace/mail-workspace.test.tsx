@@ -177,6 +177,18 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(row(3)).toHaveFocus();
 });
 
+test('in a narrow window the keyboard is back in the list after a dialog that the folders led to', async () => {
+  await page.viewport(640, 800);
+  await open();
+  await button('Показать папки').click();
+  await button('Написать письмо').click();
+  await expect.element(page.getByRole('dialog')).toBeVisible();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
+  await userEvent.keyboard('{ArrowDown}');
+  await expect.element(row(3)).toHaveFocus();
+});
+
 test('a list of thousands is drawn where it is looked at, and the arrow keys go on from their row', async () => {
   await page.viewport(1440, 900);
   const count = 3000;
