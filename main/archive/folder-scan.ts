@@ -171,7 +171,7 @@ class FolderScan {
 
   #note(progress: Progress, verified: Promise<void>): void {
     this.#planned = progress;
-    this.#noted = Promise.all([this.#noted, verified]).then(() => this.#advance(progress));
+    this.#noted = allEnded([this.#noted, verified]).then(() => this.#advance(progress));
     // Whoever waits for it later is told of its failure then.
     this.#noted.catch(() => {});
   }
@@ -258,4 +258,10 @@ class FolderScan {
   #below({ first }: UidRange): number {
     return first > this.#copy.state.floorUid ? first - 1 : 0;
   }
+}
+
+/** Fails like the first that fails, but only when nothing of the others goes on any more. */
+async function allEnded(works: readonly Promise<void>[]): Promise<void> {
+  await Promise.allSettled(works);
+  await Promise.all(works);
 }

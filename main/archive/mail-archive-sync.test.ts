@@ -256,6 +256,36 @@ test('a letter that can not be stored keeps no other from it', async () => {
   expect(await test.archive.count('a')).toBe(40);
 });
 
+test('a failure ends a step only when nothing else of it is being stored', async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.sendsTogether = true;
+  const test = await openTestArchive();
+  running.push(test);
+  const second = Promise.withResolvers<void>();
+  const disk = Promise.withResolvers<void>();
+  const putAll: MailArchive['putAll'] = async (letters) => {
+    if (letters.some(({ summary }) => summary.uid === 1)) {
+      second.resolve();
+      return disk.promise;
+    }
+    await second.promise;
+    throw new UserError('Диск не отвечает.', { code: 'EIO' });
+  };
+  const { sync } = await startDownload(folder.mail, [anna], {
+    ...test,
+    archive: { ...test.archive, putAll },
+  });
+  await second.promise;
+  let hasStopped = false;
+  const stopping = sync.stop().then(() => {
+    hasStopped = true;
+  });
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(hasStopped).toBe(false);
+  disk.resolve();
+  await stopping;
+});
+
 test('what is left of an older version of the folder goes, also when that fails at first', async () => {
   const folder = new ScriptedFolder(range(1, 5));
   const test = await openTestArchive();
