@@ -351,13 +351,19 @@ test('removing an account does not wait for the server of another', async () => 
   expect(await archive.count('a')).toBe(0);
 });
 
-test('a damaged copy is downloaded again', async () => {
+test('a damaged copy is downloaded again, at the latest when the server is back', async () => {
   const folder = new ScriptedFolder(range(1, 3));
-  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  const { sync, test } = await startDownload(folder.mail, [anna]);
   await wholeCopy(sync);
+  await sync.stop();
+  folder.isListed = false;
+  const { sync: second, archive } = await startDownload(folder.mail, [anna], test);
+  await statusWith(second, ({ error }) => error !== undefined);
   await archive.remove({ accountId: 'a', folder: 'INBOX', uid: 2, uidValidity: '7' });
-  sync.downloadAgain({ accountId: 'a', folder: 'INBOX', uid: 2 });
-  await statusWith(sync, ({ downloaded }) => downloaded === 3);
+  second.downloadAgain({ accountId: 'a', folder: 'INBOX', uid: 2 });
+  folder.isListed = true;
+  second.wake();
+  await statusWith(second, ({ downloaded }) => downloaded === 3);
 });
 
 test('with too little room the download pauses and goes on by itself', async () => {

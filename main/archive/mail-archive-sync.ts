@@ -313,6 +313,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     },
 
     downloadAgain({ accountId, folder, uid }) {
+      // Without the server there is no folder list yet, and the message must not be forgotten until there is one.
+      if (jobs.catalog(accountId)) jobs.addFolders(accountId, [folder]);
       jobs.folders(accountId).get(folder)?.wanted.push(uid);
       wake(accountId, folder);
     },
