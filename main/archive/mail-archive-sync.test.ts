@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { Readable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
 import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
@@ -38,6 +39,11 @@ async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestA
   running.push({ [Symbol.asyncDispose]: () => sync.stop() });
   sync.start();
   return { test, archive: test.archive, sync, freeBytes };
+}
+
+/** Whether it still goes on after a moment. */
+function isPending(work: Promise<void>): Promise<boolean> {
+  return Promise.race([work.then(() => false), delay(50, true)]);
 }
 
 async function wholeCopy(sync: MailArchiveSync): Promise<void> {
@@ -276,12 +282,8 @@ test('a failure ends a step only when nothing else of it is being stored', async
     archive: { ...test.archive, putAll },
   });
   await second.promise;
-  let hasStopped = false;
-  const stopping = sync.stop().then(() => {
-    hasStopped = true;
-  });
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(hasStopped).toBe(false);
+  const stopping = sync.stop();
+  expect(await isPending(stopping)).toBe(true);
   disk.resolve();
   await stopping;
 });
@@ -387,7 +389,7 @@ test('a pause keeps what is stored and downloads nothing', async () => {
   sync.pauseChanged(true);
   folder.messages.set(6, 'Subject: 6\r\n\r\n');
   sync.wake();
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await delay(100);
   expect(await sync.status()).toMatchObject({ paused: true, running: false, accounts: [{ downloaded: 5 }] });
   sync.pauseChanged(false);
   await statusWith(sync, ({ downloaded }) => downloaded === 6);
@@ -429,7 +431,7 @@ test('a password account that now names another mailbox starts anew; an older wa
   sync.connectionChanged('a');
   const status = await statusWith(sync, ({ error }) => error !== undefined);
   expect(status.accounts[0]?.error).toContain('Прежняя офлайн-копия сохранена');
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await delay(100);
   expect(await archive.count('a')).toBe(1);
 });
 
@@ -455,12 +457,8 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
 
   test('stopping waits for it and leaves it to the next start', async () => {
     const { folder, disk, sync, test } = await startSlowly();
-    let hasStopped = false;
-    const stopping = sync.stop().then(() => {
-      hasStopped = true;
-    });
-    await new Promise((resolve) => setTimeout(resolve, 50));
-    expect(hasStopped).toBe(false);
+    const stopping = sync.stop();
+    expect(await isPending(stopping)).toBe(true);
     disk.resolve();
     await stopping;
     expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ ready: false, backfillTo: 20 });
