@@ -1,6 +1,6 @@
 import { textFields } from './editor-focus.ts';
 import type { FieldPoint } from './field-points.ts';
-import { layOutText } from './text-measure.ts';
+import { layOutTexts } from './text-measure.ts';
 
 const EMPTY_LINE_WIDTH = 5;
 
@@ -14,10 +14,11 @@ export function drawRange(editor: Element, from: FieldPoint, to: FieldPoint): vo
   const corner = editor.getBoundingClientRect();
   const blocks = [...editor.querySelectorAll('.compose-block')];
   const indexOf = (point: FieldPoint) => blocks.findIndex((block) => block.contains(point.field));
-  const boxes = blocks
-    .slice(indexOf(from), indexOf(to) + 1)
-    .filter(isNearWindow)
-    .flatMap((block) => blockBoxes(block, from, to));
+  const selected = blocks.slice(indexOf(from), indexOf(to) + 1).filter(isNearWindow);
+  const boxes = [
+    ...selected.flatMap(wholeBox),
+    ...textBoxes(selected.flatMap((block) => selectedTexts(block, from, to))),
+  ];
   layer.replaceChildren(
     ...boxes.map(({ left, top, width, height }) => {
       const mark = document.createElement('i');
@@ -40,29 +41,38 @@ function isNearWindow(block: Element): boolean {
   return bottom > 0 && top < window.innerHeight;
 }
 
-function blockBoxes(block: Element, from: FieldPoint, to: FieldPoint): DOMRect[] {
-  const fields = textFields(block);
-  const isWhole = !block.matches('[data-divisible]');
+const isDivided = (block: Element) => block.matches('[data-divisible]');
+
+/** A table or another form is selected as a whole. */
+function wholeBox(block: Element): DOMRect[] {
   const content = block.querySelector('.table-scroll') ?? block.querySelector('.block-fields');
-  if (isWhole || !content) return content ? [content.getBoundingClientRect()] : [];
+  return content && !isDivided(block) ? [content.getBoundingClientRect()] : [];
+}
+
+type SelectedText = { field: HTMLTextAreaElement; text: string; start: number; end: number };
+
+function selectedTexts(block: Element, from: FieldPoint, to: FieldPoint): SelectedText[] {
+  if (!isDivided(block)) return [];
+  const fields = textFields(block);
   const [first, last] = [fields.indexOf(from.field), fields.indexOf(to.field)];
   return fields.slice(Math.max(first, 0), last < 0 ? undefined : last + 1).flatMap((field) => {
     if (!(field instanceof HTMLTextAreaElement)) return [];
+    const { value: text } = field;
     const start = field === from.field ? from.offset : 0;
-    const end = field === to.field ? to.offset : field.value.length;
-    return textBoxes(field, start, end);
+    return [{ field, text, start, end: field === to.field ? to.offset : text.length }];
   });
 }
 
-function textBoxes(field: HTMLTextAreaElement, start: number, end: number): DOMRect[] {
-  const { left, top } = field.getBoundingClientRect();
-  return layOutText(field, field.value, (letters, corner) => {
+function textBoxes(texts: readonly SelectedText[]): DOMRect[] {
+  const boxes = layOutTexts(texts, ({ field, text, start, end }, letters, corner) => {
+    const { left, top } = field.getBoundingClientRect();
     const range = document.createRange();
     range.setStart(letters, start);
     // The mark at the end gives an empty line its height.
-    range.setEnd(letters, field.value === '' ? 1 : end);
+    range.setEnd(letters, text === '' ? 1 : end);
     return [...range.getClientRects()].map(
       (box) => new DOMRect(left + box.left - corner.left, top + box.top - corner.top, box.width, box.height),
     );
   });
+  return boxes.flat();
 }

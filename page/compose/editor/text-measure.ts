@@ -23,7 +23,7 @@ export function measureCarets(
   carets: readonly number[],
 ): CaretPlace[] {
   const height = Number.parseFloat(getComputedStyle(field).lineHeight) * (field.currentCSSZoom ?? 1);
-  return layOutText(field, text, (letters, corner) => {
+  const [places = []] = layOutTexts([{ field, text }], (_, letters, corner) => {
     const range = document.createRange();
     return carets.map((caret) => {
       range.setStart(letters, caret);
@@ -32,14 +32,26 @@ export function measureCarets(
       return { left: box.left - corner.left, top: box.top - corner.top, height };
     });
   });
+  return places;
 }
 
-/** Lays a text out as the field does, in a hidden copy of it whose corner is given too. */
-export function layOutText<Result>(
-  field: HTMLTextAreaElement,
-  text: string,
-  measure: (letters: Text, corner: DOMRect) => Result,
-): Result {
+type FieldText = { field: HTMLTextAreaElement; text: string };
+
+/** Lays texts out as their fields do, in hidden copies whose corners are given too: all at once, which costs little more than one. */
+export function layOutTexts<Part extends FieldText, Result>(
+  parts: readonly Part[],
+  measure: (part: Part, letters: Text, corner: DOMRect) => Result,
+): Result[] {
+  const copies = parts.map((part) => ({ part, ...hiddenCopy(part) }));
+  for (const { part, copy } of copies) (part.field.parentElement ?? document.body).append(copy);
+  const results = copies.map(({ part, copy, letters }) =>
+    measure(part, letters, copy.getBoundingClientRect()),
+  );
+  for (const { copy } of copies) copy.remove();
+  return results;
+}
+
+function hiddenCopy({ field, text }: FieldText): { copy: HTMLElement; letters: Text } {
   const style = getComputedStyle(field);
   const copy = document.createElement('div');
   for (const name of COPIED_STYLES) copy.style[name] = style[name];
@@ -55,8 +67,5 @@ export function layOutText<Result>(
   // An empty line has a height only with something in it.
   const letters = document.createTextNode(`${text}\u200b`);
   copy.append(letters);
-  (field.parentElement ?? document.body).append(copy);
-  const result = measure(letters, copy.getBoundingClientRect());
-  copy.remove();
-  return result;
+  return { copy, letters };
 }
