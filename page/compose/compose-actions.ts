@@ -1,7 +1,7 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
-import { isMailAddress, recipientAddresses, wrongAddressText } from '../../shared/compose/recipients.ts';
+import { recipientAddresses, wrongRecipient } from '../../shared/compose/recipients.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
@@ -112,10 +112,9 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   function tidyRecipients(): void {
     const { to, cc, bcc } = session.get().draft;
     const tidy = (field: string) => {
-      const addresses = recipientAddresses(field);
-      const wrong = addresses.find((address) => !isMailAddress(address));
-      if (wrong) throw new Error(wrongAddressText(wrong));
-      return addresses.join(', ');
+      const wrong = wrongRecipient(field);
+      if (wrong) throw new Error(wrong.problem);
+      return recipientAddresses(field).join(', ');
     };
     session.edit({ to: tidy(to), cc: tidy(cc), bcc: tidy(bcc) });
   }

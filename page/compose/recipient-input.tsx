@@ -1,5 +1,5 @@
 import { type KeyboardEvent, type Ref, useId, useLayoutEffect, useRef, useState } from 'react';
-import { isMailAddress, recipientAddresses, wrongAddressText } from '../../shared/compose/recipients.ts';
+import { wrongRecipient } from '../../shared/compose/recipients.ts';
 import { isUnfinishedAddress, recipientSuggestions } from './recipient-suggestions.ts';
 
 type Props = {
@@ -21,11 +21,11 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   const [picked, setPicked] = useState<number>();
   const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
   const box = useRef<HTMLDivElement>(null);
-  const wrong = recipientAddresses(value).find((address) => !isMailAddress(address));
+  const { address: wrong = '', problem = '' } = wrongRecipient(value) ?? {};
   // Sending stops at the field, as it does at one that must not be empty.
   useLayoutEffect(() => {
-    box.current?.querySelector('textarea')?.setCustomValidity(wrong ? wrongAddressText(wrong) : '');
-  }, [wrong]);
+    box.current?.querySelector('textarea')?.setCustomValidity(problem);
+  }, [problem]);
   const active = picked ?? (isUnfinishedAddress(value) ? 0 : -1);
 
   function show(open: boolean): void {
@@ -81,8 +81,8 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         onClick={() => show(true)}
         onBlur={() => show(false)}
         onInvalid={({ currentTarget }) => {
-          const start = wrong ? value.indexOf(wrong) : 0;
-          currentTarget.setSelectionRange(start, start + (wrong?.length ?? 0));
+          const start = value.indexOf(wrong);
+          currentTarget.setSelectionRange(start, start + wrong.length);
         }}
       />
       {offered.length > 0 && (

@@ -7,7 +7,11 @@ export function recipientAddresses(text: string): string[] {
     .filter((address) => address !== '');
 }
 
-export const wrongAddressText = (address: string) => `Проверьте адрес «${address}».`;
-
 export const isMailAddress = (text: string): boolean =>
   text.length <= 320 && /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/.test(text);
+
+/** The first address of a recipient field that is none, and what to say of it. */
+export function wrongRecipient(text: string): { address: string; problem: string } | undefined {
+  const address = recipientAddresses(text).find((candidate) => !isMailAddress(candidate));
+  return address === undefined ? undefined : { address, problem: `Проверьте адрес «${address}».` };
+}
