@@ -97,7 +97,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   }
 
   return (
-    <Modal title={composerTitle(request)} wide savesItself onClose={close}>
+    <Modal title={composerTitle(request)} wide savesItself={!panel} onClose={close}>
       <form
         ref={form}
         className="composer"
