@@ -8,7 +8,7 @@ import { EmojiPalette } from './emoji-palette.tsx';
 import './emoji.css';
 
 /** A mark as it is being edited; empty texts stand for none. */
-export type EditedBadge = Required<Badge>;
+type EditedBadge = Required<Badge>;
 
 export function editedBadge({ emoji = '', color = '' }: Badge = {}): EditedBadge {
   return { emoji, color };

@@ -175,6 +175,7 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Поиск писем' })).toBeVisible();
   await expect.element(row(3)).toHaveFocus();
+  await expect.element(page.getByRole('main')).toContainElement(row(3).element() as HTMLElement);
 });
 
 test('in a narrow window the keyboard is back in the list after a dialog that the folders led to', async () => {

@@ -1,7 +1,7 @@
 import { isRecord } from '../records.ts';
 
-export const THEMES = ['cosmos', 'dark', 'classic', 'light', 'gray'] as const;
-export const ACCENTS = ['blue', 'yellow', 'red', 'orange', 'green', 'purple', 'pink', 'slate'] as const;
+const THEMES = ['cosmos', 'dark', 'classic', 'light', 'gray'] as const;
+const ACCENTS = ['blue', 'yellow', 'red', 'orange', 'green', 'purple', 'pink', 'slate'] as const;
 
 /** The part of the appearance that travels between devices; the interface scale stays on each. */
 export type AppearancePreferences = {
