@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from 'react';
 import { ContextMenu, type ContextMenuAnchor, menuBelow } from '../kit/context-menu.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import type { BulkAction } from './message-actions.ts';
+import './bulk-toolbar.css';
 
 type BulkSelectionToolbarProps = {
   count: number;

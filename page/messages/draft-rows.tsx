@@ -3,6 +3,7 @@ import type { PublicDraft } from '../../shared/compose/draft.ts';
 import { formatListDate } from '../kit/format.ts';
 import { hasDialog } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
+import './draft-rows.css';
 
 /** The drafts of the view; pressing one opens the composer on it. */
 export function DraftRows({ drafts }: { drafts: readonly PublicDraft[] }) {

@@ -8,11 +8,11 @@ import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
+import { handleListKey } from './list-keys.ts';
 import { ListNotices } from './list-notices.tsx';
 import { connectionText, listTitle, listTotal } from './list-texts.ts';
 import { isSelecting } from './selection.ts';
 import { RowMenu, SelectionToolbar } from './selection-controls.tsx';
-import { handleListKey } from './selection-keys.ts';
 import './message-list.css';
 
 export function MessageListPane() {

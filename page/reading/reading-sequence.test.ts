@@ -3,8 +3,9 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { shownGroups } from '../messages/grouping.ts';
-import { handleListKey, handleReadingKey } from '../messages/selection-keys.ts';
+import { handleListKey } from '../messages/list-keys.ts';
 import { openWorkspace, scriptedBridge, until, wholeMessage } from '../workspace/scripted-bridge.ts';
+import { handleReadingKey } from './reading-keys.ts';
 import { readingPosition } from './reading-sequence.ts';
 
 const anna = { name: 'Анна', address: 'anna@example.com' };

@@ -1,5 +1,6 @@
+import { isCommand } from '../kit/key-events.ts';
 import { isSelecting } from '../messages/selection.ts';
-import { handleReadingKey } from '../messages/selection-keys.ts';
+import { handleReadingKey } from '../reading/reading-keys.ts';
 import { focusNextPane, focusSavedSearch, focusSearchField, isSidebarHidden } from './landmarks.ts';
 import { isNarrowLayout } from './pane-layout.ts';
 import type { Workspace } from './workspace.ts';
@@ -12,7 +13,7 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
       if (event.defaultPrevented || event.isComposing || handleReadingKey(workspace, event)) return;
       if (event.key === 'Escape') goBack(workspace);
       else if (event.key === 'F6') goToPane(workspace, event);
-      else if ((event.ctrlKey || event.metaKey) && !event.altKey) handleCommand(workspace, event);
+      else if (isCommand(event) && !event.altKey) handleCommand(workspace, event);
     },
     { signal },
   );

@@ -1,25 +1,16 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { isInStandardFolder } from '../folders/standard-folders.ts';
-import { readingPosition, rowPositions } from '../reading/reading-sequence.ts';
-import { offersUndo } from '../workspace/toast.tsx';
+import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
+import { rowPositions } from '../reading/reading-sequence.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { messageKey } from './message-keys.ts';
 import { focusEdge, focusRow, rowByKey, tabPastRows } from './row-focus.ts';
 import { isCollecting, isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
-const FIELDS = 'input:not([type=checkbox]), textarea, select, [contenteditable], [role=textbox], [role=menu]';
-/** Where the arrow keys already have a meaning. */
-const ARROW_USERS =
-  'audio, video, [role=combobox], [role=slider], [role=spinbutton], [role=separator], [role=listbox], ' +
-  '[role=tablist], [role=radiogroup]';
-
-const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey;
-const isIn = (event: KeyboardEvent, places: string) =>
-  event.target instanceof Element && event.target.closest(places) !== null;
-
 /** Keys pressed in the list pane. Answers whether the list took the key. */
 export function handleListKey(workspace: Workspace, event: KeyboardEvent): boolean {
+  if (event.isComposing) return false;
   if (event.altKey || isCommand(event)) return handleSelectionKey(workspace, event);
   if (event.key === 'Tab') tabPastRows(event);
   const start = messageAt(workspace, event.target);
@@ -87,63 +78,4 @@ function repeatWhenIdle({ get, subscribe }: Workspace, { key }: KeyboardEvent): 
       activeElement.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
     });
   });
-}
-
-/** Keys that the list takes wherever the focus is, before the shortcuts of the window. */
-export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): boolean {
-  if (workspace.view().modalOpen || event.altKey || isIn(event, FIELDS)) return false;
-  if (event.key === 'Escape') {
-    const { selection } = workspace.get();
-    return take(event, selection?.sender && workspace.clearSelection);
-  }
-  if (event.code === 'KeyZ' && isCommand(event) && !event.shiftKey) {
-    return take(event, offersUndo(workspace.get()) && workspace.undoLastBulkAction);
-  }
-  if (event.repeat || isCommand(event)) return false;
-  if (event.key === 'Delete') return take(event, deletionInReader(workspace, event));
-  return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
-}
-
-/** In the reader the key means the letter that is read, unless others are selected. */
-function deletionInReader(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
-  const { openMessage, selection, busy } = workspace.get();
-  if (!openMessage || busy || event.shiftKey || !isIn(event, '[data-pane=reader]')) return undefined;
-  if (isSelecting(selection, workspace.view().signature) || isInStandardFolder(openMessage, 'Trash')) {
-    return undefined;
-  }
-  return () => void workspace.runBulkAction([openMessage], 'trash');
-}
-
-/** Selects everything by the sender of the one selected message, else of the open one. */
-function senderSelection(workspace: Workspace): (() => void) | undefined {
-  const { selection, openMessage, busy } = workspace.get();
-  const { listInteractive, accountsInView } = workspace.view();
-  if (!listInteractive || busy || isCollecting(selection)) return undefined;
-  const selected = selectedMessages(workspace);
-  const message = selected.length === 1 ? selected[0] : openMessage;
-  if (!message?.from.address || !accountsInView.some(({ id }) => id === message.accountId)) return undefined;
-  return () => void workspace.selectAllFromSender(message, message.from.address);
-}
-
-function stepInGroup(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
-  const state = workspace.get();
-  if (event.shiftKey || state.rowMenu || state.foldersPaneOpen || isIn(event, ARROW_USERS)) return undefined;
-  if (hasSelectedText(event.target)) return undefined;
-  const { group, previous, next, canFetchNext } = readingPosition(state, workspace.view());
-  if (group === undefined) return undefined;
-  if (event.key === 'ArrowLeft') return previous && workspace.openPrevious;
-  return event.key === 'ArrowRight' && (next || canFetchNext) ? workspace.openNext : undefined;
-}
-
-/** In the page, or in the letter that passed the key on. */
-function hasSelectedText(target: EventTarget | null): boolean {
-  const view = target instanceof HTMLIFrameElement ? target.contentWindow : window;
-  return view?.getSelection()?.isCollapsed === false;
-}
-
-function take(event: KeyboardEvent, action: (() => unknown) | false | undefined): boolean {
-  if (!action) return false;
-  event.preventDefault();
-  action();
-  return true;
 }

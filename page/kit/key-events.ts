@@ -1,0 +1,16 @@
+/** Where a key belongs to the text or the menu that it is pressed in. */
+export const FIELDS =
+  'input:not([type=checkbox]), textarea, select, [contenteditable], [role=textbox], [role=menu]';
+
+export const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey;
+
+export const isIn = ({ target }: KeyboardEvent, places: string) =>
+  target instanceof Element && target.closest(places) !== null;
+
+/** Runs what a key is for, if it is for anything now. Answers whether the key is done with. */
+export function take(event: KeyboardEvent, action: (() => unknown) | false | undefined): boolean {
+  if (!action) return false;
+  event.preventDefault();
+  action();
+  return true;
+}
