@@ -1,12 +1,18 @@
 import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
 import { offers } from '../kit/bridge.ts';
+import { memoizeLast } from '../kit/memoize.ts';
 import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
 import type { ExternalImageSource } from './external-images.ts';
 import { documentHasRemoteImages } from './letter-document.ts';
 import { ReaderImageControls } from './reader-image-controls.tsx';
+
+// Every change of the window asks, and a long letter takes a while to look through.
+const hasRemoteImages = memoizeLast((document: OpenMessage['document']) =>
+  documentHasRemoteImages(document ?? []),
+);
 
 /** Whose pictures may load, when they may. */
 export function loadedImages(message: OpenMessage, state: WorkspaceState): ExternalImageSource | undefined {
@@ -28,8 +34,7 @@ function allowedByRule({ accountId, from }: OpenMessage, { snapshot }: Workspace
 export function BlockedImages({ message }: { message: OpenMessage }) {
   const { workspace, state } = useWorkspace();
   const isBlocked = offers('loadExternalMailImage') && !state.demo && !loadedImages(message, state);
-  if (!isBlocked || state.reading === 'loading' || !documentHasRemoteImages(message.document ?? []))
-    return null;
+  if (!isBlocked || state.reading === 'loading' || !hasRemoteImages(message.document)) return null;
   return (
     <p className="notice-line blocked-images">
       <span>Внешние изображения не загружены.</span>
@@ -54,7 +59,7 @@ export function ImageLine({ message }: { message: OpenMessage }) {
   return (
     <ReaderImageControls
       key={letterKey(message)}
-      hasImages={documentHasRemoteImages(message.document ?? [])}
+      hasImages={hasRemoteImages(message.document)}
       enabled={enabled}
       sender={exactSender(message.from.address)}
       preferences={state.snapshot.externalImagePreferences[message.accountId]}
