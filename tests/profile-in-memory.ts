@@ -12,10 +12,11 @@ export type ProfileInMemory = QueuedProfileStore & {
 
 /**
  * A profile store without a file. Like the real one it queues its writes, works on copies and keeps only what
- * survives as JSON, so a service built anew on the same store sees what it would see after a restart.
+ * survives as JSON, so a service built anew on the same store sees what it would see after a restart. Whoever changes
+ * what it loaded, which the real one would not write, fails here.
  */
 export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): ProfileInMemory {
-  let document: ProfileDocument = JSON.parse(JSON.stringify({ accounts: [], ...initial }));
+  let document: ProfileDocument = unchangeable(JSON.parse(JSON.stringify({ accounts: [], ...initial })));
   const inTurn = createSerialQueue();
   const changing = new AsyncLocalStorage<true>();
 
@@ -40,7 +41,7 @@ export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): P
           const failure = store.failure;
           store.failure = undefined;
           if (failure) throw failure;
-          document = JSON.parse(JSON.stringify(copy));
+          document = unchangeable(JSON.parse(JSON.stringify(copy)));
           store.writes += 1;
           return result;
         } catch (error) {
@@ -51,4 +52,9 @@ export function createProfileInMemory(initial: Partial<ProfileDocument> = {}): P
     },
   };
   return store;
+}
+
+function unchangeable<Value>(value: Value): Value {
+  if (typeof value === 'object' && value !== null) Object.values(Object.freeze(value)).forEach(unchangeable);
+  return value;
 }
