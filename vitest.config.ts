@@ -28,8 +28,8 @@ export default defineConfig({
           name: 'e2e',
           environment: 'node',
           include: ['tests/e2e/**/*.test.ts'],
-          // Each file has the whole program to itself, after the short tests have left the processors free.
-          maxWorkers: 1,
+          // A program with its window and servers keeps two processors busy. They start when the short tests are done.
+          maxWorkers: '50%',
           sequence: { groupOrder: 1 },
           expect: patience,
           testTimeout: 60_000,
