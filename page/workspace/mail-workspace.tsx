@@ -9,19 +9,51 @@ import { FocusKeeper } from './focus-keeper.ts';
 import { startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
-import { createWorkspace, useWorkspaceValue, WorkspaceContext } from './workspace.ts';
+import { createWorkspace, useWorkspaceValue, type Workspace, WorkspaceContext } from './workspace.ts';
 import { WorkspaceShell } from './workspace-shell.tsx';
+
+/** How long the window stays empty for the mail that it opens with. Stored mail is there in a tenth of that. */
+const FIRST_MAIL_PATIENCE_MS = 250;
 
 /** The page's one root screen. Everything else is a dialog over it. */
 export function MailWorkspace() {
   const [workspace] = useState(createWorkspace);
-  // Before the first paint, so that the main process already looks for the mail meanwhile.
-  useLayoutEffect(() => startWorkspace(workspace), [workspace]);
+  const [isFilled, setFilled] = useState(false);
+  useLayoutEffect(() => {
+    const end = startWorkspace(workspace);
+    const stopWaiting = onFirstMail(workspace, () => setFilled(true));
+    return () => {
+      stopWaiting();
+      end();
+    };
+  }, [workspace]);
+  // Drawn once with its mail, the screen is there sooner than drawn empty first and then filled step by step.
+  if (!isFilled) return null;
   return (
     <WorkspaceContext value={workspace}>
       <Screen />
     </WorkspaceContext>
   );
+}
+
+/** Tells once that the first list is there, or that it is not worth waiting for any longer. */
+function onFirstMail({ get, subscribe }: Workspace, tell: () => void): () => void {
+  const finish = () => {
+    stop();
+    tell();
+  };
+  const check = () => {
+    const { starting, feed } = get();
+    if (!starting && !feed.loading) finish();
+  };
+  const timer = setTimeout(finish, FIRST_MAIL_PATIENCE_MS);
+  const unsubscribe = subscribe(check);
+  const stop = () => {
+    clearTimeout(timer);
+    unsubscribe();
+  };
+  check();
+  return stop;
 }
 
 function Screen() {

@@ -111,7 +111,7 @@ export async function openBrowserWindow(
     ]);
     // A window that closes now also fails the step before this is waited for.
     isReady.catch(() => {});
-    await answerPageRequests({
+    const isServing = answerPageRequests({
       ...options,
       session,
       frame,
@@ -121,8 +121,13 @@ export async function openBrowserWindow(
       setZoom: createPageZoom(pipe, storage),
     });
     const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
-    // The browser already starts the page's own process while the scripts for it are still being put in place.
-    const [{ errorText }] = await Promise.all([session.send('Page.navigate', { url: expected }), isReady]);
+    // The browser works off these in turn. It already starts the page's own process while the scripts for it are
+    // still being put in place.
+    const [{ errorText }] = await Promise.all([
+      session.send('Page.navigate', { url: expected }),
+      isServing,
+      isReady,
+    ]);
     if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);
     if ((await Promise.race([loaded, closed, late(LOAD_TIMEOUT)])) === 'late') {
       throw new UserError('Страница программы не загрузилась вовремя.');
