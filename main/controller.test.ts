@@ -1,8 +1,9 @@
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
-import { openTestArchive } from '../tests/test-archive.ts';
+import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
 import { createController } from './controller.ts';
+import type { Vault } from './profile/vault.ts';
 import type { VaultData } from './profile/vault-data.ts';
 import { createOfflineMail } from './services/archive/offline-mail.ts';
 import { createDraftAttachmentStore } from './services/compose/draft-attachments.ts';
@@ -11,25 +12,9 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test('while the keyring stays locked only the page asks for it, and the background work follows once it opens', async () => {
-  await using test = await openTestArchive();
-  const { archive, directory } = test;
-  const stored: { document: VaultData } = { document: { accounts: [], archivePendingRemovals: ['gone'] } };
-  let isLocked = true;
-  const read = vi.fn(async () => {
-    if (isLocked) throw new Error('The keyring is locked');
-    return stored.document;
-  });
-  const controller = createController({
-    vault: {
-      read,
-      exists: async () => true,
-      async write(document) {
-        stored.document = document;
-        return { ok: true };
-      },
-      clear: async () => {},
-    },
+function controllerOn({ archive, directory }: TestArchive, { read, write }: Pick<Vault, 'read' | 'write'>) {
+  return createController({
+    vault: { read, write, exists: async () => true, clear: async () => {} },
     draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
     archive,
     offlineMail: createOfflineMail({
@@ -44,6 +29,23 @@ test('while the keyring stays locked only the page asks for it, and the backgrou
     accountsChanged: () => {},
     archiveChanged: () => {},
   });
+}
+
+test('while the keyring stays locked only the page asks for it, and the background work follows once it opens', async () => {
+  await using test = await openTestArchive();
+  const stored: { document: VaultData } = { document: { accounts: [], archivePendingRemovals: ['gone'] } };
+  let isLocked = true;
+  const read = vi.fn(async () => {
+    if (isLocked) throw new Error('The keyring is locked');
+    return stored.document;
+  });
+  const controller = controllerOn(test, {
+    read,
+    async write(document) {
+      stored.document = document;
+      return { ok: true };
+    },
+  });
   const { getState } = controller.operations;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   controller.start();
@@ -56,4 +58,26 @@ test('while the keyring stays locked only the page asks for it, and the backgrou
   await getState?.();
   await expect.poll(() => stored.document.archivePendingRemovals).toEqual([]);
   await controller.stop();
+});
+
+test('the program waits for what is being written also when the archive can not be closed', async () => {
+  await using test = await openTestArchive();
+  const archive = { ...test.archive, close: () => Promise.reject(new Error('disk full')) };
+  const written: VaultData[] = [];
+  const disk = Promise.withResolvers<void>();
+  const controller = controllerOn(
+    { ...test, archive },
+    {
+      read: async () => ({ accounts: [] }),
+      async write(document) {
+        await disk.promise;
+        written.push(document);
+        return { ok: true };
+      },
+    },
+  );
+  void controller.operations.setRailFavoriteAccounts?.({ initialize: true, accountIds: [] });
+  const stopped = controller.stop().then(() => written.length);
+  setTimeout(disk.resolve, 50);
+  expect(await stopped).toBe(1);
 });

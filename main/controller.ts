@@ -151,10 +151,8 @@ export function createController(options: ControllerOptions): Controller {
     },
     async stop() {
       isStopped = true;
-      await mailbox.queue.stop();
-      await localArchive.stop();
-      // A letter that has left still needs its copy among the sent ones.
-      await composer.settled();
+      // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
+      await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.settled()]);
       await serializeWrites(() => {});
     },
   };
