@@ -53,7 +53,7 @@ const FOLDER_PREFIX = 'browser-';
 /** Also a slow disk has read the browser by then. */
 const START_TIMEOUT = 60_000;
 
-export type LaunchedBrowser = DevToolsPipe & {
+type LaunchedBrowser = DevToolsPipe & {
   /** The page in the window. */
   page: { id: string; session: DevToolsSession };
 };
