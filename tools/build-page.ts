@@ -1,4 +1,4 @@
-import { readdir, stat } from 'node:fs/promises';
+import { readdirSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 
 const ROOT = join(import.meta.dirname, '..');
@@ -6,9 +6,8 @@ const SOURCES = ['page', 'shared', 'package-lock.json', 'vite.config.ts'];
 
 /** Builds the page when any of its sources is newer than the last build. */
 export async function buildPageIfOlder(): Promise<void> {
-  const built = await changedAt(join(ROOT, 'dist/page/index.html')).catch(() => 0);
-  const changed = await Promise.all(SOURCES.map((path) => newestChange(join(ROOT, path))));
-  if (built > Math.max(...changed)) return;
+  const built = changedAt(join(ROOT, 'dist/page/index.html'));
+  if (built > Math.max(...SOURCES.map((path) => newestChange(join(ROOT, path))))) return;
   console.log('Building the page...');
   const { build } = await import('vite');
   // A test runner sets it to "test", and the page would get React's slow build for developers.
@@ -22,13 +21,17 @@ export async function buildPageIfOlder(): Promise<void> {
   }
 }
 
-/** A removed file shows in the time of its directory. */
-async function newestChange(path: string): Promise<number> {
-  const entries = await readdir(path, { recursive: true }).catch(() => []);
-  const times = await Promise.all(['', ...entries].map((entry) => changedAt(join(path, entry))));
-  return Math.max(...times);
+/**
+ * A removed file shows in the time of its directory. Nothing else runs yet, and asked one after the other so many small
+ * questions take less time than all at once.
+ */
+function newestChange(path: string): number {
+  const isDirectory = statSync(path).isDirectory();
+  const entries = isDirectory ? readdirSync(path, { recursive: true, encoding: 'utf8' }) : [];
+  return Math.max(...['', ...entries].map((entry) => changedAt(join(path, entry))));
 }
 
-async function changedAt(path: string): Promise<number> {
-  return (await stat(path)).mtimeMs;
+/** Zero for what is not there. */
+function changedAt(path: string): number {
+  return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
