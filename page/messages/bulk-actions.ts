@@ -22,7 +22,10 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       id,
       label,
       icon,
-      disabled: state.busy || !selected.some(concerned),
+      // Only asked of what is shown: in a long selection it may take a look at every message.
+      get disabled() {
+        return state.busy || !selected.some(concerned);
+      },
       run: () => {
         const messages = selected.filter(concerned);
         if (id === 'move') workspace.openDialog('move', { messages });

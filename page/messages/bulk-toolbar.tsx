@@ -20,7 +20,7 @@ export function BulkSelectionToolbar(props: BulkSelectionToolbarProps) {
   const { count, total, busy, sender, actions, onSelectAll, onClear } = props;
   const isWaiting = busy || sender?.pending === true;
   const isIdle = isWaiting || count === 0;
-  const others = actions.filter(({ placement }) => placement !== 'primary').filter(isOffered);
+  const others = actions.filter(({ placement }) => placement !== 'primary');
   return (
     <div
       className="bulk-toolbar"
@@ -111,7 +111,7 @@ function SelectAllBox({ count, total, disabled, onChange }: SelectAllBoxProps) {
   );
 }
 
-/** The button for what has no place in the toolbar itself. */
+/** The button for what has no place in the toolbar itself. Something of it can be done to any message. */
 function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
   const [menu, setMenu] = useState<ContextMenuAnchor>();
   const isEmpty = actions.length === 0;
@@ -133,7 +133,7 @@ function OtherActions({ actions }: { actions: readonly BulkAction[] }) {
           {...menu}
           toggleOnOpener
           label="Другие действия с письмами"
-          actions={actions}
+          actions={actions.filter(isOffered)}
           onDismiss={() => setMenu(undefined)}
         />
       )}
