@@ -211,3 +211,8 @@ test('a list of thousands is drawn where it is looked at, and the arrow keys go 
   await expect.element(row(near)).toHaveFocus();
   await expect.element(row(near)).toBeInViewport();
 });
+
+test('the screen does not wait for mail that is long in coming', async () => {
+  await open({ getState: () => new Promise(() => {}) });
+  await expect.element(page.getByText('Открываем почту…')).toBeVisible();
+});
