@@ -192,7 +192,14 @@ test('the zoom changes the page as a whole and outlives the window, as what the 
 
 test('a page that refuses to be left keeps its window', async () => {
   await window.reveal();
-  execFileSync('xdotool', ['key', 'a'], { env: { ...process.env, DISPLAY: display.name } });
+  // Only a page that was used may hold its window, and a busy screen can lose a key.
+  await vi.waitUntil(
+    () => {
+      execFileSync('xdotool', ['key', 'a'], { env: { ...process.env, DISPLAY: display.name } });
+      return inPage('navigator.userActivation.hasBeenActive');
+    },
+    { timeout: 20_000, interval: 200 },
+  );
   await inPage(`void (onbeforeunload = (event) => event.preventDefault())`);
   expect(await window.close()).toBe(false);
   expect(await inPage(`void (onbeforeunload = null)`)).toBeNull();

@@ -45,6 +45,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   await button('Сохранить копию').click();
   await page.getByText('Зашифрованная копия сохранена. Писем: 1').waitFor();
   expect((await readFile(backup)).toString('latin1', 0, 8)).toBe('VLMAIL01');
+  await button('Снять выделение').click();
 
   await imap.start();
   const otherDevice = new MailService();
