@@ -40,7 +40,7 @@ test('a first mailbox is connected after a refused password, its folders and pas
   await page.getByText('Папка переименована').waitFor();
   await button('Счета и чеки').dragTo(button('Уведомления'));
   await page.getByText('Папка перемещена').waitFor();
-  await page.getByTitle('Уведомления/Счета и чеки').waitFor();
+  await button('Счета и чеки').and(page.getByTitle('Уведомления/Счета и чеки')).waitFor();
   await chooseInMenu('Счета и чеки', 'Удалить папку');
   await page.getByText('Папка «Уведомления/Счета и чеки»').waitFor();
   await button('Удалить').click();
