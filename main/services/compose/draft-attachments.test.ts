@@ -1,8 +1,8 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { copyFile, mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { copyFile, readdir, readFile, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createDraftAttachmentStore, type DraftAttachmentStore } from './draft-attachments.ts';
 
@@ -12,9 +12,10 @@ const size = content.length;
 let directory: string;
 let store: DraftAttachmentStore;
 
-beforeEach(async () => {
-  directory = join(await mkdtemp(join(tmpdir(), 'attachments-')), 'new', 'folder');
-  onTestFinished(() => rm(directory, { recursive: true }));
+beforeEach(() => {
+  const folder = temporaryFolder('attachments');
+  onTestFinished(folder.remove);
+  directory = join(folder.path, 'new', 'folder');
   store = createDraftAttachmentStore(directory);
 });
 
