@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { encryptInto } from '../main/files/encrypt-into.ts';
+import { cipherInto } from '../main/files/cipher-into.ts';
 import type { SecretStore } from '../main/shell/desktop-shell.ts';
 
 /** Encrypts like a desktop's secret store, with a key that the test holds. */
@@ -15,7 +15,7 @@ export function createSecretsInMemory({
       const iv = randomBytes(12);
       const cipher = createCipheriv('aes-256-gcm', key, iv);
       const sealed = Buffer.allocUnsafe(28 + content.length);
-      encryptInto(sealed, 28, cipher, content);
+      await cipherInto(sealed, 28, cipher, content);
       sealed.set(iv);
       sealed.set(cipher.getAuthTag(), 12);
       return sealed;

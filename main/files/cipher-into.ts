@@ -1,7 +1,8 @@
 import type { Cipheriv, Decipheriv } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 
-const SLICE = 256 * 1024;
+/** Small enough for its memory to be used again: asking the system for more takes longer than to encrypt it. */
+const SLICE = 64 * 1024;
 
 /** Runs `content` through the cipher to its place in `target`. Between the slices other work gets its turn. */
 export async function cipherInto(

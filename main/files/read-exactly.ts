@@ -7,7 +7,7 @@ export async function readExactly(
   length: number,
   tooShort: () => Error,
 ): Promise<Buffer> {
-  const content = Buffer.alloc(length);
+  const content = Buffer.allocUnsafe(length);
   for (let filled = 0; filled < length; ) {
     const { bytesRead } = await file.read(content, filled, length - filled, position + filled);
     if (bytesRead === 0) throw tooShort();

@@ -1,7 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { AsyncEntry } from '@napi-rs/keyring';
 import { UserError } from '../../../shared/user-error.ts';
-import { encryptInto } from '../../files/encrypt-into.ts';
+import { cipherInto } from '../../files/cipher-into.ts';
 import { createSerialQueue } from '../../serial-queue.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 
@@ -77,7 +77,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
       const header = Buffer.concat([Buffer.from([VERSION]), Buffer.from(id, 'latin1'), nonce]);
       const cipher = createCipheriv('aes-256-gcm', secret, nonce).setAAD(header);
       const sealed = Buffer.allocUnsafe(HEADER_BYTES + TAG_BYTES + content.length);
-      encryptInto(sealed, HEADER_BYTES + TAG_BYTES, cipher, content);
+      await cipherInto(sealed, HEADER_BYTES + TAG_BYTES, cipher, content);
       sealed.set(header);
       sealed.set(cipher.getAuthTag(), HEADER_BYTES);
       return sealed;

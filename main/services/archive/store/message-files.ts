@@ -1,6 +1,7 @@
 import { type FileHandle, mkdir, open, rename, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../../shared/user-error.ts';
+import { readExactly } from '../../../files/read-exactly.ts';
 import { archiveCorrupt } from './archive-error.ts';
 import { type ArchiveKeys, fileKey } from './archive-keys.ts';
 import {
@@ -94,7 +95,11 @@ export function createMessageFiles(directory: string) {
         const frames = frameCount(size);
         for (let frame = 0; frame < frames; frame += 1) {
           const length = Math.min(FRAME_BYTES, size - frame * FRAME_BYTES);
-          const content = openFrame(key, frame, messageId, await readExactly(file, length + TAG_BYTES));
+          const position = frame * (FRAME_BYTES + TAG_BYTES);
+          const sealed = await readExactly(file, position, length + TAG_BYTES, () =>
+            archiveCorrupt(INCOMPLETE),
+          );
+          const content = openFrame(key, frame, messageId, sealed);
           if (content.length > 0) yield content;
         }
       } finally {
@@ -129,14 +134,4 @@ async function createFile(path: string): Promise<FileHandle> {
     await mkdir(dirname(path), { recursive: true, mode: 0o700 });
     return open(path, 'wx', 0o600);
   }
-}
-
-async function readExactly(file: FileHandle, length: number): Promise<Buffer> {
-  const content = Buffer.allocUnsafe(length);
-  for (let filled = 0; filled < length; ) {
-    const { bytesRead } = await file.read(content, filled, length - filled);
-    if (bytesRead === 0) throw archiveCorrupt(INCOMPLETE);
-    filled += bytesRead;
-  }
-  return content;
 }
