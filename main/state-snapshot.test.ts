@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest';
 import type { PublicDraft } from '../shared/compose/draft.ts';
 import { createProfileInMemory } from '../tests/profile-in-memory.ts';
+import { validateAccount } from './accounts/mail-account.ts';
 import type { MailMutationJob } from './changes/mail-mutation.ts';
-import { validateAccount } from './services/mail/account/mail-account.ts';
-import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
+import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 
 const gmail = validateAccount({
   id: 'g',

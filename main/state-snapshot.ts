@@ -8,16 +8,16 @@ import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts'
 import type { FolderAppearances } from '../shared/mail/folder.ts';
 import { publicSavedSearches } from '../shared/search/saved-search.ts';
 import type { SyncPublicState } from '../shared/sync/public-state.ts';
+import { publicAccount } from './accounts/mail-account.ts';
+import type { MailOAuthService } from './accounts/sign-in/mail-oauth.ts';
 import { moveFolderAppearances } from './changes/folder-appearance-moves.ts';
 import type { MailMutationQueue } from './changes/mail-mutation.ts';
 import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
-import { publicAccount } from './services/mail/account/mail-account.ts';
-import type { MailOAuthService } from './services/sign-in/mail-oauth.ts';
-import { accountFolderAppearances, cleanFolderAppearances } from './services/sync/folder-appearances.ts';
-import { effectiveExternalImagePreferences } from './services/sync/image-policies.ts';
-import { effectiveAppearance } from './services/sync/portable-appearance.ts';
-import { senderNamesForAccounts } from './services/sync/sender-names.ts';
-import { SYNC_ORIGIN } from './services/sync/sync-origin.ts';
+import { accountFolderAppearances, cleanFolderAppearances } from './settings/folder-appearances.ts';
+import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
+import { effectiveAppearance } from './settings/portable-appearance.ts';
+import { senderNamesForAccounts } from './settings/sender-names.ts';
+import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 
 export type SharedDraftState = {
   enabled: boolean;

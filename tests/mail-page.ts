@@ -1,5 +1,5 @@
+import type { MailProvider } from '../main/mail/mail-provider.ts';
 import { createMailbox } from '../main/mailbox/mailbox.ts';
-import type { MailProvider } from '../main/services/mail/mail-provider.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
 

@@ -1,7 +1,7 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
+import { createSerialQueue } from '../main/kit/serial-queue.ts';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import type { QueuedProfileStore } from '../main/profile/profile-store.ts';
-import { createSerialQueue } from '../main/serial-queue.ts';
 
 export type ProfileInMemory = QueuedProfileStore & {
   /** Successful writes so far. */

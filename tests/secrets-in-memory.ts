@@ -1,5 +1,5 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
-import { cipherInto } from '../main/files/cipher-into.ts';
+import { cipherInto } from '../main/kit/cipher-into.ts';
 import type { SecretStore } from '../main/shell/desktop-shell.ts';
 
 /** Encrypts like a desktop's secret store, with a key that the test holds. */

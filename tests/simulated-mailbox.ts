@@ -1,9 +1,4 @@
-import type {
-  BatchInput,
-  BatchResult,
-  ListingOptions,
-  MessagePage,
-} from '../main/services/mail/mail-provider.ts';
+import type { BatchInput, BatchResult, ListingOptions, MessagePage } from '../main/mail/mail-provider.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { FormattedMessage } from '../shared/mail/document.ts';
 import { type MailFolder, samePath } from '../shared/mail/folder.ts';

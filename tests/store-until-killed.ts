@@ -1,4 +1,4 @@
-import { createMailArchive } from '../main/services/archive/create-mail-archive.ts';
+import { createMailArchive } from '../main/archive/store/create-mail-archive.ts';
 import { createSecretsInMemory } from './secrets-in-memory.ts';
 import { letterSize, putLetter } from './test-archive.ts';
 import { testMessage } from './test-message.ts';

@@ -3,8 +3,8 @@ import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
-import { createMailArchive } from '../main/services/archive/create-mail-archive.ts';
-import type { MailArchive } from '../main/services/archive/mail-archive.ts';
+import { createMailArchive } from '../main/archive/store/create-mail-archive.ts';
+import type { MailArchive } from '../main/archive/store/mail-archive.ts';
 import type { MessageSummary } from '../shared/mail/message.ts';
 import { createSecretsInMemory } from './secrets-in-memory.ts';
 

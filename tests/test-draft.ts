@@ -1,4 +1,4 @@
-import type { StoredDraft } from '../main/services/compose/stored-draft.ts';
+import type { StoredDraft } from '../main/compose/drafts/stored-draft.ts';
 
 export function testDraft(id: string, changes: Partial<StoredDraft> = {}): StoredDraft {
   return {

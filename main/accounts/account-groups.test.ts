@@ -5,8 +5,8 @@ import {
   publicAccountGroups,
 } from '../../shared/accounts/account-group.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
 import { createAccountGroups } from './account-groups.ts';
+import { validateAccount } from './mail-account.ts';
 
 const uuid = (digit: number) => `00000000-0000-0000-0000-00000000000${digit}`;
 const group = (digit: number, parent: number | null, accountIds: string[] = []): AccountGroup => ({

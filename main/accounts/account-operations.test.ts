@@ -8,13 +8,13 @@ import {
   type AuthorizationServer,
   startAuthorizationServer,
 } from '../../tests/sign-in/authorization-server.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
-import { createImapClient } from '../services/mail/imap/imap-client.ts';
-import { MailService } from '../services/mail/mail-service.ts';
-import { createMailOAuth } from '../services/sign-in/mail-oauth.ts';
-import { createMicrosoftOAuth } from '../services/sign-in/microsoft-oauth.ts';
+import { createImapClient } from '../mail/imap/imap-client.ts';
+import { MailService } from '../mail/mail-service.ts';
 import { createAccountOperations } from './account-operations.ts';
-import { createBrowserSignIn } from './browser-sign-in.ts';
+import { validateAccount } from './mail-account.ts';
+import { createBrowserSignIn } from './sign-in/browser-sign-in.ts';
+import { createMailOAuth } from './sign-in/mail-oauth.ts';
+import { createMicrosoftOAuth } from './sign-in/microsoft-oauth.ts';
 
 const anna = { email: 'anna@velmora.test', password: 'secret' };
 const gmail = { email: 'anna@gmail.com', password: 'abcdefghijklmnop', accessToken: 'gmail-token' };

@@ -4,17 +4,12 @@ import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { inputText } from '../bridge/input-text.ts';
+import { inputText } from '../kit/input-text.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import {
-  mailOAuthType,
-  publicAccount,
-  validateAccount,
-  withoutAccountGrant,
-} from '../services/mail/account/mail-account.ts';
-import { personalYandexLogin } from '../services/mail/account/yandex-login.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
+import { personalYandexLogin } from './yandex-login.ts';
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'testConnection'>;

@@ -2,7 +2,7 @@ import type { OfflineMessage } from '../../shared/archive/operations.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import type { MailArchiveWorker } from '../services/archive/mail-archive-worker.ts';
+import type { MailArchiveWorker } from './store/mail-archive-worker.ts';
 
 type Dependencies = ProfileStore & {
   /** Copies of opened messages, encrypted on this computer. */

@@ -1,15 +1,15 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
-import { mailError } from '../bridge/mail-error.ts';
+import { mailError } from '../kit/mail-error.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import type { MailArchive } from '../services/archive/mail-archive.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
-import { localCatalog } from './archive-trust.ts';
-import { archivedFolder } from './archived-folders.ts';
-import { createMailArchiveSync } from './mail-archive-sync.ts';
-import { createMailArchiveView } from './mail-archive-view.ts';
+import { createMailArchiveSync } from './download/mail-archive-sync.ts';
+import type { MailArchive } from './store/mail-archive.ts';
 import { createUserFirst } from './user-first.ts';
+import { localCatalog } from './view/archive-trust.ts';
+import { archivedFolder } from './view/archived-folders.ts';
+import { createMailArchiveView } from './view/mail-archive-view.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   archive: MailArchive;

@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 
 /** A server that doesn't answer the user must not stop the background work for ever. */
 const PATIENCE_MS = 5_000;

@@ -1,9 +1,9 @@
 import type { BridgeResult } from '../../shared/bridge/operation.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
+import { mailError } from '../kit/mail-error.ts';
 import type { PageCall, PageFrame } from '../shell/desktop-shell.ts';
 import { bridgeErrorCodes } from './error-codes.ts';
-import { mailError } from './mail-error.ts';
 
 const MAX_BRIDGE_INPUT_BYTES = 1_000_000;
 

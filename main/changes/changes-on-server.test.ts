@@ -6,9 +6,9 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+import { MailService } from '../mail/mail-service.ts';
 import { createLiveMail } from '../mailbox/live-mail.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
-import { MailService } from '../services/mail/mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 let server: Dovecot;

@@ -1,7 +1,7 @@
 import { isBelow, rebasePath } from '../../shared/mail/folder.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { accountFolderAppearances, writeFolderAppearances } from '../services/sync/folder-appearances.ts';
-import { folderAppearanceScope } from '../services/sync/mailbox-scope.ts';
+import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
+import { folderAppearanceScope } from '../settings/mailbox-scope.ts';
 import type { FolderChangePlan } from './mail-mutation.ts';
 
 type FolderMove = { previousPath: string; path: string } & Pick<FolderChangePlan, 'delimiter'> &

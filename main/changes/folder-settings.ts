@@ -3,8 +3,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { rebasePath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { accountFolderAppearances, writeFolderAppearances } from '../services/sync/folder-appearances.ts';
-import { folderAppearanceScope } from '../services/sync/mailbox-scope.ts';
+import { accountFolderAppearances, writeFolderAppearances } from '../settings/folder-appearances.ts';
+import { folderAppearanceScope } from '../settings/mailbox-scope.ts';
 import { moveFolderAppearances } from './folder-appearance-moves.ts';
 import type { FolderChangePlan, MutationResult } from './mail-mutation.ts';
 

@@ -1,6 +1,6 @@
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { headerMatches, matchSnippet, searchMatcher } from '../services/mail/search-snippet.ts';
+import { headerMatches, matchSnippet, searchMatcher } from '../mail/search-snippet.ts';
 
 /** Whether a message that no server listed fulfils the request, as far as its summary tells. */
 export function messageMatches(message: MessageSummary, request: MailListQuery): boolean {

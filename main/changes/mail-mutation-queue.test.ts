@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import type { ExecuteMutation } from './mail-mutation.ts';
 import { createMailMutationQueue } from './mail-mutation-queue.ts';
 

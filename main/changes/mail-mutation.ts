@@ -2,8 +2,8 @@ import type { MailAccount, MailProviderKey } from '../../shared/accounts/account
 import type { MailMutationStatus } from '../../shared/bridge/state-snapshot.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MessageRef, MutationSummary } from '../../shared/mail/message.ts';
+import type { BatchInput, UndoMove } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { BatchInput, UndoMove } from '../services/mail/mail-provider.ts';
 
 /** The mailbox behind an account. A job whose binding no longer fits any account is dead. */
 export type MailboxBinding = {

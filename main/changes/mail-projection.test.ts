@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CursorListing } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { projectMessages } from './mail-projection.ts';
 

@@ -7,8 +7,8 @@ import {
   newestFirst,
   type OffsetListing,
 } from '../../shared/mail/listing.ts';
+import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { folderPathFor } from '../services/mail/mail-folder-roles.ts';
 import { confirmedFolder } from './folder-paths.ts';
 import { pendingInboxDelta } from './inbox-delta.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';

@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { isServerRefusal } from '../services/mail/imap/imap-failure.ts';
+import { isServerRefusal } from '../mail/imap/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;

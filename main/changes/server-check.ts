@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { FolderChangePlan } from './mail-mutation.ts';
 
 const PAGE_SIZE = 100;

@@ -2,7 +2,7 @@ import { isServedByGateway, type MailAccount } from '../../shared/accounts/accou
 import { type CursorListing, folderScope, type ListPosition } from '../../shared/mail/listing.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { FolderPage, FolderPages } from '../services/mail/mail-provider.ts';
+import type { FolderPage, FolderPages } from '../mail/mail-provider.ts';
 import { accountPosition } from './listing-query.ts';
 import {
   addFailure,

@@ -6,7 +6,7 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { EncodedAttachment } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
 import { attachmentPreview } from './attachment-preview.ts';

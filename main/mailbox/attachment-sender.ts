@@ -3,8 +3,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { findAccount } from '../accounts/stored-account.ts';
+import { requireCurrentMethodRef, staleMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { requireCurrentMethodRef, staleMethodRef } from '../services/mail/method-reference.ts';
 
 /**
  * The account that attachments are read from. `assertCurrent` fails once it, its sign-in or the user behind it has

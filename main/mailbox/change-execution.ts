@@ -6,7 +6,7 @@ import type {
   MailMutationJob,
   MutationResult,
 } from '../changes/mail-mutation.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import { unsupportedOperation } from './live-mail.ts';
 
 type JobInput = MailMutationJob['input'];

@@ -3,7 +3,7 @@ import { type CursorListing, type MailListQuery, newestFirst } from '../../share
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { ListingOptions } from '../services/mail/mail-provider.ts';
+import type { ListingOptions } from '../mail/mail-provider.ts';
 import { listAllFolders } from './all-folders-listing.ts';
 import {
   accountPosition,

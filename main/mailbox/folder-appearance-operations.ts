@@ -3,14 +3,14 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { inputText } from '../bridge/input-text.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import { inputText } from '../kit/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import {
   accountFolderAppearances,
   cleanFolderAppearances,
   writeFolderAppearances,
-} from '../services/sync/folder-appearances.ts';
+} from '../settings/folder-appearances.ts';
 
 type Dependencies = Pick<ProfileStore, 'mutate'> & { queue: Pick<MailMutationQueue, 'listingFolder'> };
 

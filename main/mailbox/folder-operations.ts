@@ -11,8 +11,8 @@ import type {
   FolderOperation,
   MailMutationQueue,
 } from '../changes/mail-mutation.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: Pick<MailProvider, 'listFolders' | 'getInboxUnreadCount'>;

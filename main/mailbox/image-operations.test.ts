@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { FormattedMessage, MailDocumentNode } from '../../shared/mail/document.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
 import { createImageOperations } from './image-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 

@@ -8,10 +8,10 @@ import {
 import type { ExternalImageInput } from '../../shared/mail/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
-import { inputText } from '../bridge/input-text.ts';
+import { inputText } from '../kit/input-text.ts';
+import { type ExternalImageLoader, safeExternalImageUrl } from '../mail/letter/external-images.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { type ExternalImageLoader, safeExternalImageUrl } from '../services/mail/letter/external-images.ts';
-import { accountImagePolicy, writeExternalImagePreferences } from '../services/sync/image-policies.ts';
+import { accountImagePolicy, writeExternalImagePreferences } from '../settings/image-policies.ts';
 import type { RecentImages } from './recent-images.ts';
 
 type Dependencies = ProfileStore & {

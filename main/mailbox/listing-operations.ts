@@ -11,9 +11,9 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
+import type { ListingOptions } from '../mail/mail-provider.ts';
+import { sameMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { ListingOptions } from '../services/mail/mail-provider.ts';
-import { sameMethodEpoch } from '../services/mail/method-reference.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListedPage, ListingMail } from './merged-listing.ts';
 

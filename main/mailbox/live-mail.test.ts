@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import { attachmentSender } from './attachment-sender.ts';
 import { createChangeExecution } from './change-execution.ts';
 import { createLiveMail, type GmailMail } from './live-mail.ts';

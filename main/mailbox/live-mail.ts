@@ -1,13 +1,13 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { ProfileStore } from '../profile/profile-document.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import {
   guardLiveMailOperation,
   sameMethodEpoch,
   staleMethodRef,
   stampLiveMailResult,
-} from '../services/mail/method-reference.ts';
+} from '../mail/method-reference.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
 
 type Operation = keyof MailProvider;
 type AnyOperation = (account: MailAccount, ...args: unknown[]) => Promise<unknown>;

@@ -3,7 +3,7 @@ import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts'
 import type { MutationSummary } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { BatchInput, BatchResult, MailProvider } from '../services/mail/mail-provider.ts';
+import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
 import { isFolderPath, isMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;

@@ -1,11 +1,11 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
-import { mailError } from '../bridge/mail-error.ts';
 import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import { mailError } from '../kit/mail-error.ts';
+import { createExternalImageLoader } from '../mail/letter/external-images.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
-import { createExternalImageLoader } from '../services/mail/letter/external-images.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
 import { createChangeExecution } from './change-execution.ts';

@@ -3,13 +3,13 @@ import type { CursorListing, ListingError, ListPosition } from '../../shared/mai
 import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { authRejected } from '../services/mail/imap/imap-values.ts';
+import { authRejected } from '../mail/imap/imap-values.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,
   ListingOptions,
   MessagePage,
-} from '../services/mail/mail-provider.ts';
+} from '../mail/mail-provider.ts';
 
 const SIGN_IN_REQUIRED = ['MAIL_OAUTH_SIGNIN_REQUIRED', 'MICROSOFT_SIGNIN_REQUIRED'];
 

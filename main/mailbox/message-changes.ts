@@ -11,10 +11,10 @@ import { UserError } from '../../shared/user-error.ts';
 import type { FlagChanges, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
+import { ACTION_FOLDERS, folderPathFor } from '../mail/mail-folder-roles.ts';
+import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { ACTION_FOLDERS, folderPathFor } from '../services/mail/mail-folder-roles.ts';
-import type { BatchInput, BatchResult } from '../services/mail/mail-provider.ts';
-import { requireCurrentMethodRef } from '../services/mail/method-reference.ts';
 import type { SubmitBatch } from './mail-actions.ts';
 import { isVersionedRef } from './message-reference.ts';
 

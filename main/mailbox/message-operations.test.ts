@@ -5,7 +5,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import type { MailProvider } from '../services/mail/mail-provider.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import { createLiveMail } from './live-mail.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };

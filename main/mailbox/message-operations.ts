@@ -6,9 +6,9 @@ import { type MessageRef, type MessageSummary, messagePlace } from '../../shared
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { BatchInput, MailProvider } from '../mail/mail-provider.ts';
+import { sameMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import type { BatchInput, MailProvider } from '../services/mail/mail-provider.ts';
-import { sameMethodEpoch } from '../services/mail/method-reference.ts';
 import { applyMailActions, moveBack } from './mail-actions.ts';
 import type { MessageChanges } from './message-changes.ts';
 import { isVersionedRef } from './message-reference.ts';

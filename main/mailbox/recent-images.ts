@@ -1,7 +1,7 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { isRecord } from '../../shared/records.ts';
 import { matches } from '../../shared/text.ts';
-import { safeExternalImageUrl } from '../services/mail/letter/external-images.ts';
+import { safeExternalImageUrl } from '../mail/letter/external-images.ts';
 import { isMessageRef } from './message-reference.ts';
 
 const MAX_RECENT_IMAGE_MESSAGES = 24;

@@ -1,6 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { inputText } from '../bridge/input-text.ts';
+import { inputText } from '../kit/input-text.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 
 /** Opens links of letters in the default browser: plain web addresses and nothing that could start a program. */

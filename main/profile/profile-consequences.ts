@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
-import { withoutAccountGrant } from '../services/mail/account/mail-account.ts';
-import { profileDrafts } from '../services/sync/sync-profiles.ts';
+import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { profileDrafts } from '../sync/sync-profiles.ts';
 import type { ProfileDocument } from './profile-document.ts';
 
 /** What follows from a stored change. Each may be absent, and none may fail the change. */

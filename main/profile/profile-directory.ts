@@ -1,5 +1,5 @@
 import { isAbsolute, join } from 'node:path';
-import { STAGING_PRODUCT_NAME, stagingProfileKey } from '../services/sync/staging-origin.ts';
+import { STAGING_PRODUCT_NAME, stagingProfileKey } from '../sync/staging-origin.ts';
 
 const PRODUCT_NAME = 'Velmora Mail';
 

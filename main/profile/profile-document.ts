@@ -12,10 +12,10 @@ import type { NotificationPreferences } from '../../shared/notices/notification-
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
-import type { StoredDraft } from '../services/compose/stored-draft.ts';
-import type { SharedEntries } from '../services/sync/mailbox-scope.ts';
-import type { PortableAppearance } from '../services/sync/portable-appearance.ts';
-import type { SyncSession } from '../services/sync/sync-session.ts';
+import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
+import type { SharedEntries } from '../settings/mailbox-scope.ts';
+import type { PortableAppearance } from '../settings/portable-appearance.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
 
 /**
  * The one document of a profile. It comes from a file that an older or newer version may have written: every

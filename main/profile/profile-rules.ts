@@ -1,6 +1,6 @@
 import { externalImagePreferencesForAccounts } from '../../shared/mail/external-images.ts';
-import { keepAccountPreferences } from '../services/compose/compose-preferences.ts';
-import { pruneDraftSignatureImages } from '../services/compose/draft-signature.ts';
+import { keepAccountPreferences } from '../compose/drafts/compose-preferences.ts';
+import { pruneDraftSignatureImages } from '../compose/drafts/draft-signature.ts';
 import type { ProfileDocument } from './profile-document.ts';
 
 /** What holds for every stored profile, whatever changed it. Each edits the document in place. */

@@ -1,8 +1,8 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
-import { createSerialQueue } from '../serial-queue.ts';
-import { profileDrafts } from '../services/sync/sync-profiles.ts';
-import { restoreSyncState } from '../services/sync/sync-session.ts';
-import { copyJson, withoutCopies } from './json-document.ts';
+import { copyJson, withoutCopies } from '../kit/json-document.ts';
+import { createSerialQueue } from '../kit/serial-queue.ts';
+import { profileDrafts } from '../sync/sync-profiles.ts';
+import { restoreSyncState } from '../sync/sync-session.ts';
 import { consequencesOf, type ProfileConsequences } from './profile-consequences.ts';
 import type { ProfileDocument, ProfileStore } from './profile-document.ts';
 import { PROFILE_RULES } from './profile-rules.ts';

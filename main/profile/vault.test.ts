@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
-import { moveOver } from '../files/replace-file.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import { moveOver } from '../kit/replace-file.ts';
 import { createVault } from './vault.ts';
 
 let directory: string;
@@ -79,7 +79,7 @@ test.each([
 test('a write that the disk cannot hold leaves the old file', async () => {
   await createVault({ path, secrets }).write({ accounts: [], name: 'old' });
   const writeMore = `
-    import { replaceFile } from ${JSON.stringify(import.meta.resolve('../files/replace-file.ts'))};
+    import { replaceFile } from ${JSON.stringify(import.meta.resolve('../kit/replace-file.ts'))};
     await replaceFile(${JSON.stringify(path)}, Buffer.alloc(1_000_000)).catch((error) => console.log(error.code));`;
   // The shell's limit on file sizes stops the write half-way, as a full disk would.
   const limited = [

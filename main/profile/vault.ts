@@ -1,10 +1,10 @@
 import { readFile, rm } from 'node:fs/promises';
 import { isAbsolute } from 'node:path';
 import { errorCode } from '../../shared/user-error.ts';
-import { fileSize } from '../files/file-size.ts';
-import { replaceFile } from '../files/replace-file.ts';
+import { fileSize } from '../kit/file-size.ts';
+import type { KnownTexts } from '../kit/json-document.ts';
+import { replaceFile } from '../kit/replace-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
-import type { KnownTexts } from './json-document.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
 /** A document in a file that only this user's session can read. Callers queue their own writes. */

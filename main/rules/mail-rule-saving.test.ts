@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import { createMailRuleSaving } from './mail-rule-saving.ts';
 
 test('a rule is stored with the folder that the server knows, or not at all', async () => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { validateAccount } from '../services/mail/account/mail-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import { createMailRuleView } from './mail-rule-view.ts';
 
 test('rules are shown with the folder names of the page and what they last did', async () => {

@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { MailService } from '../../main/services/mail/mail-service.ts';
+import { MailService } from '../../main/mail/mail-service.ts';
 import { startFileDialogs } from '../file-dialog.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { testAccount } from '../test-account.ts';

@@ -1,11 +1,14 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { createMailArchiveSync, type MailArchiveSync } from '../../main/archive/mail-archive-sync.ts';
-import { createMailArchiveView } from '../../main/archive/mail-archive-view.ts';
-import type { MailArchive } from '../../main/services/archive/mail-archive.ts';
-import type { MailProvider } from '../../main/services/mail/mail-provider.ts';
-import { MailService } from '../../main/services/mail/mail-service.ts';
+import {
+  createMailArchiveSync,
+  type MailArchiveSync,
+} from '../../main/archive/download/mail-archive-sync.ts';
+import type { MailArchive } from '../../main/archive/store/mail-archive.ts';
+import { createMailArchiveView } from '../../main/archive/view/mail-archive-view.ts';
+import type { MailProvider } from '../../main/mail/mail-provider.ts';
+import { MailService } from '../../main/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { connect } from 'node:tls';
-import { MailService } from '../../main/services/mail/mail-service.ts';
+import { MailService } from '../../main/mail/mail-service.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import type { Measurement } from './bench.ts';

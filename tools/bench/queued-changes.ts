@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { createMailMutationQueue } from '../../main/changes/mail-mutation-queue.ts';
 import { createProfileStore } from '../../main/profile/profile-store.ts';
 import { createVault } from '../../main/profile/vault.ts';
-import { SYNC_ORIGIN } from '../../main/services/sync/sync-origin.ts';
+import { SYNC_ORIGIN } from '../../main/sync/sync-origin.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';

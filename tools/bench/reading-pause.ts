@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { MailService } from '../../main/services/mail/mail-service.ts';
+import { MailService } from '../../main/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';

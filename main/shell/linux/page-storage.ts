@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isRecord } from '../../../shared/records.ts';
-import { replaceFile } from '../../files/replace-file.ts';
+import { replaceFile } from '../../kit/replace-file.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 
 /** What the window remembers from one start to the next: the page's local storage and its zoom. */

@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { AsyncEntry } from '@napi-rs/keyring';
 import { UserError } from '../../../shared/user-error.ts';
-import { cipherInto } from '../../files/cipher-into.ts';
-import { createSerialQueue } from '../../serial-queue.ts';
+import { cipherInto } from '../../kit/cipher-into.ts';
+import { createSerialQueue } from '../../kit/serial-queue.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 
 const SERVICE = 'Velmora Mail';

@@ -1,0 +1,73 @@
+import type {
+  BrowserSignInProvider,
+  MailOAuthConfiguration,
+  MicrosoftConfiguration,
+  ServerConfig,
+} from '../../shared/accounts/account.ts';
+import { PRESETS } from '../../shared/accounts/presets.ts';
+import type { JsonRecord } from '../../shared/records.ts';
+import { isLowerCaseUuid, matches } from '../../shared/text.ts';
+import { UserError } from '../../shared/user-error.ts';
+
+export type MailServers = { imap: ServerConfig; smtp: ServerConfig };
+
+const NAMES: Record<BrowserSignInProvider, string> = { gmail: 'Google', yandex: 'Яндекс' };
+const SERVERS: Record<BrowserSignInProvider, MailServers> = {
+  gmail: { imap: PRESETS.gmail.imap, smtp: PRESETS.gmail.smtp },
+  // A browser sign-in serves accounts of every country, so it uses the international host names.
+  yandex: {
+    imap: { host: 'imap.yandex.com', port: 993, secure: true },
+    smtp: { host: 'smtp.yandex.com', port: 465, secure: true },
+  },
+};
+const PERSONAL_OUTLOOK_SMTP: ServerConfig = { host: 'smtp-mail.outlook.com', port: 587, secure: false };
+
+/** The check of every access and refresh token, authorization code and client secret. */
+export function tokenValue(value: unknown): value is string {
+  return matches(value, /^[\x21-\x7e]{1,32768}$/);
+}
+
+export function mailOAuthServers(provider: BrowserSignInProvider): MailServers {
+  requireProvider(provider);
+  return structuredClone(SERVERS[provider]);
+}
+
+export function mailOAuthConfiguration(
+  provider: BrowserSignInProvider,
+  { clientId }: { clientId?: unknown },
+): Pick<MailOAuthConfiguration, 'clientId'> {
+  requireProvider(provider);
+  const id = typeof clientId === 'string' ? clientId.trim() : '';
+  if (!/^[\w.-]{1,256}$/.test(id)) throw new UserError(`Недействительный Client ID для ${NAMES[provider]}.`);
+  return { clientId: id };
+}
+
+export function microsoftServers({ mailbox }: Pick<MicrosoftConfiguration, 'mailbox'>): MailServers {
+  const { imap, smtp } = PRESETS.outlook;
+  return structuredClone({ imap, smtp: mailbox === 'personal' ? PERSONAL_OUTLOOK_SMTP : smtp });
+}
+
+export function microsoftConfiguration(source: JsonRecord | MicrosoftConfiguration): MicrosoftConfiguration {
+  const clientId = lowerCased(source.clientId);
+  if (!isLowerCaseUuid(clientId)) {
+    throw new UserError('Укажите Application (client) ID из регистрации Microsoft Entra.');
+  }
+  const tenant = lowerCased(source.tenant) || 'common';
+  if (!['common', 'organizations', 'consumers'].includes(tenant) && !isLowerCaseUuid(tenant)) {
+    throw new UserError('Укажите Directory (tenant) ID из регистрации Microsoft Entra.');
+  }
+  if (source.mailbox !== 'personal' && source.mailbox !== 'work') {
+    throw new UserError('Выберите тип почтового аккаунта Microsoft.');
+  }
+  return { clientId, tenant, mailbox: source.mailbox };
+}
+
+function lowerCased(value: unknown): string {
+  return typeof value === 'string' ? value.trim().toLowerCase() : '';
+}
+
+function requireProvider(provider: unknown): asserts provider is BrowserSignInProvider {
+  if (provider !== 'gmail' && provider !== 'yandex') {
+    throw new UserError('Выберите Gmail или Яндекс Почту для входа через браузер.');
+  }
+}

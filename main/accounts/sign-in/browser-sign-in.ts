@@ -1,0 +1,140 @@
+import { randomUUID } from 'node:crypto';
+import type { MailAccount, PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
+import { publicAccount, validateAccount, withoutAccountGrant } from '../mail-account.ts';
+import { microsoftConfiguration } from '../sign-in-servers.ts';
+import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from '../stored-account.ts';
+import type { MailOAuthService } from './mail-oauth.ts';
+import type { MicrosoftOAuthService } from './microsoft-oauth.ts';
+import type { OAuthGrant } from './token-endpoint.ts';
+
+type Dependencies = ProfileStore & {
+  mail: Pick<MailProvider, 'testConnection'>;
+  mailOAuth: MailOAuthService;
+  microsoftOAuth: MicrosoftOAuthService;
+};
+
+/** A sign-in that the browser has finished, and the account it is for. */
+type FinishedSignIn = {
+  /** The account without its grant. */
+  account: MailAccount;
+  /** The stored account that was signed in again. */
+  previous: MailAccount | undefined;
+  grant: OAuthGrant;
+  signal: AbortSignal;
+  service: Pick<MailOAuthService, 'cacheGrant' | 'forget'>;
+  /** What the user reads when the mail server refuses for a reason nobody can name. */
+  refused: string;
+};
+
+/** Connects mailboxes through the browser. An account is stored only once its servers accepted the new access. */
+export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOAuth }: Dependencies) {
+  async function saveOAuthAccount(signIn: FinishedSignIn): Promise<PublicMailAccount> {
+    const { previous, grant, signal, service, refused } = signIn;
+    const { accessToken, refreshToken, expiresAt } = grant;
+    const kept = refreshToken ? { refreshToken } : { accessToken, accessTokenExpiresAt: expiresAt };
+    const account = validateAccount({ ...signIn.account, oauth: { ...signIn.account.oauth, ...kept } });
+    assertAvailableMailbox(await load(), account);
+    await mail.testConnection(account, accessToken, signal).catch((error: unknown) => {
+      throw explainRefusal(error, refused);
+    });
+    await mutate((profile) => {
+      signal.throwIfAborted();
+      assertAvailableMailbox(profile, account);
+      if (previous) {
+        requireUnchanged(profile, previous, withoutAccountGrant);
+        replaceAccount(profile, account);
+      } else profile.accounts.push(account);
+    });
+    if (refreshToken) service.cacheGrant(account, grant);
+    else service.forget(account.id);
+    return publicAccount(account);
+  }
+
+  async function connectMailbox(provider: string, previous?: MailAccount): Promise<PublicMailAccount> {
+    if (provider !== 'gmail' && provider !== 'yandex')
+      throw new UserError('Выберите Gmail или Яндекс Почту.');
+    if (previous?.cloudConnection) throw connectedElsewhere();
+    const profile = await load();
+    const client = mailOAuth.configuration(profile, provider, previous?.oauth?.clientId);
+    if (previous) assertAvailableMailbox(profile, previous);
+    return mailOAuth.authorize(provider, client, previous?.email, async ({ email, ...grant }, signal) => {
+      const { id = randomUUID(), displayName, emoji, color } = previous ?? {};
+      const oauth = { clientId: client.clientId };
+      return saveOAuthAccount({
+        account: validateAccount({ id, provider, email, displayName, emoji, color, oauth }),
+        previous,
+        grant,
+        signal,
+        service: mailOAuth,
+        refused:
+          'Почтовый сервер отклонил вход. Проверьте, что в браузере выбран нужный ящик и для него разрешены IMAP и SMTP.',
+      });
+    });
+  }
+
+  return {
+    async connectMailOAuth({ provider }) {
+      return connectMailbox(provider);
+    },
+
+    async reconnectMailOAuth({ accountId }) {
+      const previous = findAccount(await load(), accountId);
+      return connectMailbox(previous.provider, previous);
+    },
+
+    async cancelMailOAuth() {
+      mailOAuth.cancel();
+    },
+
+    async connectMicrosoft(input) {
+      const profile = await load();
+      const previous = input.id === undefined ? undefined : findAccount(profile, input.id);
+      if (previous && previous.provider !== 'outlook') {
+        throw new UserError('Этот почтовый аккаунт не использует Microsoft.');
+      }
+      if (previous?.cloudConnection) throw connectedElsewhere();
+      const configuration = microsoftConfiguration(input);
+      const account = validateAccount({
+        id: previous?.id,
+        provider: 'outlook',
+        email: previous?.email ?? input.email,
+        displayName: input.displayName || previous?.displayName,
+        emoji: input.emoji ?? previous?.emoji,
+        color: input.color ?? previous?.color,
+        oauth: configuration,
+      });
+      assertAvailableMailbox(profile, account);
+      return microsoftOAuth.authorize(configuration, account.email, async (grant, signal) =>
+        saveOAuthAccount({
+          account,
+          previous,
+          grant,
+          signal,
+          service: microsoftOAuth,
+          refused:
+            'Microsoft подтвердил вход, но почтовый сервер отклонил подключение. Проверьте выбранный тип аккаунта и разрешения IMAP и SMTP.',
+        }),
+      );
+    },
+
+    async cancelMicrosoftAuth() {
+      microsoftOAuth.cancel();
+    },
+  } satisfies OperationTable;
+}
+
+function explainRefusal(error: unknown, refused: string): UserError {
+  const code = 'MAIL_CONNECTION_CHECK';
+  const classified = error instanceof Error && errorCode(error) === code;
+  return classified
+    ? new UserError(`Вход в браузере выполнен. ${error.message}`, { code, cause: error })
+    : new UserError(refused, { cause: error });
+}
+
+function connectedElsewhere(): UserError {
+  return new UserError('Переподключите этот ящик через Velmora Sync.');
+}

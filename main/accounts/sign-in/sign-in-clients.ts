@@ -1,0 +1,78 @@
+import type { BrowserSignInProvider } from '../../../shared/accounts/account.ts';
+import { isRecord } from '../../../shared/records.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { mailOAuthConfiguration } from '../sign-in-servers.ts';
+import { isClientSecret, isGoogleClientId } from './google-client.ts';
+import type { MailOAuthEnvironment } from './sign-in-environment.ts';
+
+/** A client registered with Google or Yandex. Only Yandex accepts one without a secret. */
+export type MailOAuthClient = { clientId: string; clientSecret?: string };
+
+const PREFIXES: Record<BrowserSignInProvider, string> = { gmail: 'VELMORA_GMAIL', yandex: 'VELMORA_YANDEX' };
+
+/**
+ * The client for a sign-in or a refresh; with `wantedId` only a client of exactly that id. A client with a secret
+ * serves its id before a saved one does, and a saved one before a client without a secret.
+ */
+export function configuredClient(
+  profile: ProfileDocument,
+  provider: BrowserSignInProvider,
+  environment: MailOAuthEnvironment,
+  wantedId?: string,
+): MailOAuthClient | undefined {
+  const configured = configuredMailOAuth(provider, environment);
+  const fits = (client: MailOAuthClient | undefined) =>
+    client && (wantedId === undefined || client.clientId === wantedId) ? client : undefined;
+  const own = fits(configured);
+  if (own?.clientSecret) return own;
+
+  const preferredId = wantedId ?? configured?.clientId;
+  const saved = savedClients(profile, provider).find(
+    ({ clientId }) => preferredId === undefined || clientId === preferredId,
+  );
+  return saved ?? own ?? (provider === 'gmail' ? fits(olderGoogleClient(profile)) : undefined);
+}
+
+/** The client of the resolved environment. */
+export function configuredMailOAuth(
+  provider: BrowserSignInProvider,
+  environment: MailOAuthEnvironment,
+): MailOAuthClient | undefined {
+  const clientId = environment[`${PREFIXES[provider]}_CLIENT_ID`];
+  const clientSecret = environment[`${PREFIXES[provider]}_CLIENT_SECRET`];
+  return provider === 'yandex' && !clientSecret?.trim()
+    ? checkedId(provider, clientId)
+    : clientConfiguration(provider, { clientId, clientSecret });
+}
+
+function savedClients(profile: ProfileDocument, provider: BrowserSignInProvider): MailOAuthClient[] {
+  const clients = isRecord(profile.mailOAuthClients) ? profile.mailOAuthClients[provider] : undefined;
+  return Array.isArray(clients) ? clients.filter(isClient) : [];
+}
+
+function isClient(value: unknown): value is MailOAuthClient {
+  return isRecord(value) && typeof value.clientId === 'string';
+}
+
+function olderGoogleClient({ googleOAuthClient }: ProfileDocument): MailOAuthClient | undefined {
+  if (!isRecord(googleOAuthClient)) return undefined;
+  const client = clientConfiguration('gmail', googleOAuthClient);
+  return isGoogleClientId(client?.clientId) ? client : undefined;
+}
+
+function clientConfiguration(
+  provider: BrowserSignInProvider,
+  source: { clientId?: unknown; clientSecret?: unknown },
+): MailOAuthClient | undefined {
+  const client = checkedId(provider, source.clientId);
+  const clientSecret = typeof source.clientSecret === 'string' ? source.clientSecret.trim() : undefined;
+  return client && isClientSecret(clientSecret) ? { ...client, clientSecret } : undefined;
+}
+
+function checkedId(provider: BrowserSignInProvider, clientId: unknown): { clientId: string } | undefined {
+  try {
+    return mailOAuthConfiguration(provider, { clientId });
+  } catch {
+    return undefined;
+  }
+}

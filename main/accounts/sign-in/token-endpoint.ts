@@ -1,0 +1,67 @@
+import { isRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { tokenValue } from '../sign-in-servers.ts';
+
+/** What a finished sign-in or refresh gives. */
+export type OAuthGrant = {
+  accessToken: string;
+  refreshToken?: string;
+  /** Unix time in milliseconds. */
+  expiresAt: number;
+};
+
+export const TOKEN_REQUEST_TIMEOUT_MS = 20_000;
+const MAX_REPLY_BYTES = 128_000;
+
+/** Reads the JSON of a sign-in server's reply, whatever its status. */
+export async function readResponse(response: Response): Promise<unknown> {
+  const chunks: Uint8Array[] = [];
+  let size = 0;
+  for await (const chunk of response.body ?? []) {
+    size += chunk.length;
+    if (size > MAX_REPLY_BYTES) throw new UserError('Ответ слишком большой.');
+    chunks.push(chunk);
+  }
+  return JSON.parse(Buffer.concat(chunks).toString('utf8'));
+}
+
+export async function postForm(
+  request: typeof fetch,
+  url: string,
+  fields: Record<string, string>,
+  signal: AbortSignal = AbortSignal.timeout(TOKEN_REQUEST_TIMEOUT_MS),
+): Promise<Response> {
+  return request(url, {
+    method: 'POST',
+    redirect: 'error',
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded', 'Cache-Control': 'no-store' },
+    body: new URLSearchParams(fields).toString(),
+    signal,
+  });
+}
+
+/** The grant in a token reply; undefined when anything of it is missing or wrong. */
+export function readGrant(reply: unknown, longestLifeSeconds: number): OAuthGrant | undefined {
+  if (!isRecord(reply)) return undefined;
+  const { token_type: type, access_token: accessToken, refresh_token: refreshToken } = reply;
+  const seconds = typeof reply.expires_in === 'string' ? Number(reply.expires_in) : reply.expires_in;
+  const complete =
+    typeof type === 'string' &&
+    type.toLowerCase() === 'bearer' &&
+    tokenValue(accessToken) &&
+    typeof seconds === 'number' &&
+    Number.isFinite(seconds) &&
+    seconds > 0;
+  if (!complete) return undefined;
+  const end = Date.now() + Math.min(seconds, longestLifeSeconds) * 1000;
+  const grant = { accessToken, expiresAt: Math.trunc(Math.min(end, Number.MAX_SAFE_INTEGER)) };
+  if (refreshToken === undefined) return grant;
+  return tokenValue(refreshToken) ? { ...grant, refreshToken } : undefined;
+}
+
+/** The provider no longer accepts the refresh token: only a new sign-in helps. */
+export class RefusedGrant extends Error {}
+
+export function isRefusedGrant(reply: unknown): boolean {
+  return isRecord(reply) && (reply.error === 'invalid_grant' || reply.error === 'interaction_required');
+}

@@ -1,0 +1,99 @@
+import { isInbox } from '../../../shared/mail/folder.ts';
+
+/** One piece of the download: the folder list of an account or, with a path, one step through a folder. */
+export type ArchiveJob = {
+  readonly accountId: string;
+  readonly path?: string;
+  /** In milliseconds; 0 is now. */
+  dueAt: number;
+  /** Raised by everything that makes a running step out of date. */
+  generation: number;
+  /** The next step tries every failed message at once. */
+  retriesFailures: boolean;
+  /** Messages of the folder whose copies were damaged. */
+  wanted: number[];
+  /** What the user is told about the last step. */
+  error?: string | undefined;
+  /** When the folder list was read last without being out of date at once. */
+  refreshedAt?: number | undefined;
+};
+
+/** All that there is to do, in memory only. */
+export class ArchiveJobs {
+  readonly #catalogs = new Map<string, ArchiveJob>();
+  readonly #folders = new Map<string, Map<string, ArchiveJob>>();
+
+  catalog(accountId: string): ArchiveJob | undefined {
+    return this.#catalogs.get(accountId);
+  }
+
+  /** The folder jobs of an account by path. */
+  folders(accountId: string): ReadonlyMap<string, ArchiveJob> {
+    return this.#folders.get(accountId) ?? new Map();
+  }
+
+  accountIds(): string[] {
+    return [...this.#catalogs.keys()];
+  }
+
+  addAccount(accountId: string): void {
+    if (!this.#catalogs.has(accountId)) this.#catalogs.set(accountId, newJob({ accountId }));
+  }
+
+  addFolders(accountId: string, paths: readonly string[]): void {
+    const jobs = this.#folders.get(accountId) ?? new Map();
+    this.#folders.set(accountId, jobs);
+    for (const path of paths) if (!jobs.has(path)) jobs.set(path, newJob({ accountId, path }));
+  }
+
+  removeFolder(accountId: string, path: string): void {
+    this.#folders.get(accountId)?.delete(path);
+  }
+
+  removeFolders(accountId: string): void {
+    this.#folders.delete(accountId);
+  }
+
+  removeAccount(accountId: string): void {
+    this.#catalogs.delete(accountId);
+    this.#folders.delete(accountId);
+  }
+
+  /** The jobs of all accounts, of one account, or of one of its folders. The folder list has to do with every folder. */
+  matching(accountId?: string, path?: string): ArchiveJob[] {
+    return this.#all().filter(
+      (job) =>
+        (accountId === undefined || job.accountId === accountId) &&
+        (path === undefined || job.path === undefined || job.path === path),
+    );
+  }
+
+  /** The job of those that `isIdle` accepts that is due first. A folder list goes before folders, the inbox before the others. */
+  next(isIdle: (job: ArchiveJob) => boolean): ArchiveJob | undefined {
+    // A server that doesn't answer for the folder list is not asked for every single folder as well.
+    const runnable = this.#all().filter(
+      (job) => isIdle(job) && (job.path === undefined || !this.#catalogs.get(job.accountId)?.error),
+    );
+    return runnable.reduce<ArchiveJob | undefined>(
+      (first, job) => (first && comparePlaces(first, job) <= 0 ? first : job),
+      undefined,
+    );
+  }
+
+  #all(): ArchiveJob[] {
+    return [...this.#catalogs.values(), ...[...this.#folders.values()].flatMap((jobs) => [...jobs.values()])];
+  }
+}
+
+function newJob(place: { accountId: string; path?: string }): ArchiveJob {
+  return { ...place, dueAt: 0, generation: 0, retriesFailures: false, wanted: [] };
+}
+
+function comparePlaces(one: ArchiveJob, other: ArchiveJob): number {
+  return one.dueAt - other.dueAt || priority(one) - priority(other);
+}
+
+function priority({ path }: ArchiveJob): number {
+  if (path === undefined) return 0;
+  return isInbox(path) ? 1 : 2;
+}

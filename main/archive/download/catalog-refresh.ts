@@ -1,0 +1,61 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { MailProvider } from '../../mail/mail-provider.ts';
+import { archiveMethodChanged } from '../store/archive-method.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
+import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+import type { ArchiveJobs } from './archive-jobs.ts';
+import { intactRecord } from './intact-record.ts';
+import { isManagedImap, retainedArchiveProblem } from './retained-archive.ts';
+
+type Dependencies = {
+  archive: MailArchive;
+  mail: Pick<MailProvider, 'listFolders'>;
+  jobs: ArchiveJobs;
+  onChange: () => void;
+};
+
+/** Reads the folders of a mailbox, deletes what is stored of folders that are gone and plans the others. */
+export async function refreshCatalog(
+  { archive, mail, jobs, onChange }: Dependencies,
+  account: MailAccount,
+  signal: AbortSignal,
+): Promise<void> {
+  const { id } = account;
+  const current = async <Value>(value: Promise<Value>) => {
+    const settled = await value;
+    signal.throwIfAborted();
+    return settled;
+  };
+  let stored = (await current(intactRecord(archive.getFolders(id)))) ?? [];
+  if (isManagedImap(account) || archiveMethodChanged(account)) {
+    const problem = await current(retainedArchiveProblem(archive, account, stored));
+    if (problem) {
+      jobs.removeFolders(id);
+      throw new UserError(problem);
+    }
+  }
+
+  const listed = await current(mail.listFolders(account, signal));
+  // Every mailbox has an inbox. Taken at its word, this answer would delete the whole copy.
+  if (listed.length === 0) throw new UserError('Почтовый сервер не прислал список папок.');
+  const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
+  const stamp = { mailboxId: mailboxIdentity(account), ...(methodEpoch > 0 && { methodEpoch }) };
+  const live = listed.map((folder) => ({ ...folder, ...stamp }));
+
+  if (stored.some(({ mailboxId }) => !matchesMailboxIdentity(account, mailboxId))) {
+    await current(archive.removeAccount(id));
+    jobs.removeFolders(id);
+    stored = [];
+  }
+  const paths = new Set(live.map(({ path }) => path));
+  for (const { path } of stored) {
+    if (paths.has(path)) continue;
+    jobs.removeFolder(id, path);
+    await current(archive.removeFolder(id, path));
+  }
+  await current(archive.replaceFolders(id, live));
+  jobs.addFolders(id, [...paths]);
+  if (!isDeepStrictEqual(stored, live)) onChange();
+}

@@ -1,0 +1,186 @@
+import { errorCode } from '../../../shared/user-error.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary } from '../../mail/mail-provider.ts';
+import type { ImapFolderState } from '../store/archive-folder-state.ts';
+import type { SeenMessage, SmallLetter } from '../store/mail-archive.ts';
+import { FailedMessages } from './failed-messages.ts';
+import type { FolderStep } from './folder-scan.ts';
+import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
+
+/** What is wrong with one message only. */
+const MESSAGE_FAILURES = ['ARCHIVE_INCOMPLETE', 'ARCHIVE_FETCH_INCOMPLETE', 'TOO_LARGE'];
+
+export type Scan = UidRange & {
+  /** From the newest message down. */
+  downwards: boolean;
+  /** How many UIDs one question covers. */
+  limit: number;
+};
+export type ListedRange = ScannedRange<ArchiveSummary>;
+
+/** The stored copy of one folder while it is compared with the server. */
+export class FolderCopy {
+  readonly state: ImapFolderState;
+  readonly failed: FailedMessages;
+  /** Something that listings show is different now. */
+  hasChanged = false;
+  readonly #step: FolderStep;
+  readonly #window: ArchiveMailboxWindow;
+
+  constructor(step: FolderStep, window: ArchiveMailboxWindow, state: ImapFolderState) {
+    this.#step = step;
+    this.#window = window;
+    this.state = state;
+    this.failed = new FailedMessages(state.failed);
+  }
+
+  async save(): Promise<void> {
+    const { archive, account, path, signal } = this.#step;
+    signal.throwIfAborted();
+    this.state.failed = this.failed.list();
+    await archive.setFolder(account.id, path, this.state);
+  }
+
+  /** Deletes what the server no longer has of a range and changes what differs. True when anything did. */
+  async reconcile({ first, last }: UidRange, seen: readonly SeenMessage[]): Promise<boolean> {
+    const { archive, account, path, signal } = this.#step;
+    signal.throwIfAborted();
+    const { uidValidity } = this.state;
+    const { changes, damaged } = await archive.reconcile(account.id, path, uidValidity, first, last, seen);
+    for (const uid of damaged) this.failed.request(uid);
+    return changes > 0;
+  }
+
+  /** Finds the next messages of a range on the server, in the order in which to download them. */
+  async list(scan: Scan): Promise<ListedRange> {
+    const { list: read, nearestUid } = this.#window;
+    const { rows, ...range } = await scanWindow<ArchiveSummary>({ ...scan, read, nearestUid });
+    return { ...range, rows: scan.downwards ? rows.toReversed() : rows };
+  }
+
+  /**
+   * The only place where messages are downloaded. Small ones may still be on their way to the disk afterwards: what it
+   * gives settles when the copy of the range agrees with the server. A retry includes messages that have failed before.
+   */
+  async download({ rows, ...range }: ListedRange, isRetry = false): Promise<{ verified: Promise<void> }> {
+    if (range.first > range.last) return { verified: Promise.resolve() };
+    const missing = await this.#missing(rows, isRetry);
+    await this.#step.myTurn();
+    const small = (await this.#window.fetchSmall?.(missing)) ?? new Map<number, Buffer>();
+    const storing = this.#storeSmall(missing, small);
+    // Whoever waits for it later is told of its failure then.
+    storing.catch(() => {});
+    const gone = new Set<number>();
+    try {
+      for (const row of missing) {
+        if (small.has(row.uid)) continue;
+        await this.#step.myTurn();
+        if (!(await this.#store(row))) gone.add(row.uid);
+      }
+    } catch (error) {
+      await Promise.allSettled([storing]);
+      throw error;
+    }
+    const present = rows.filter(({ uid }) => !gone.has(uid));
+    // What has just been stored from a row can't differ from it.
+    const seen = present.map((row) => (small.has(row.uid) ? { uid: row.uid } : withKnownPreview(row)));
+    const verified = storing.then(() => this.#verify(range, seen));
+    verified.catch(() => {});
+    return { verified };
+  }
+
+  async #verify(range: UidRange, seen: readonly SeenMessage[]): Promise<void> {
+    this.failed.keepListed(range.first, range.last, new Set(seen.map(({ uid }) => uid)));
+    if (await this.reconcile(range, seen)) this.hasChanged = true;
+  }
+
+  async #missing(rows: readonly ArchiveSummary[], isRetry: boolean): Promise<ArchiveSummary[]> {
+    const { archive, signal } = this.#step;
+    const areStored = await archive.areStored(rows);
+    signal.throwIfAborted();
+    if (areStored.some(Boolean)) await this.#markReady();
+    return rows.filter((row, index) => {
+      if (areStored[index]) this.failed.delete(row.uid);
+      return !areStored[index] && (isRetry || !this.failed.has(row.uid));
+    });
+  }
+
+  async #storeSmall(rows: readonly ArchiveSummary[], sources: ReadonlyMap<number, Buffer>): Promise<void> {
+    if (sources.size === 0) return;
+    const letters = rows.flatMap((summary) => {
+      const content = sources.get(summary.uid);
+      return content ? [{ summary, content }] : [];
+    });
+    const refused = await this.#putTogether(letters);
+    for (const uid of sources.keys()) {
+      if (refused.has(uid)) this.failed.add(uid);
+      else this.failed.delete(uid);
+    }
+    if (refused.size === letters.length) return;
+    this.hasChanged = true;
+    await this.#markReady();
+  }
+
+  /** Gives the letters that can't be stored. One of them doesn't keep the others from it. */
+  async #putTogether(letters: readonly SmallLetter[]): Promise<ReadonlySet<number>> {
+    const { archive, signal } = this.#step;
+    const put = async (some: readonly SmallLetter[]) => {
+      try {
+        await archive.putAll(some, { signal });
+      } catch (error) {
+        // Failures with a code are of the disk, of the database or of a message that was deleted meanwhile.
+        if (signal.aborted || errorCode(error) !== undefined) throw error;
+        return { error };
+      }
+    };
+    const failure = await put(letters);
+    if (!failure) return new Set();
+    const refused = new Set<number>();
+    for (const letter of letters) if (await put([letter])) refused.add(letter.summary.uid);
+    // What meets every letter is no fault of theirs.
+    if (letters.length > 1 && refused.size === letters.length) throw failure.error;
+    return refused;
+  }
+
+  /** False when the message is gone from the server. */
+  async #store(row: ArchiveSummary): Promise<boolean> {
+    const { archive, signal } = this.#step;
+    signal.throwIfAborted();
+    try {
+      const isStored = await this.#window.download(
+        row.uid,
+        (source, expectedSize) => archive.put(row, row, source, { expectedSize, signal }),
+        { summary: row, canRepeat: true },
+      );
+      this.failed.delete(row.uid);
+      if (isStored) {
+        this.hasChanged = true;
+        await this.#markReady();
+      }
+      return true;
+    } catch (error) {
+      signal.throwIfAborted();
+      const code = errorCode(error) ?? '';
+      if (code === 'NOT_FOUND') return false;
+      if (!MESSAGE_FAILURES.includes(code)) throw error;
+      this.failed.add(row.uid);
+      // At once: when the connection was lost with it, the next step must not begin with the same message.
+      await this.save();
+      return true;
+    }
+  }
+
+  /** Listings may use the copy from its first message on. */
+  async #markReady(): Promise<void> {
+    if (this.state.ready) return;
+    this.state.ready = true;
+    await this.save();
+    this.#step.onChange();
+  }
+}
+
+/** A listing of the server has no previews; one that was stored with the message stays. */
+function withKnownPreview(row: ArchiveSummary): ArchiveSummary | Omit<ArchiveSummary, 'preview'> {
+  if (row.preview !== '') return row;
+  const { preview: _preview, ...known } = row;
+  return known;
+}

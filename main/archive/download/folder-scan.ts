@@ -1,0 +1,267 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ArchiveMailboxWindow, FlagRecord, MailProvider } from '../../mail/mail-provider.ts';
+import type { ImapFolderState } from '../store/archive-folder-state.ts';
+import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
+import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
+import { intactRecord } from './intact-record.ts';
+import { scanWindow, type UidRange } from './window-scan.ts';
+
+const FLAGS_EVERY_MS = 60_000;
+const AUDIT_EVERY_MS = 3_600_000;
+const FLAG_WINDOW = 512;
+/** The sync service answers each question with a request of its own to the mail server. */
+const WINDOWS = {
+  direct: { metadata: 512, download: 24 },
+  connected: { metadata: 48, download: 6 },
+};
+const MAX_DOWNLOADS = 4;
+const DOWNLOAD_BUDGET_MS = 5_000;
+const RETRIES_PER_STEP = 4;
+
+export type FolderStep = {
+  archive: MailArchive;
+  mail: Pick<MailProvider, 'withArchiveMailbox'>;
+  account: MailAccount;
+  path: string;
+  signal: AbortSignal;
+  /** Settles when nothing more urgent needs the connection to the mail servers. */
+  myTurn: () => Promise<void>;
+  retriesFailures: boolean;
+  /** Messages whose copies were damaged. */
+  wanted: readonly number[];
+  onChange: () => void;
+  /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
+  onForeignCopy: () => void;
+  /** The step no longer needs the mail server. What it has fetched may still be on its way to the disk. */
+  onFetched: () => void;
+};
+
+type Progress = Pick<ImapFolderState, 'headUid' | 'backfillTo'>;
+/** What to download next and how far the folder will have come with it. */
+type NextRange = { listed: ListedRange; progress: Progress };
+
+/**
+ * Brings the copy of one folder one step further and tells whether there is more to do. The first download goes from
+ * the newest message to the oldest; what arrives meanwhile lies above the head and goes first.
+ */
+export async function scanFolder(step: FolderStep): Promise<boolean> {
+  const { archive, mail, account, path, signal, onForeignCopy, onFetched } = step;
+  const stored = (await intactRecord(archive.getFolder(account.id, path))) as ImapFolderState | null;
+  signal.throwIfAborted();
+  if (stored && archiveMethodChanged(account, stored)) throw new UserError(preservedMethodArchive);
+  if (stored && !matchesMailboxIdentity(account, stored.mailboxId)) {
+    onForeignCopy();
+    return false;
+  }
+  let scan = undefined as FolderScan | undefined;
+  const fetch = async (window: ArchiveMailboxWindow) => {
+    const isKnown = stored?.uidValidity === window.uidValidity;
+    const state = isKnown ? stored : await newFolderState(account, window);
+    scan = new FolderScan(step, window, state);
+    if (!isKnown) await scan.begin(stored?.ready ?? false);
+    await scan.fetch();
+    return scan;
+  };
+  try {
+    const fetched = await mail.withArchiveMailbox(account, path, fetch, signal);
+    onFetched();
+    return await fetched.finish();
+  } finally {
+    // Nothing of a step may go on after it.
+    await scan?.settled();
+  }
+}
+
+async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow): Promise<ImapFolderState> {
+  const { first, last } = await window.bounds();
+  const { uidValidity, headUid } = window;
+  const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
+  return {
+    mailboxId: mailboxIdentity(account),
+    uidValidity,
+    headUid,
+    floorUid: first || headUid + 1,
+    backfillTo: last,
+    ready: last === 0,
+    failed: [],
+    auditTo: 0,
+    auditAfter: Date.now() + AUDIT_EVERY_MS,
+    ...(methodEpoch > 0 && { methodEpoch }),
+  };
+}
+
+class FolderScan {
+  readonly #step: FolderStep;
+  readonly #window: ArchiveMailboxWindow;
+  readonly #copy: FolderCopy;
+  readonly #limits: { metadata: number; download: number };
+  readonly #wasBackfilling: boolean;
+  /** How far the folder will have come when everything fetched is stored. */
+  #planned: Progress;
+  #isNew = false;
+  /** Settles when all that was fetched is stored and noted. */
+  #noted = Promise.resolve();
+
+  constructor(step: FolderStep, window: ArchiveMailboxWindow, state: ImapFolderState) {
+    this.#step = step;
+    this.#window = window;
+    this.#copy = new FolderCopy(step, window, state);
+    this.#limits = step.account.cloudConnection ? WINDOWS.connected : WINDOWS.direct;
+    this.#wasBackfilling = state.backfillTo > 0;
+    this.#planned = { headUid: state.headUid, backfillTo: state.backfillTo };
+  }
+
+  async begin(replacesReadyCopy: boolean): Promise<void> {
+    this.#isNew = true;
+    this.#copy.hasChanged = replacesReadyCopy || this.#copy.state.ready;
+    await this.#advance(this.#planned);
+  }
+
+  async fetch(): Promise<void> {
+    const { retriesFailures, wanted } = this.#step;
+    const { state, failed } = this.#copy;
+    if (retriesFailures) failed.retryAll();
+    for (const uid of wanted) failed.request(uid);
+    const isDownloading = !this.#isWhole(state);
+    await this.#refreshFlags(isDownloading);
+    if (isDownloading) await this.#download();
+    else if (state.headUid > 0) await this.#audit();
+    if (this.#isWhole(this.#planned) || retriesFailures || wanted.length > 0) await this.#retryFailed();
+  }
+
+  /** Keeps the marks of the newest messages current, also during a long first download. */
+  async #refreshFlags(isDownloading: boolean): Promise<void> {
+    const { state } = this.#copy;
+    const { ready, floorUid, headUid, auditTo, auditAfter, flagsCheckedAt = 0 } = state;
+    if (!ready || floorUid > headUid) return;
+    const isBusy = isDownloading || auditTo > 0;
+    const isDue = isBusy
+      ? this.#step.retriesFailures || Date.now() - flagsCheckedAt >= FLAGS_EVERY_MS
+      : auditAfter > Date.now();
+    if (!isDue) return;
+    const { listFlags: read, nearestUid } = this.#window;
+    const newest = { first: floorUid, last: headUid, downwards: true, limit: FLAG_WINDOW };
+    const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
+    if (await this.#copy.reconcile(seen, seen.rows)) this.#step.onChange();
+    state.flagsCheckedAt = Date.now();
+  }
+
+  /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
+  async #download(): Promise<void> {
+    const deadline = Date.now() + DOWNLOAD_BUDGET_MS;
+    let next: Promise<NextRange> | undefined = this.#listAfter(this.#planned);
+    try {
+      for (let count = 1; next; count += 1) {
+        const { listed, progress }: NextRange = await next;
+        const isLast: boolean = count === MAX_DOWNLOADS || this.#isWhole(progress);
+        // The server looks for the next messages while the disk is asked for these.
+        next = isLast ? undefined : this.#listAfter(progress);
+        next?.catch(() => {});
+        const { verified } = await this.#copy.download(listed);
+        this.#note(progress, verified);
+        if (Date.now() >= deadline) return;
+      }
+    } finally {
+      await Promise.allSettled([next]);
+    }
+  }
+
+  #note(progress: Progress, verified: Promise<void>): void {
+    this.#planned = progress;
+    this.#noted = allEnded([this.#noted, verified]).then(() => this.#advance(progress));
+    // Whoever waits for it later is told of its failure then.
+    this.#noted.catch(() => {});
+  }
+
+  async #advance(progress: Progress): Promise<void> {
+    const { archive, account, path } = this.#step;
+    const { state } = this.#copy;
+    // Before the state says that nothing is left to do: after a crash in between it would stay for ever.
+    if (this.#endsFirstDownload(progress)) await archive.pruneEpochs(account.id, path, state.uidValidity);
+    Object.assign(state, progress);
+    await this.#copy.save();
+  }
+
+  async #listAfter({ headUid, backfillTo }: Progress): Promise<NextRange> {
+    const limit = this.#limits.download;
+    if (headUid < this.#window.headUid) {
+      const arrived = { first: headUid + 1, last: this.#window.headUid };
+      const listed = await this.#copy.list({ ...arrived, downwards: false, limit });
+      return { listed, progress: { headUid: listed.last, backfillTo } };
+    }
+    const left = { first: this.#copy.state.floorUid, last: backfillTo };
+    const listed = await this.#copy.list({ ...left, downwards: true, limit });
+    return { listed, progress: { headUid, backfillTo: this.#below(listed) } };
+  }
+
+  /** Compares every stored message with the server once an hour, one window at a time. */
+  async #audit(): Promise<void> {
+    const { state } = this.#copy;
+    const isBeginning = state.auditTo === 0;
+    if (isBeginning && state.auditAfter > Date.now()) return;
+    const unchecked = { first: state.floorUid, last: isBeginning ? state.headUid : state.auditTo };
+    const range = await this.#verify({ ...unchecked, downwards: true, limit: this.#limits.metadata });
+    state.auditTo = this.#below(range);
+    if (isBeginning) state.flagsCheckedAt = Date.now();
+    if (state.auditTo === 0) state.auditAfter = Date.now() + AUDIT_EVERY_MS;
+  }
+
+  /** One at a time, and after everything else is noted: such a message may cost the connection again. */
+  async #retryFailed(): Promise<void> {
+    const due = this.#copy.failed.due().slice(0, RETRIES_PER_STEP);
+    if (due.length === 0) return;
+    await this.#noted;
+    await this.#copy.save();
+    for (const uid of due) {
+      await this.#verify({ first: uid, last: uid, downwards: false, limit: 1 }, true);
+    }
+  }
+
+  async #verify(scan: Scan, isRetry = false): Promise<UidRange> {
+    const listed = await this.#copy.list(scan);
+    const { verified } = await this.#copy.download(listed, isRetry);
+    await verified;
+    return listed;
+  }
+
+  /** Waits for the disk, not for the mail server, and tells whether there is more to do. */
+  async finish(): Promise<boolean> {
+    await this.#noted;
+    const { onChange } = this.#step;
+    const { state, hasChanged } = this.#copy;
+    const wasReady = state.ready;
+    const isBackfilled = state.backfillTo === 0;
+    const hasFinished = this.#endsFirstDownload(state);
+    state.ready ||= isBackfilled;
+    await this.#copy.save();
+    const isNewlyReady = state.ready && !wasReady;
+    if (isNewlyReady || (state.ready && isBackfilled && (hasChanged || hasFinished))) onChange();
+    return !this.#isWhole(state) || state.auditTo > 0;
+  }
+
+  async settled(): Promise<void> {
+    await Promise.allSettled([this.#noted]);
+  }
+
+  #endsFirstDownload({ backfillTo }: Progress): boolean {
+    return backfillTo === 0 && (this.#isNew || this.#wasBackfilling);
+  }
+
+  #isWhole({ headUid, backfillTo }: Progress): boolean {
+    return backfillTo === 0 && headUid >= this.#window.headUid;
+  }
+
+  /** The highest UID left on the way down; 0 at the end. */
+  #below({ first }: UidRange): number {
+    return first > this.#copy.state.floorUid ? first - 1 : 0;
+  }
+}
+
+/** Fails like the first that fails, but only when nothing of the others goes on any more. */
+async function allEnded(works: readonly Promise<void>[]): Promise<void> {
+  await Promise.allSettled(works);
+  await Promise.all(works);
+}

@@ -1,0 +1,495 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { Readable } from 'node:stream';
+import { setTimeout as delay } from 'node:timers/promises';
+import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailFolder } from '../../../shared/mail/folder.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { openTestArchive, type TestArchive } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
+import { MailService } from '../../mail/mail-service.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
+import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
+
+const GIB = 1024 ** 3;
+const PATIENCE = { timeout: 30_000, interval: 30 };
+const running: AsyncDisposable[] = [];
+afterEach(async () => {
+  vi.useRealTimers();
+  for (const one of running.splice(0).reverse()) await one[Symbol.asyncDispose]();
+});
+
+type Mail = Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
+
+async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestArchive) {
+  const freeBytes = { value: 100 * GIB };
+  const measureSpace = async () => ({ bavail: freeBytes.value, bsize: 1 });
+  const test = stored ?? (await openTestArchive({ measureSpace }));
+  if (!stored) running.push(test);
+  const sync = createMailArchiveSync({
+    archive: test.archive,
+    mail,
+    loadAccounts: async () => accounts,
+    describeError: (error) => (error as Error).message,
+  });
+  running.push({ [Symbol.asyncDispose]: () => sync.stop() });
+  sync.start();
+  return { test, archive: test.archive, sync, freeBytes };
+}
+
+/** Whether it still goes on after a moment. */
+function isPending(work: Promise<void>): Promise<boolean> {
+  return Promise.race([work.then(() => false), delay(50, true)]);
+}
+
+async function wholeCopy(sync: MailArchiveSync): Promise<void> {
+  await statusWith(sync, ({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+}
+
+async function statusWith(
+  sync: MailArchiveSync,
+  isWanted: (account: Awaited<ReturnType<MailArchiveSync['status']>>['accounts'][number]) => boolean,
+) {
+  return vi.waitUntil(async () => {
+    const status = await sync.status();
+    return status.accounts.every(isWanted) && status;
+  }, PATIENCE);
+}
+
+describe('from a real server', { timeout: 120_000 }, () => {
+  const user = { email: 'anna@velmora.test', password: 'secret' };
+  let server: Dovecot;
+  let account: MailAccount;
+  const letter = (subject: string) => ({
+    source: `Subject: ${subject}\r\nMessage-ID: <${subject}@x>\r\n\r\nТекст: ${subject}\r\n`,
+  });
+  const letters = (name: string, count: number) =>
+    Array.from({ length: count }, (_, index) => letter(`${name}-${index + 1}`));
+
+  beforeAll(async () => {
+    server = await startDovecot({ users: [user], specialFolders: {} });
+    account = testAccount(user, server);
+    await server.addMessages(user.email, 'INBOX', letters('inbox', 130));
+    await server.addMessages(user.email, 'Проекты/Сайт', letters('site', 30));
+    await server.createFolder(user.email, 'Пустая');
+  });
+  afterAll(() => server.close());
+
+  test('every message is stored once, also when the download is interrupted, and the copy follows the server', async () => {
+    const mail = new MailService();
+    const { test, sync } = await startDownload(mail, [account]);
+    await statusWith(sync, ({ downloaded }) => downloaded > 20);
+    await sync.stop();
+    expect(await test.archive.count(account.id)).toBeLessThan(160);
+
+    const { archive, sync: second } = await startDownload(mail, [account], {
+      ...test,
+      archive: await test.reopen(),
+    });
+    await wholeCopy(second);
+    const page = async (path: string) => {
+      const state = await archive.getFolder(account.id, path);
+      const { messages } = await archive.listPage(account.id, path, state?.uidValidity, { limit: 100 });
+      return messages.map(({ subject, read, preview }) => ({ subject, read, preview }));
+    };
+    expect(await archive.count(account.id)).toBe(160);
+    expect(await test.messageFiles()).toHaveLength(160);
+    expect((await page('INBOX'))[0]).toEqual({
+      subject: 'inbox-130',
+      read: false,
+      preview: 'Текст: inbox-130',
+    });
+
+    const inbox = await mail.listMessages(account, { folder: 'INBOX', stable: true });
+    const [newest, next] = inbox.messages;
+    if (!newest || !next) throw new Error('The inbox is empty');
+    await mail.updateFlags(account, { ...next, read: true });
+    await mail.batchMessages(account, {
+      folder: 'INBOX',
+      uids: [newest.uid],
+      action: 'move',
+      destination: 'Пустая',
+    });
+    await server.addMessages(user.email, 'INBOX', [letter('new')]);
+    await server.renewUidValidity(user.email, 'Проекты/Сайт');
+    await vi.waitFor(
+      async () => {
+        second.wake();
+        expect((await page('INBOX')).slice(0, 2)).toEqual([
+          { subject: 'new', read: false, preview: 'Текст: new' },
+          { subject: 'inbox-129', read: true, preview: 'Текст: inbox-129' },
+        ]);
+        expect(await page('Пустая')).toMatchObject([{ subject: 'inbox-130' }]);
+        expect(await page('Проекты/Сайт')).toHaveLength(30);
+        expect(await archive.count(account.id)).toBe(161);
+      },
+      { timeout: 30_000, interval: 1000 },
+    );
+  }, 120_000);
+});
+
+/** A folder whose server does what real ones only do on a bad day. */
+class ScriptedFolder {
+  messages = new Map<number, string>();
+  uidValidity = '7';
+  /** What a download of this message fails with. */
+  failures = new Map<number, UserError>();
+  downloads: number[] = [];
+  questions = 0;
+  isListed = true;
+  paths = ['INBOX'];
+  /** The folders in the order in which they were opened. */
+  opened: string[] = [];
+  sendsTogether = false;
+  #isConnected = true;
+
+  constructor(uids: number[]) {
+    for (const uid of uids) this.messages.set(uid, `Subject: ${uid}\r\n\r\nText ${uid}`);
+  }
+
+  readonly mail: Mail = {
+    listFolders: async (): Promise<MailFolder[]> =>
+      this.isListed ? this.paths.map((path) => ({ path, name: path, specialUse: null })) : [],
+    withArchiveMailbox: async (_account, path, operation) => {
+      this.opened.push(path);
+      this.#isConnected = true;
+      return operation(this.#window(path));
+    },
+  };
+
+  #window(folder: string): ArchiveMailboxWindow {
+    const uids = () => {
+      if (!this.#isConnected) throw new UserError('Нет соединения.', { code: 'NoConnection' });
+      return [...this.messages.keys()].sort((one, other) => one - other);
+    };
+    const within = (first: number, last: number) => {
+      this.questions += 1;
+      return uids().filter((uid) => uid >= first && uid <= last);
+    };
+    return {
+      uidValidity: this.uidValidity,
+      headUid: uids().at(-1) ?? 0,
+      bounds: async () => ({ first: uids()[0] ?? 0, last: uids().at(-1) ?? 0 }),
+      list: async (first, last) =>
+        within(first, last).map((uid) => ({
+          ...(testMessage(uid, { folder, uidValidity: this.uidValidity }) as ArchiveSummary),
+          flags: [],
+        })),
+      listFlags: async (first, last) =>
+        within(first, last).map((uid) => ({ uid, flags: [], read: false, starred: false })),
+      nearestUid: async (first, last, older) => {
+        const found = within(first, last);
+        return (older ? found.at(-1) : found[0]) ?? 0;
+      },
+      ...(this.sendsTogether && {
+        fetchSmall: async (rows) =>
+          new Map(rows.map(({ uid }) => [uid, Buffer.from(this.messages.get(uid) ?? '')])),
+      }),
+      download: async (uid, consume) => {
+        this.downloads.push(uid);
+        const failure = this.failures.get(uid);
+        if (failure?.code === 'ARCHIVE_FETCH_INCOMPLETE') this.#isConnected = false;
+        if (failure) throw failure;
+        const source = Buffer.from(this.messages.get(uid) ?? '');
+        return consume(Readable.from([source]), source.length);
+      },
+    };
+  }
+}
+
+const anna = {
+  ...testAccount({ email: 'anna@velmora.test', password: 'x' }, { host: 'imap', port: 993 }),
+  id: 'a',
+};
+const range = (first: number, last: number) =>
+  Array.from({ length: last - first + 1 }, (_, index) => first + index);
+
+test('the newest messages come first, and a gap between UIDs costs one question', async () => {
+  const folder = new ScriptedFolder([...range(1, 10), ...range(90_000, 90_010)]);
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  expect(folder.downloads).toEqual([...range(90_000, 90_010), ...range(1, 10)].sort((a, b) => b - a));
+  expect(await archive.count('a')).toBe(21);
+  expect(folder.questions).toBeLessThan(12);
+});
+
+test('a message that never arrives whole costs neither the connection for others nor the rest of the folder', async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.failures.set(38, new UserError('Обрыв.', { code: 'ARCHIVE_FETCH_INCOMPLETE' }));
+  folder.failures.set(20, new UserError('Слишком большое.', { code: 'TOO_LARGE' }));
+  folder.failures.set(10, new UserError('Удалено.', { code: 'NOT_FOUND' }));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await statusWith(sync, ({ error }) => error !== undefined);
+  sync.wake();
+  const { accounts } = await statusWith(sync, ({ downloaded }) => downloaded === 37);
+  expect(folder.downloads.filter((uid) => uid === 38)).toHaveLength(1);
+
+  const hasFailed = 'Не удалось полностью загрузить некоторые письма. Повторите синхронизацию архива.';
+  expect((await statusWith(sync, ({ error }) => error === hasFailed)).accounts).toMatchObject([
+    { completedFolders: 0 },
+  ]);
+  expect(accounts[0]?.folders).toBe(1);
+  folder.failures.clear();
+  sync.wake(undefined, undefined, { retryFailures: true });
+  await wholeCopy(sync);
+  expect(await archive.count('a')).toBe(39);
+});
+
+test('a letter that can not be stored keeps no other from it', async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.sendsTogether = true;
+  const test = await openTestArchive();
+  running.push(test);
+  let isBad = true;
+  const putAll: MailArchive['putAll'] = async (letters, options) => {
+    if (isBad && letters.some(({ summary }) => summary.uid === 38)) throw new TypeError('Unexpected letter');
+    return test.archive.putAll(letters, options);
+  };
+  const { sync } = await startDownload(folder.mail, [anna], {
+    ...test,
+    archive: { ...test.archive, putAll },
+  });
+  await statusWith(sync, ({ downloaded }) => downloaded === 39);
+  await vi.waitUntil(async () => (await test.archive.getFolder('a', 'INBOX'))?.backfillTo === 0, PATIENCE);
+  expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ failed: [{ uid: 38, tries: 1 }] });
+  isBad = false;
+  sync.wake(undefined, undefined, { retryFailures: true });
+  await wholeCopy(sync);
+  expect(await test.archive.count('a')).toBe(40);
+});
+
+test('a failure ends a step only when nothing else of it is being stored', async () => {
+  const folder = new ScriptedFolder(range(1, 40));
+  folder.sendsTogether = true;
+  const test = await openTestArchive();
+  running.push(test);
+  const second = Promise.withResolvers<void>();
+  const disk = Promise.withResolvers<void>();
+  const putAll: MailArchive['putAll'] = async (letters) => {
+    if (letters.some(({ summary }) => summary.uid === 1)) {
+      second.resolve();
+      return disk.promise;
+    }
+    await second.promise;
+    throw new UserError('Диск не отвечает.', { code: 'EIO' });
+  };
+  const { sync } = await startDownload(folder.mail, [anna], {
+    ...test,
+    archive: { ...test.archive, putAll },
+  });
+  await second.promise;
+  const stopping = sync.stop();
+  expect(await isPending(stopping)).toBe(true);
+  disk.resolve();
+  await stopping;
+});
+
+test('what is left of an older version of the folder goes, also when that fails at first', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const test = await openTestArchive();
+  running.push(test);
+  let failures = 1;
+  const pruneEpochs: MailArchive['pruneEpochs'] = async (...place) => {
+    if (folder.uidValidity === '8' && failures-- > 0) throw new UserError('Диск не отвечает.');
+    return test.archive.pruneEpochs(...place);
+  };
+  const archive = { ...test.archive, pruneEpochs };
+  const { sync } = await startDownload(folder.mail, [anna], { ...test, archive });
+  await wholeCopy(sync);
+  folder.uidValidity = '8';
+  sync.wake();
+  await statusWith(sync, ({ error }) => error === 'Диск не отвечает.');
+  sync.wake();
+  await statusWith(sync, ({ downloaded, completedFolders }) => downloaded === 5 && completedFolders === 1);
+});
+
+test('damaged records of a letter, a folder and the folder list are made anew from the server', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, test } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  await sync.stop();
+  await test.archive.close();
+  const database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  database.exec(`
+    UPDATE messages SET data = zeroblob(99) WHERE position = (SELECT MIN(position) FROM messages);
+    UPDATE folder_state SET data = zeroblob(99);
+    UPDATE account_folders SET data = zeroblob(99);
+  `);
+  database.close();
+  const archive = await test.reopen();
+  const { sync: second } = await startDownload(folder.mail, [anna], test);
+  await vi.waitFor(async () => {
+    second.wake();
+    const { messages } = await archive.listPage('a', 'INBOX', '7');
+    expect(messages).toHaveLength(5);
+  }, PATIENCE);
+  await wholeCopy(second);
+  expect(folder.downloads).toEqual([5, 4, 3, 2, 1, 1]);
+});
+
+test('removing an account does not wait for the server of another', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const accounts: MailAccount[] = [anna];
+  const answer = Promise.withResolvers<void>();
+  const asked = Promise.withResolvers<void>();
+  const listFolders: Mail['listFolders'] = async (account, signal) => {
+    if (account.id === 'b') {
+      asked.resolve();
+      await answer.promise;
+    }
+    return folder.mail.listFolders(account, signal);
+  };
+  const { sync, archive } = await startDownload({ ...folder.mail, listFolders }, accounts);
+  running.push({ [Symbol.asyncDispose]: async () => answer.resolve() });
+  await wholeCopy(sync);
+  accounts.push({ ...anna, id: 'b' });
+  sync.wake();
+  await asked.promise;
+  await sync.removeAccount('a');
+  expect(await archive.count('a')).toBe(0);
+});
+
+test('a damaged copy is downloaded again, at the latest when the server is back', async () => {
+  const folder = new ScriptedFolder(range(1, 3));
+  const { sync, test } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  await sync.stop();
+  folder.isListed = false;
+  const { sync: second, archive } = await startDownload(folder.mail, [anna], test);
+  await statusWith(second, ({ error }) => error !== undefined);
+  await archive.remove({ accountId: 'a', folder: 'INBOX', uid: 2, uidValidity: '7' });
+  second.downloadAgain({ accountId: 'a', folder: 'INBOX', uid: 2 });
+  folder.isListed = true;
+  second.wake();
+  await statusWith(second, ({ downloaded }) => downloaded === 3);
+});
+
+test('with too little room the download pauses and goes on by itself', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, freeBytes } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  freeBytes.value = GIB / 4;
+  folder.messages.set(6, 'Subject: 6\r\n\r\n');
+  sync.wake();
+  await vi.waitUntil(async () => !sync.hasFreshFolderCatalog('a') && (await sync.status()).diskLow, PATIENCE);
+  expect(await sync.status()).toMatchObject({ running: false, minFreeBytes: GIB / 2, freeBytes: GIB / 4 });
+  expect(folder.downloads).toHaveLength(5);
+  freeBytes.value = GIB;
+  await statusWith(sync, ({ downloaded }) => downloaded === 6);
+});
+
+test('a pause keeps what is stored and downloads nothing', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  sync.pauseChanged(true);
+  folder.messages.set(6, 'Subject: 6\r\n\r\n');
+  sync.wake();
+  await delay(100);
+  expect(await sync.status()).toMatchObject({ paused: true, running: false, accounts: [{ downloaded: 5 }] });
+  sync.pauseChanged(false);
+  await statusWith(sync, ({ downloaded }) => downloaded === 6);
+});
+
+test('an empty folder list deletes nothing, and a server that fails is not asked for every folder', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  const { length: sessions } = folder.opened;
+  folder.isListed = false;
+  sync.wake();
+  const { accounts } = await statusWith(sync, ({ error }) => error !== undefined);
+  expect(accounts).toMatchObject([{ error: 'Почтовый сервер не прислал список папок.', downloaded: 5 }]);
+  expect(await archive.count('a')).toBe(5);
+  expect(folder.opened).toHaveLength(sessions);
+});
+
+test('a password account that now names another mailbox starts anew; an older way to sign in keeps its copy', async () => {
+  const folder = new ScriptedFolder(range(1, 5));
+  const accounts: MailAccount[] = [anna];
+  const { sync, archive } = await startDownload(folder.mail, accounts);
+  await wholeCopy(sync);
+  folder.messages = new Map([[1, 'Subject: other\r\n\r\n']]);
+  accounts[0] = { ...anna, username: 'boris' };
+  sync.connectionChanged('a');
+  await statusWith(sync, ({ downloaded, completedFolders }) => downloaded === 1 && completedFolders === 1);
+
+  const { password: _password, ...rest } = anna;
+  const connection = { id: 'c', ownerId: 'o', status: 'connected', revision: 1, methodEpoch: 2 } as const;
+  accounts[0] = {
+    ...rest,
+    username: 'boris',
+    provider: 'outlook',
+    oauth: { clientId: 'x' },
+    cloudConnection: connection,
+  };
+  folder.messages.clear();
+  sync.connectionChanged('a');
+  const status = await statusWith(sync, ({ error }) => error !== undefined);
+  expect(status.accounts[0]?.error).toContain('Прежняя офлайн-копия сохранена');
+  await delay(100);
+  expect(await archive.count('a')).toBe(1);
+});
+
+describe('while the inbox is still being stored, the next folder is fetched', () => {
+  /** Holds back what is to be stored of the inbox until `disk` says how that ends. */
+  async function startSlowly() {
+    const folder = new ScriptedFolder(range(1, 20));
+    folder.paths = ['INBOX', 'Проекты'];
+    folder.sendsTogether = true;
+    const test = await openTestArchive();
+    running.push(test);
+    const disk = Promise.withResolvers<void>();
+    const putAll: MailArchive['putAll'] = async (letters, options) => {
+      if (letters[0]?.summary.folder === 'INBOX') await disk.promise;
+      return test.archive.putAll(letters, options);
+    };
+    const slow = { ...test, archive: { ...test.archive, putAll } };
+    const { sync } = await startDownload(folder.mail, [anna], slow);
+    running.push({ [Symbol.asyncDispose]: async () => disk.resolve() });
+    await vi.waitUntil(() => folder.opened.includes('Проекты'), PATIENCE);
+    return { folder, disk, sync, test };
+  }
+
+  test('stopping waits for it and leaves it to the next start', async () => {
+    const { folder, disk, sync, test } = await startSlowly();
+    const stopping = sync.stop();
+    expect(await isPending(stopping)).toBe(true);
+    disk.resolve();
+    await stopping;
+    expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ ready: false, backfillTo: 20 });
+
+    const { sync: second } = await startDownload(folder.mail, [anna], test);
+    await wholeCopy(second);
+    expect(await test.archive.count('a')).toBe(40);
+    expect(await test.messageFiles()).toHaveLength(40);
+  });
+
+  test('removing the account leaves nothing of it', async () => {
+    const { disk, sync, test } = await startSlowly();
+    const removing = sync.removeAccount('a');
+    disk.resolve();
+    await removing;
+    expect(await test.archive.count('a')).toBe(0);
+    expect(await test.messageFiles()).toEqual([]);
+    expect(await test.archive.getFolder('a', 'INBOX')).toBeNull();
+  });
+
+  test('its failure is told and costs the other folder nothing', async () => {
+    const { disk, sync, test } = await startSlowly();
+    disk.reject(new UserError('Диск не отвечает.'));
+    await statusWith(sync, ({ error, completedFolders }) => error !== undefined && completedFolders === 1);
+    expect((await sync.status()).accounts).toMatchObject([{ error: 'Диск не отвечает.', downloaded: 20 }]);
+    expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ backfillTo: 20 });
+  });
+
+  test('a full disk pauses the download', async () => {
+    const { disk, sync } = await startSlowly();
+    disk.reject(new UserError('Нет места.', { code: 'ENOSPC' }));
+    await expect.poll(() => sync.status()).toMatchObject({ diskLow: true, running: false });
+  });
+});

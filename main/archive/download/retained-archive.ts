@@ -1,0 +1,59 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
+import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
+import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+
+type StoredArchive = Pick<MailArchive, 'folderMailboxIds' | 'count'>;
+
+/** The sync service holds the sign-in of these mailboxes and performs every operation. */
+export function isManagedImap({ provider, cloudConnection }: MailAccount): boolean {
+  return provider === 'custom' && cloudConnection !== undefined;
+}
+
+/** Why the mailbox can't be downloaded at all at the moment. */
+export function managedImapUnavailable(account: MailAccount): string | undefined {
+  const connection = account.cloudConnection;
+  if (!isManagedImap(account) || !connection) return undefined;
+  if (connection.status !== 'connected') {
+    return 'Переподключите корпоративный ящик, чтобы продолжить загрузку архива.';
+  }
+  if (connection.archiveMailboxId === undefined) {
+    return 'Velmora Sync пока не подтвердил настройки IMAP для архива.';
+  }
+  return undefined;
+}
+
+/**
+ * Why the stored copy has to stay as it is: it may be the only one left of another mailbox or of an earlier way to
+ * sign in. `downloaded` is the number of stored messages where it is known.
+ */
+export async function retainedArchiveProblem(
+  archive: StoredArchive,
+  account: MailAccount,
+  catalog: readonly ArchiveFolderEntry[],
+  downloaded?: number,
+): Promise<string | undefined> {
+  const hasMessages = async () => (downloaded ?? (await archive.count(account.id))) > 0;
+  if (archiveMethodChanged(account)) {
+    const isOfAnotherMethod =
+      catalog.length > 0
+        ? catalog.some((entry) => archiveMethodChanged(account, entry))
+        : (await hasMessages()) || (await archive.folderMailboxIds(account.id)).length > 0;
+    if (isOfAnotherMethod) return preservedMethodArchive;
+  }
+  if (!isManagedImap(account)) return undefined;
+  const unavailable = managedImapUnavailable(account);
+  if (unavailable) return unavailable;
+  const mailboxIds = [
+    ...catalog.map(({ mailboxId }) => mailboxId),
+    ...(await archive.folderMailboxIds(account.id)),
+  ];
+  const isForeign =
+    mailboxIds.length > 0
+      ? mailboxIds.some((mailboxId) => !matchesMailboxIdentity(account, mailboxId))
+      : await hasMessages();
+  return isForeign
+    ? 'Настройки IMAP отличаются от настроек сохранённого архива. Прежняя копия сохранена.'
+    : undefined;
+}

@@ -1,0 +1,33 @@
+import type { ArchiveMailboxWindow } from '../../mail/mail-provider.ts';
+
+export type UidRange = { first: number; last: number };
+/** What the server has in a range. A UID of it without a row is gone. */
+export type ScannedRange<Row> = UidRange & { rows: Row[] };
+
+type Scan<Row> = UidRange & {
+  /** From the newest message down. */
+  downwards: boolean;
+  /** How many UIDs one question covers. */
+  limit: number;
+  read: (first: number, last: number) => Promise<Row[]>;
+  nearestUid: ArchiveMailboxWindow['nearestUid'];
+};
+
+/** Reads the next UIDs of a range that hold messages. A gap of any length costs one question more. */
+export async function scanWindow<Row>(scan: Scan<Row>): Promise<ScannedRange<Row>> {
+  const { first, last, downwards, limit, read, nearestUid } = scan;
+  if (first > last) return { first, last, rows: [] };
+  const from = downwards ? Math.max(first, last - limit + 1) : first;
+  const to = downwards ? last : Math.min(last, first + limit - 1);
+  const rows = await read(from, to);
+  if (rows.length > 0 || (from === first && to === last)) return { first: from, last: to, rows };
+
+  const nearest = downwards ? await nearestUid(first, from - 1, true) : await nearestUid(to + 1, last, false);
+  if (nearest === 0) return { first, last, rows: [] };
+  if (downwards) {
+    const start = Math.max(first, nearest - limit + 1);
+    return { first: start, last, rows: await read(start, nearest) };
+  }
+  const end = Math.min(last, nearest + limit - 1);
+  return { first, last: end, rows: await read(nearest, end) };
+}

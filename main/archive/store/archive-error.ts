@@ -1,0 +1,51 @@
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+
+export const DAMAGED_RECORD = 'Не удалось проверить данные локального архива.';
+export const DAMAGED_MESSAGE_RECORD = 'Некорректные данные письма в архиве.';
+const SQLITE_FULL = 13;
+
+export function archiveCorrupt(message: string, cause?: unknown): UserError {
+  return new UserError(message, { code: 'ARCHIVE_CORRUPT', cause });
+}
+
+export function archiveIncomplete(message: string): UserError {
+  return new UserError(message, { code: 'ARCHIVE_INCOMPLETE' });
+}
+
+export function archiveCancelled(): UserError {
+  return new UserError('Загрузка письма отменена.', { code: 'ARCHIVE_CANCELLED' });
+}
+
+export function archiveClosed(): UserError {
+  return new UserError('Локальный архив закрыт.', { code: 'ARCHIVE_CLOSED' });
+}
+
+/** There is no room for more mail. */
+export class ArchiveDiskLowError extends UserError {
+  /** What has to be free before it is worth another try; undefined when that isn't known. */
+  readonly requiredFreeBytes: number | undefined;
+
+  constructor({ requiredFreeBytes, cause }: { requiredFreeBytes?: number; cause?: unknown } = {}) {
+    super('Недостаточно места для загрузки почты. Освободите место на диске, где хранится локальный архив.', {
+      code: 'ARCHIVE_DISK_LOW',
+      cause,
+    });
+    this.requiredFreeBytes = requiredFreeBytes;
+  }
+}
+
+/** Gives a full disk or a full database its own failure and any other failure back as it is. */
+export function diskLowOr(error: unknown): unknown {
+  return isDiskFull(error) ? new ArchiveDiskLowError({ cause: error }) : error;
+}
+
+export function isDiskFull(error: unknown): boolean {
+  const code = errorCode(error);
+  return code === 'ENOSPC' || code === 'SQLITE_FULL' || sqliteCode(error) === SQLITE_FULL;
+}
+
+/** The primary result code of a database failure. */
+export function sqliteCode(error: unknown): number | undefined {
+  const isDatabaseError = error instanceof Error && 'errcode' in error && typeof error.errcode === 'number';
+  return isDatabaseError ? (error.errcode as number) & 0xff : undefined;
+}

@@ -1,0 +1,131 @@
+import { createHmac, createSecretKey, type KeyObject } from 'node:crypto';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ArchivedRef } from './mail-archive.ts';
+
+/**
+ * The archive never names an account, a folder or a message in the clear. Each has an id that only these keys can
+ * compute, and each kind of id has a label of its own.
+ */
+export type ArchiveKeys = {
+  /** For ids. */
+  index: KeyObject;
+  /** For summaries, folder lists and the like. */
+  metadata: KeyObject;
+  /** For the messages themselves. */
+  content: KeyObject;
+};
+
+/** One version of a folder: what it holds under one UIDVALIDITY. */
+export type FolderVersion = {
+  account: string;
+  folder: string;
+  epoch: string;
+  /** Positions count from here, so that they keep the order of UIDs without telling them. */
+  origin: number;
+};
+export type MessagePlace = FolderVersion & { id: string; uid: number; position: number };
+
+const MAX_UID = 2 ** 32 - 1;
+
+export function deriveKeys(masterKey: Uint8Array): ArchiveKeys {
+  const derive = (purpose: string) => derivedKey(masterKey, `velmora-mail/archive/${purpose}/v1`);
+  return { index: derive('index'), metadata: derive('metadata'), content: derive('content') };
+}
+
+export function accountKey(keys: ArchiveKeys, accountId: string): string {
+  return keyedId(keys, 'account', requireText(accountId, 'Некорректный почтовый аккаунт.'));
+}
+
+export function folderKey(keys: ArchiveKeys, accountId: string, path: string): string {
+  return folderKeyIn(keys, accountKey(keys, accountId), path);
+}
+
+/** The version that each set of keys was asked for last: most questions in a row are about the same one. */
+const lastVersions = new WeakMap<ArchiveKeys, { name: string; version: FolderVersion }>();
+
+export function epochKeys(
+  keys: ArchiveKeys,
+  accountId: string,
+  path: string,
+  uidValidity: string | undefined,
+): FolderVersion {
+  const name = JSON.stringify([accountId, path, epochName(uidValidity)]);
+  const last = lastVersions.get(keys);
+  if (last?.name === name) return last.version;
+  const account = accountKey(keys, accountId);
+  const folder = folderKeyIn(keys, account, path);
+  const epoch = keyedId(keys, 'epoch', folder, epochName(uidValidity));
+  const version = { account, folder, epoch, origin: secretOffset(keys, 'position', epoch) };
+  lastVersions.set(keys, { name, version });
+  return version;
+}
+
+export function messageKeys(
+  keys: ArchiveKeys,
+  { accountId, folder, uidValidity, uid }: ArchivedRef,
+): MessagePlace {
+  const version = epochKeys(keys, accountId, folder, uidValidity);
+  const id = keyedId(keys, 'message', version.epoch, requireUid(uid));
+  return { ...version, id, uid, position: version.origin + uid };
+}
+
+/** Where the dates of a folder version begin to count. */
+export function dateOffset(keys: ArchiveKeys, epoch: string): number {
+  return secretOffset(keys, 'date', epoch);
+}
+
+/** Stands for one Message-ID of a conversation. */
+export function threadToken(keys: ArchiveKeys, account: string, link: string): Uint8Array {
+  return hmac(keys.index, JSON.stringify(['velmora-mail/archive/thread-link/v1', account, link]));
+}
+
+/** The key of one message file. */
+export function fileKey(keys: ArchiveKeys, blob: string): KeyObject {
+  return derivedKey(keys.content, blob);
+}
+
+/** A UIDVALIDITY as the archive writes it; empty when there is none. */
+export function epochName(uidValidity: unknown): string {
+  const name = String(uidValidity ?? '');
+  if (!/^\d{0,20}$/.test(name)) throw new UserError('Некорректная версия почтовой папки.');
+  return name;
+}
+
+export function requireUid(uid: unknown): number {
+  if (typeof uid !== 'number' || !Number.isInteger(uid) || uid < 1 || uid > MAX_UID) {
+    throw new UserError('Некорректный UID письма.');
+  }
+  return uid;
+}
+
+function folderKeyIn(keys: ArchiveKeys, account: string, path: string): string {
+  return keyedId(keys, 'folder', account, requireText(path, 'Некорректная почтовая папка.'));
+}
+
+function keyedId(keys: ArchiveKeys, kind: string, ...parts: (string | number)[]): string {
+  return hmac(keys.index, JSON.stringify([`velmora-mail/archive/${kind}-id/v1`, ...parts])).toString('hex');
+}
+
+/** Below 2^48, so that a UID or a time added to it stays a safe number. */
+function secretOffset(keys: ArchiveKeys, kind: string, epoch: string): number {
+  return hmac(keys.index, `velmora-mail/archive/${kind}-offset/v1${epoch}`).readUIntBE(0, 6);
+}
+
+/** Several times as fast as the bytes of the key, and cleared when it is no longer used. */
+function derivedKey(key: KeyObject | Uint8Array, purpose: string): KeyObject {
+  const bytes = hmac(key, purpose);
+  try {
+    return createSecretKey(bytes);
+  } finally {
+    bytes.fill(0);
+  }
+}
+
+function hmac(key: KeyObject | Uint8Array, content: string): Buffer {
+  return createHmac('sha256', key).update(content).digest();
+}
+
+function requireText(value: unknown, problem: string): string {
+  if (typeof value !== 'string' || value === '' || value.includes('\0')) throw new UserError(problem);
+  return value;
+}

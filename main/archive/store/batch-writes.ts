@@ -1,0 +1,91 @@
+import { diskLowOr } from './archive-error.ts';
+import { messageKeys } from './archive-keys.ts';
+import { type DiskSpace, spaceShare } from './disk-space.ts';
+import type { StoredFile } from './index/message-changes.ts';
+import type { MailArchive, SmallLetter } from './mail-archive.ts';
+import { encryptedBytes, FRAME_BYTES } from './message-frames.ts';
+import type { OpenArchive } from './open-archive.ts';
+import { assertActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
+import type { StagedFiles } from './staged-files.ts';
+
+type Dependencies = {
+  ready: () => Promise<OpenArchive>;
+  running: RunningWrites;
+  staged: StagedFiles;
+  space: DiskSpace;
+  collectGarbage: (archive: OpenArchive) => Promise<void>;
+};
+type Letter = SmallLetter & { write: RunningWrite };
+type StagedLetter = Letter & { file: StoredFile };
+
+/**
+ * Stores small letters together: the disk takes hardly longer to keep many small files than one. What is interrupted
+ * leaves nothing behind.
+ */
+export function createBatchWrites(dependencies: Dependencies): MailArchive['putAll'] {
+  const { ready, running, staged, space, collectGarbage } = dependencies;
+
+  async function store(archive: OpenArchive, letters: readonly Letter[]): Promise<void> {
+    if (letters.length === 0) return;
+    const expectedBytes = letters.reduce((bytes, { content }) => bytes + encryptedBytes(content.length), 0);
+    const share = spaceShare(expectedBytes);
+    let unfinished: StagedLetter[] = [];
+    try {
+      await space.reserve(share, () => {}, expectedBytes);
+      const blobs = await staged.take(archive, letters.length);
+      unfinished = letters.map((letter, index) => ({ ...letter, file: newFile(letter, blobs[index]) }));
+      const previews = await archive.letters.write(
+        unfinished.map(({ file, write }) => ({ ...file, messageId: write.place.id })),
+        Buffer.concat(letters.map(({ content }) => content)),
+      );
+      space.noteWritten(share, expectedBytes);
+      await running.untilDeleted();
+      // Nothing may wait between this look and the order to store, so that a deletion comes before or after all of it.
+      const active = unfinished.filter(({ write }) => isActive(write));
+      const summaries = active.map(({ summary, file }) => {
+        return summary.preview ? summary : { ...summary, preview: previews.get(file.blob) ?? '' };
+      });
+      const files = active.map(({ file }) => file);
+      const hasReplaced = await archive.ask('addMessages', JSON.stringify(summaries), files);
+      unfinished = unfinished.filter((letter) => !active.includes(letter));
+      if (hasReplaced) await collectGarbage(archive);
+      for (const { write } of unfinished) assertActive(write);
+    } catch (error) {
+      throw diskLowOr(error);
+    } finally {
+      space.release(share);
+      const left = unfinished.map(({ file }) => file);
+      if (left.length > 0) await staged.discard(archive, left);
+    }
+  }
+
+  return async (letters, { signal } = {}) => {
+    signal?.throwIfAborted();
+    const archive = await ready();
+    signal?.throwIfAborted();
+    const others: Promise<unknown>[] = [];
+    const own: Letter[] = [];
+    for (const letter of letters) {
+      const place = messageKeys(archive.keys, letter.summary);
+      const other = running.find(place.id);
+      if (other) others.push(other.done);
+      else own.push({ ...letter, write: running.begin(place, signal) });
+    }
+    const storing = store(archive, own).finally(() => {
+      for (const { write } of own) running.end(write);
+    });
+    for (const { write } of own) write.done = storing;
+    const all = [storing, ...others];
+    await Promise.allSettled(all);
+    await Promise.all(all);
+  };
+}
+
+function newFile({ content }: SmallLetter, blob = ''): StoredFile {
+  if (content.length > FRAME_BYTES) throw new Error('Only letters of one frame are stored together');
+  return { blob, size: content.length, storedBytes: encryptedBytes(content.length) };
+}
+
+function isActive({ signal, isCancelled }: RunningWrite): boolean {
+  return !signal?.aborted && !isCancelled;
+}

@@ -1,0 +1,188 @@
+import { stat } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { SecretStore } from '../../shell/desktop-shell.ts';
+import { archiveClosed } from './archive-error.ts';
+import { createArchiveUpkeep } from './archive-upkeep.ts';
+import { createBatchWrites } from './batch-writes.ts';
+import { createDiskSpace, type MeasureSpace } from './disk-space.ts';
+import { createGarbageCollection } from './garbage-collection.ts';
+import type { AskIndex } from './index/index-client.ts';
+import type { ArchiveStorageUsage, MailArchive } from './mail-archive.ts';
+import { createMessageChanges } from './message-changes.ts';
+import { createMessageFiles } from './message-files.ts';
+import { gatherPage } from './message-listing.ts';
+import { createMessageStreams } from './message-streams.ts';
+import { createMessageWrites } from './message-writes.ts';
+import { type OpenArchive, openArchive } from './open-archive.ts';
+import { createRunningWrites } from './running-writes.ts';
+import { createStagedFiles } from './staged-files.ts';
+
+type Dependencies = {
+  /** Holds the index and the message files; nothing else may lie in it. */
+  directory: string;
+  secrets: SecretStore;
+  /** Lists messages by date instead of by UID. */
+  orderByDate?: boolean;
+  measureSpace?: MeasureSpace;
+};
+
+export function createMailArchive(dependencies: Dependencies): MailArchive {
+  const { directory, secrets, orderByDate = false, measureSpace } = dependencies;
+  if (!isAbsolute(directory)) throw new UserError('Нужен абсолютный путь для локального архива.');
+  let opening: ReturnType<typeof openArchive> | undefined;
+  let closing: Promise<void> | undefined;
+
+  const blobs = join(directory, 'blobs');
+  const files = createMessageFiles(blobs);
+  const space = createDiskSpace(directory, measureSpace);
+  const upkeep = createArchiveUpkeep(space, () => closing !== undefined);
+  const streams = createMessageStreams({
+    files,
+    onClosed: (archive) => {
+      if (!closing) collectGarbage(archive).catch(() => {});
+    },
+  });
+  const collectGarbage = createGarbageCollection({ files, isRead: streams.isRead });
+  const running = createRunningWrites();
+  const writing = { ready, running, staged: createStagedFiles(files), files, space, collectGarbage };
+
+  async function ready(): Promise<OpenArchive> {
+    assertOpen();
+    opening ??= open();
+    return opening;
+  }
+
+  async function open() {
+    const forget = () => {
+      opening = undefined;
+    };
+    try {
+      const archive = await openArchive({
+        directory,
+        blobs,
+        secrets,
+        isDateOrdered: orderByDate,
+        onLost: forget,
+      });
+      collectGarbage(archive).catch(() => {});
+      return archive;
+    } catch (error) {
+      forget();
+      throw error;
+    }
+  }
+
+  async function close(): Promise<void> {
+    running.cancel(() => true);
+    const readers = streams.closeAll();
+    const archive = await opening?.catch(() => undefined);
+    if (!archive) return;
+    await Promise.all([running.settled(), readers, upkeep.settled()]);
+    try {
+      await collectGarbage(archive);
+    } finally {
+      await archive.close();
+    }
+  }
+
+  function assertOpen(): void {
+    if (closing) throw archiveClosed();
+  }
+
+  const ask: AskIndex = (name, ...args) => ready().then((archive) => archive.ask(name, ...args));
+
+  async function storageUsage(): Promise<ArchiveStorageUsage> {
+    const archive = await ready();
+    await upkeep.measure(archive);
+    const database = join(directory, 'archive.sqlite');
+    const [freeBytes, ...sizes] = await Promise.all([
+      space.free(),
+      ...['', '-wal', '-shm'].map((ending) => fileSize(database + ending)),
+    ]);
+    assertOpen();
+    // Asked for in one go, so that a message being stored counts exactly once.
+    const unfinishedBytes = running.unfinishedBytes();
+    const { byAccount, garbageBytes } = await archive.ask('countedBytes');
+    const parts = [...Object.values(byAccount), ...sizes, garbageBytes, unfinishedBytes];
+    return { byAccount, freeBytes, totalBytes: parts.reduce((total, bytes) => total + bytes, 0) };
+  }
+
+  return {
+    async ensureAvailable() {
+      await ready();
+    },
+    freeSpaceBytes: space.free,
+    storageUsage,
+
+    getFolders: (accountId) => ask('getFolders', accountId),
+    replaceFolders: (accountId, folders) => ask('replaceFolders', accountId, folders),
+    folderMailboxIds: (accountId) => ask('folderMailboxIds', accountId),
+    getFolder: (accountId, path) => ask('getFolder', accountId, path),
+    setFolder: (accountId, path, state) => ask('setFolder', accountId, path, state),
+    getSyncCheckpoint: (accountId) => ask('getSyncCheckpoint', accountId),
+    setSyncCheckpoint: (accountId, checkpoint) => ask('setSyncCheckpoint', accountId, checkpoint),
+
+    areStored: async (refs) => (await ready()).areStored(refs),
+    put: createMessageWrites(writing),
+    putAll: createBatchWrites(writing),
+    ...createMessageChanges({ ready, running, collectGarbage }),
+    async markScanSeen(accountId, path, uidValidity, scan, refs) {
+      const uids = refs.map(({ uid }) => uid);
+      return ask('markScanSeen', accountId, path, uidValidity, scan, uids);
+    },
+
+    async listPage(accountId, path, uidValidity, options = {}) {
+      const page = await gatherPage(options, (place, count) => {
+        return ask('listBefore', accountId, path, uidValidity, place, count);
+      });
+      return orderByDate ? { ...page, dateOrdered: true } : page;
+    },
+    async get(ref) {
+      return (await ask('findMessage', ref))?.summary ?? null;
+    },
+    openRawWithSize: async (ref) => streams.open(await ready(), ref),
+    openRaw: async (ref) => (await streams.open(await ready(), ref))?.stream ?? null,
+    async searchTexts(refs, query) {
+      const { ask, letters } = await ready();
+      const stored = await ask('findLetters', refs);
+      const found = await letters.search(
+        stored.filter((letter) => letter !== null),
+        query,
+      );
+      const snippets = found.values();
+      return stored.map((letter) => letter && (snippets.next().value ?? null));
+    },
+    async findThreadCounts(accountId, anchors, scopes, onReady) {
+      const archive = await ready();
+      const { counts, isPending } = await archive.ask(
+        'countThreads',
+        accountId,
+        JSON.stringify(anchors),
+        scopes,
+      );
+      if (isPending) upkeep.link(archive, onReady);
+      return new Map(
+        anchors.flatMap((anchor, position) => {
+          const count = counts[position];
+          return count ? [[anchor, count] as const] : [];
+        }),
+      );
+    },
+    findLinked: (...args) => ask('findLinked', ...args),
+    count: (accountId) => ask('count', accountId),
+    close() {
+      closing ??= close();
+      return closing;
+    },
+  };
+}
+
+async function fileSize(path: string): Promise<number> {
+  try {
+    return (await stat(path)).size;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return 0;
+    throw error;
+  }
+}

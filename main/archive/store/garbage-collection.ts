@@ -1,0 +1,37 @@
+import { createSerialQueue } from '../../kit/serial-queue.ts';
+import type { MessageFiles } from './message-files.ts';
+import type { OpenArchive } from './open-archive.ts';
+
+type Dependencies = { files: MessageFiles; isRead: (blob: string) => boolean };
+
+/** Gives the function that deletes the files of deleted messages, in one run after the other. */
+export function createGarbageCollection({ files, isRead }: Dependencies) {
+  const inTurn = createSerialQueue();
+
+  async function run({ ask }: OpenArchive): Promise<void> {
+    let last = '';
+    for (;;) {
+      const blobs = await ask('garbageAfter', last);
+      if (blobs.length === 0) return;
+      last = blobs.at(-1) ?? last;
+      const removals = await Promise.all(blobs.map(remove));
+      await ask(
+        'forgetGarbage',
+        blobs.filter((_, position) => removals[position]),
+      );
+    }
+  }
+
+  /** False when the file has to wait for a later run: it is being read, or another program holds it open. */
+  async function remove(blob: string): Promise<boolean> {
+    if (isRead(blob)) return false;
+    try {
+      await files.remove(blob);
+      return true;
+    } catch {
+      return false;
+    }
+  }
+
+  return (archive: OpenArchive): Promise<void> => inTurn(() => run(archive));
+}

@@ -1,0 +1,76 @@
+import type { ArchiveFolderEntry } from '../archive-folder-entry.ts';
+import type { ArchiveFolderState } from '../archive-folder-state.ts';
+import { accountKey, epochName, folderKey } from '../archive-keys.ts';
+import type { IndexDatabase } from './index-database.ts';
+
+type SealedRow = { data: Uint8Array } | undefined;
+
+/** What the downloaders keep beside the messages. The archive stores it sealed and doesn't look into it. */
+export function folderOperations(index: IndexDatabase) {
+  const { sql } = index;
+  // A checkpoint shares its account with the folder list; the label keeps one from opening as the other.
+  const checkpointIdentity = (account: string) => `velmora-mail/archive/checkpoint/v1${account}`;
+
+  return {
+    getFolders(accountId: string): ArchiveFolderEntry[] | null {
+      const account = accountKey(index.keys, accountId);
+      const row = sql.get`SELECT data FROM account_folders WHERE account = ${account}` as SealedRow;
+      return row ? (index.open(account, row.data) as ArchiveFolderEntry[]) : null;
+    },
+
+    replaceFolders(accountId: string, folders: readonly ArchiveFolderEntry[]): void {
+      storeFolders(index, accountKey(index.keys, accountId), folders);
+    },
+
+    getFolder(accountId: string, path: string): ArchiveFolderState | null {
+      const folder = folderKey(index.keys, accountId, path);
+      const row = sql.get`SELECT data FROM folder_state WHERE folder = ${folder}` as SealedRow;
+      return row ? (index.open(folder, row.data) as ArchiveFolderState) : null;
+    },
+
+    setFolder(accountId: string, path: string, state: ArchiveFolderState): void {
+      const account = accountKey(index.keys, accountId);
+      const folder = folderKey(index.keys, accountId, path);
+      const { uidValidity } = state;
+      const stored = uidValidity === undefined ? state : { ...state, uidValidity: epochName(uidValidity) };
+      const data = index.seal(folder, stored);
+      // After a power failure it may be an earlier state, but never one that is ahead of the messages.
+      index.quickTransaction(() => {
+        sql.run`INSERT OR REPLACE INTO folder_state (folder, account, data) VALUES (${folder}, ${account}, ${data})`;
+      });
+    },
+
+    folderMailboxIds(accountId: string): (string | undefined)[] {
+      const account = accountKey(index.keys, accountId);
+      const rows = sql.all`SELECT folder, data FROM folder_state WHERE account = ${account}`;
+      return (rows as { folder: string; data: Uint8Array }[]).map(
+        ({ folder, data }) => (index.open(folder, data) as Partial<ArchiveFolderState>).mailboxId,
+      );
+    },
+
+    getSyncCheckpoint(accountId: string): unknown {
+      const account = accountKey(index.keys, accountId);
+      const row = sql.get`SELECT data FROM sync_checkpoints WHERE account = ${account}` as SealedRow;
+      return row ? index.open(checkpointIdentity(account), row.data) : null;
+    },
+
+    setSyncCheckpoint(accountId: string, checkpoint: unknown): void {
+      const account = accountKey(index.keys, accountId);
+      if (checkpoint === null || checkpoint === undefined) {
+        sql.run`DELETE FROM sync_checkpoints WHERE account = ${account}`;
+        return;
+      }
+      const data = index.seal(checkpointIdentity(account), checkpoint);
+      sql.run`INSERT OR REPLACE INTO sync_checkpoints (account, data) VALUES (${account}, ${data})`;
+    },
+  };
+}
+
+export function storeFolders(
+  index: IndexDatabase,
+  account: string,
+  folders: readonly ArchiveFolderEntry[],
+): void {
+  const data = index.seal(account, folders);
+  index.sql.run`INSERT OR REPLACE INTO account_folders (account, data) VALUES (${account}, ${data})`;
+}

@@ -1,0 +1,129 @@
+import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
+import type { ArchiveKeys } from '../archive-keys.ts';
+import { openRecord, sealRecord } from '../sealed-record.ts';
+import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
+
+const THREAD_SCHEMA_RETRY_MS = 60_000;
+/** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
+const LOG_PAGES = 4_000;
+/** What is left of the log after a large deletion. */
+const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
+
+/** The database of one archive with the keys that open its records. Every call is synchronous. */
+export class IndexDatabase {
+  /** Runs one statement, with its values bound. */
+  readonly sql: SQLTagStore;
+  readonly isDateOrdered: boolean;
+  readonly #database: DatabaseSync;
+  #keys: ArchiveKeys | undefined;
+  #hasUsage = false;
+  #hasThreads: boolean;
+  #threadsRetryAt = 0;
+
+  constructor(path: string, isDateOrdered: boolean) {
+    this.isDateOrdered = isDateOrdered;
+    this.#database = new DatabaseSync(path);
+    try {
+      this.#database.exec(`
+        PRAGMA journal_mode = WAL;
+        PRAGMA synchronous = FULL;
+        PRAGMA foreign_keys = ON;
+        PRAGMA wal_autocheckpoint = ${LOG_PAGES};
+        PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
+      `);
+      this.#database.exec(BASE_SCHEMA);
+      if (isDateOrdered) this.#database.exec(CHRONOLOGY_SCHEMA);
+      this.sql = this.#database.createTagStore();
+      this.#hasThreads = this.sql.get`SELECT 1 FROM sqlite_master WHERE name = 'thread_links'` !== undefined;
+    } catch (error) {
+      this.#database.close();
+      throw error;
+    }
+  }
+
+  get keys(): ArchiveKeys {
+    if (!this.#keys) throw new Error('The archive has no keys yet');
+    return this.#keys;
+  }
+
+  unlock(keys: ArchiveKeys): void {
+    this.#keys = keys;
+  }
+
+  close(): void {
+    this.#keys = undefined;
+    this.#database.close();
+  }
+
+  seal(identity: string, value: unknown): Uint8Array {
+    return sealRecord(this.keys.metadata, identity, value);
+  }
+
+  open(identity: string, sealed: Uint8Array): unknown {
+    return openRecord(this.keys.metadata, identity, sealed);
+  }
+
+  /** Does all of the work or nothing of it. */
+  transaction<Result>(work: () => Result): Result {
+    this.#database.exec('BEGIN IMMEDIATE');
+    try {
+      const result = work();
+      this.#database.exec('COMMIT');
+      return result;
+    } catch (error) {
+      // A full database has rolled back by itself.
+      if (this.#database.isTransaction) this.#database.exec('ROLLBACK');
+      throw error;
+    }
+  }
+
+  /** The same without waiting for the disk. A power failure undoes such changes, the last ones first. */
+  quickTransaction<Result>(work: () => Result): Result {
+    this.#database.exec('PRAGMA synchronous = NORMAL');
+    try {
+      return this.transaction(work);
+    } finally {
+      this.#database.exec('PRAGMA synchronous = FULL');
+    }
+  }
+
+  /** Makes sure that stored bytes are counted; archives of earlier versions don't do that. */
+  requireUsage(): void {
+    if (this.#hasUsage) return;
+    this.transaction(() => {
+      this.#addColumn('messages', 'stored_bytes');
+      // The trigger of earlier versions doesn't count.
+      const isOld = this.#addColumn('garbage', 'stored_bytes');
+      if (isOld) this.#database.exec('DROP TRIGGER IF EXISTS message_removed');
+      this.#database.exec(USAGE_SCHEMA);
+    });
+    this.#hasUsage = true;
+  }
+
+  /** Whether messages are linked to their conversations. */
+  get hasThreads(): boolean {
+    return this.#hasThreads;
+  }
+
+  /** Makes sure of it where it can; mail is stored and read all the same without. */
+  tryThreads(): boolean {
+    if (this.#hasThreads || Date.now() < this.#threadsRetryAt) return this.#hasThreads;
+    try {
+      this.transaction(() => {
+        this.#addColumn('messages', 'thread_indexed');
+        this.#database.exec(THREAD_SCHEMA);
+      });
+      this.#hasThreads = true;
+    } catch {
+      this.#threadsRetryAt = Date.now() + THREAD_SCHEMA_RETRY_MS;
+    }
+    return this.#hasThreads;
+  }
+
+  #addColumn(table: 'messages' | 'garbage', column: string): boolean {
+    const columns = this.#database.prepare(`PRAGMA table_info(${table})`).all();
+    if (columns.some(({ name }) => name === column)) return false;
+    this.#database.exec(`ALTER TABLE ${table} ADD COLUMN ${column} INTEGER`);
+    return true;
+  }
+}

@@ -1,0 +1,32 @@
+import { isDiskFull } from '../archive-error.ts';
+import type { ArchiveKeys } from '../archive-keys.ts';
+import type { IndexDatabase } from './index-database.ts';
+
+export function keyOperations(index: IndexDatabase) {
+  const { sql } = index;
+  const wrappedKey = () => {
+    const row = sql.get`SELECT wrapped FROM archive_key WHERE id = 1` as { wrapped: Uint8Array } | undefined;
+    return row?.wrapped;
+  };
+  return {
+    wrappedKey,
+    /** Keeps the key that is there already and gives the one that holds. */
+    addWrappedKey(wrapped: Uint8Array): Uint8Array {
+      sql.run`INSERT OR IGNORE INTO archive_key (id, wrapped) VALUES (1, ${wrapped})`;
+      return wrappedKey() ?? wrapped;
+    },
+    /** Opens the archive for every other operation. What a crash left half written becomes garbage. */
+    unlock(keys: ArchiveKeys): void {
+      index.unlock(keys);
+      try {
+        index.transaction(() => {
+          sql.run`INSERT OR IGNORE INTO garbage (blob) SELECT blob FROM staging`;
+          sql.run`DELETE FROM staging`;
+        });
+      } catch (error) {
+        // Mail can still be read on a full disk. The next start tries again.
+        if (!isDiskFull(error)) throw error;
+      }
+    },
+  };
+}

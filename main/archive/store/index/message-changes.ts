@@ -1,0 +1,173 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { errorCode } from '../../../../shared/user-error.ts';
+import { epochKeys, type MessagePlace, messageKeys } from '../archive-keys.ts';
+import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
+import type { IndexDatabase } from './index-database.ts';
+import { type MessageRow, openMessage, placedSummary, writeChronology } from './message-record.ts';
+import { QUERY_BATCH } from './schema.ts';
+import { ensureUsageOwner } from './storage-usage.ts';
+import { writeThreadLinks } from './thread-links.ts';
+
+export type StoredFile = { blob: string; size: number; storedBytes: number };
+type Reconciled = { changed: number; deleted: number; damaged: number[] };
+type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position'>;
+
+export function messageChangeOperations(index: IndexDatabase) {
+  const { sql } = index;
+  const deleteMessage = (id: string) => deleteRow(index, id);
+
+  return {
+    /** Names files before they are there, so that a crash can't leave one behind. */
+    stage(blobs: readonly string[]): void {
+      index.requireUsage();
+      index.tryThreads();
+      index.transaction(() => {
+        for (const blob of blobs) sql.run`INSERT INTO staging (blob) VALUES (${blob})`;
+      });
+    },
+
+    /** The staged files are gone. */
+    unstage(blobs: readonly string[]): void {
+      index.transaction(() => {
+        for (const blob of blobs) sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+      });
+    },
+
+    /** The staged files could not be deleted now. */
+    discard(files: readonly Pick<StoredFile, 'blob' | 'storedBytes'>[]): void {
+      index.transaction(() => {
+        for (const { blob, storedBytes } of files) {
+          sql.run`INSERT OR IGNORE INTO garbage (blob, stored_bytes) VALUES (${blob}, ${storedBytes})`;
+          sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+        }
+      });
+    },
+
+    /** Makes a staged file the message's own. True when it took the place of another. */
+    addMessage(ref: ArchivedRef, summary: MessageSummary, file: StoredFile): boolean {
+      // A power failure may undo the last of these. Their files are then still staged, and are downloaded again.
+      return index.quickTransaction(() => insertMessage(index, ref, summary, file));
+    },
+
+    /** The same for many messages that were written together, with their summaries as JSON. */
+    addMessages(summaries: string, files: readonly StoredFile[]): boolean {
+      const messages = JSON.parse(summaries) as MessageSummary[];
+      return index.quickTransaction(() => {
+        const haveReplaced = files.map((file, position) => {
+          const summary = messages[position] as MessageSummary;
+          return insertMessage(index, summary, summary, file);
+        });
+        return haveReplaced.includes(true);
+      });
+    },
+
+    changeMessages(refs: readonly ArchivedRef[], changes: SummaryChanges): number {
+      const places = new Map(refs.map((ref) => [messageKeys(index.keys, ref).id, ref]));
+      return index.transaction(() => {
+        let changed = 0;
+        for (const [id, ref] of places) {
+          const row = sql.get`SELECT id, account, epoch, position, blob, data FROM messages WHERE id = ${id}`;
+          if (row && updateSummary(index, row as PlacedRow, ref, changes)) changed += 1;
+        }
+        return changed;
+      });
+    },
+
+    deleteMessages(ids: readonly string[]): number {
+      return index.transaction(() => ids.reduce((deleted, id) => deleted + deleteMessage(id), 0));
+    },
+
+    /** `seen` is a list of `SeenMessage` as JSON. */
+    reconcile(
+      accountId: string,
+      folder: string,
+      uidValidity: string | undefined,
+      firstUid: number,
+      lastUid: number,
+      seen: string,
+    ): Reconciled {
+      const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
+      const seenByUid = new Map((JSON.parse(seen) as SeenMessage[]).map((message) => [message.uid, message]));
+      return index.transaction(() => {
+        const done: Reconciled = { changed: 0, deleted: 0, damaged: [] };
+        let below = origin + lastUid + 1;
+        for (;;) {
+          const rows = sql.all`
+            SELECT id, account, epoch, position, blob, data FROM messages
+            WHERE epoch = ${epoch} AND position >= ${origin + firstUid} AND position < ${below}
+            ORDER BY position DESC LIMIT ${QUERY_BATCH}` as PlacedRow[];
+          for (const row of rows) {
+            const uid = row.position - origin;
+            const changes = seenByUid.get(uid);
+            const ref = { accountId, folder, uid, uidValidity };
+            below = row.position;
+            try {
+              if (!changes) done.deleted += deleteMessage(row.id);
+              else if (updateSummary(index, row, ref, changes)) done.changed += 1;
+            } catch (error) {
+              if (errorCode(error) !== 'ARCHIVE_CORRUPT') throw error;
+              done.deleted += deleteMessage(row.id);
+              done.damaged.push(uid);
+            }
+          }
+          if (rows.length < QUERY_BATCH) return done;
+        }
+      });
+    },
+  };
+}
+
+/** Puts a message into the transaction of its caller. True when it took the place of another. */
+function insertMessage(
+  index: IndexDatabase,
+  ref: ArchivedRef,
+  summary: MessageSummary,
+  { blob, size, storedBytes }: StoredFile,
+): boolean {
+  const { sql } = index;
+  const place = messageKeys(index.keys, ref);
+  const { id, account, folder, epoch, position } = place;
+  const stored = placedSummary(summary, ref);
+  const data = index.seal(id, { summary: stored, size, blob });
+  // Replacing the row in one statement would not fire its triggers. Deleting it may delete the usage row too.
+  const replaced = deleteRow(index, id);
+  ensureUsageOwner(index, account, ref.accountId);
+  sql.run`
+    INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
+    VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
+  writeChronology(index, place, stored);
+  if (index.hasThreads) writeThreadLinks(index, account, id, stored);
+  sql.run`DELETE FROM staging WHERE blob = ${blob}`;
+  return replaced > 0;
+}
+
+function deleteRow({ sql }: IndexDatabase, id: string): number {
+  return Number(sql.run`DELETE FROM messages WHERE id = ${id}`.changes);
+}
+
+/** False when nothing of the stored summary is different. */
+function updateSummary(
+  index: IndexDatabase,
+  row: PlacedRow,
+  ref: ArchivedRef,
+  changes: SummaryChanges,
+): boolean {
+  const hasChanges = Object.keys(changes).some((field) => field !== 'uid');
+  if (!hasChanges) return false;
+  const record = openMessage(index, row);
+  const summary = placedSummary({ ...record.summary, ...withoutAbsent(changes) }, ref);
+  if (isDeepStrictEqual(summary, record.summary)) return false;
+  const data = index.seal(row.id, { ...record, summary });
+  index.sql.run`UPDATE messages SET data = ${data} WHERE id = ${row.id}`;
+  const differs = (field: keyof MessageSummary) => !isDeepStrictEqual(summary[field], record.summary[field]);
+  if (differs('date')) writeChronology(index, row, summary);
+  if (index.hasThreads && (differs('messageId') || differs('references') || differs('inReplyTo'))) {
+    writeThreadLinks(index, row.account, row.id, summary);
+  }
+  return true;
+}
+
+function withoutAbsent(changes: SummaryChanges): SummaryChanges {
+  return Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
+}

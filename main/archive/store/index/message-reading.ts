@@ -1,0 +1,112 @@
+import { existsSync } from 'node:fs';
+import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { accountKey, dateOffset, epochKeys, messageKeys } from '../archive-keys.ts';
+import type { StoredLetter } from '../letters/letter-search.ts';
+import type { ArchivedRef } from '../mail-archive.ts';
+import { messageFilePath } from '../message-files.ts';
+import type { IndexDatabase } from './index-database.ts';
+import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
+
+/** Between two messages of a listing. Only the archive that is ordered by date needs the time of the newer one. */
+export type ListPlace = { uid: number; time?: number | undefined };
+export type ListStep = {
+  /** A list of summaries as JSON. */
+  messages: string;
+  /** Where the next step begins; null at the end of the folder. */
+  next: ListPlace | null;
+};
+type ListRow = MessageRow & { position: number; sort_time?: number };
+
+const ABOVE_ALL_UIDS = 2 ** 32;
+
+export function messageReadingOperations(index: IndexDatabase) {
+  const { sql } = index;
+  const findRow = (ref: ArchivedRef) => {
+    const { id } = messageKeys(index.keys, ref);
+    return sql.get`SELECT id, blob, data FROM messages WHERE id = ${id}` as MessageRow | undefined;
+  };
+
+  /** The time to go on from; without one known, from the newest message. */
+  const sortTime = (epoch: string, position: number, { time }: ListPlace): number => {
+    if (time !== undefined) return dateOffset(index.keys, epoch) + time;
+    const row = sql.get`
+      SELECT sort_time FROM message_chronology WHERE epoch = ${epoch} AND position = ${position}`;
+    return row ? (row.sort_time as number) : Number.MAX_SAFE_INTEGER;
+  };
+
+  const rowsBefore = (epoch: string, position: number, place: ListPlace | null, count: number) => {
+    if (!index.isDateOrdered) {
+      return sql.all`
+        SELECT id, blob, data, position FROM messages
+        WHERE epoch = ${epoch} AND position < ${position} ORDER BY position DESC LIMIT ${count}`;
+    }
+    const time = place ? sortTime(epoch, position, place) : Number.MAX_SAFE_INTEGER;
+    return sql.all`
+      SELECT id, blob, data, listed.position, sort_time
+      FROM message_chronology AS listed JOIN messages USING (id)
+      WHERE listed.epoch = ${epoch} AND (sort_time, listed.position) < (${time}, ${position})
+      ORDER BY sort_time DESC, listed.position DESC LIMIT ${count}`;
+  };
+
+  return {
+    /** Which of the messages are there with their files. */
+    areStored(directory: string, refs: readonly ArchivedRef[]): boolean[] {
+      return refs.map((ref) => {
+        const row = findRow(ref);
+        return row !== undefined && existsSync(messageFilePath(directory, row.blob, '.enc'));
+      });
+    },
+
+    findMessage(ref: ArchivedRef): MessageRecord | null {
+      const row = findRow(ref);
+      return row ? openMessage(index, row) : null;
+    },
+
+    /** What reading the files of these messages takes; null for one that is not stored. */
+    findLetters(refs: readonly ArchivedRef[]): (StoredLetter | null)[] {
+      return refs.map((ref) => {
+        const row = findRow(ref);
+        if (!row) return null;
+        try {
+          return { blob: row.blob, messageId: row.id, size: openMessage(index, row).size };
+        } catch {
+          return null;
+        }
+      });
+    },
+
+    count(accountId: string): number {
+      const account = accountKey(index.keys, accountId);
+      return sql.get`SELECT COUNT(*) AS messages FROM messages WHERE account = ${account}`
+        ?.messages as number;
+    },
+
+    /** Up to `count` messages of a folder, newest first. */
+    listBefore(
+      accountId: string,
+      path: string,
+      uidValidity: string | undefined,
+      place: ListPlace | null,
+      count: number,
+    ): ListStep {
+      const { epoch, origin } = epochKeys(index.keys, accountId, path, uidValidity);
+      const position = origin + (place?.uid ?? ABOVE_ALL_UIDS);
+      const rows = rowsBefore(epoch, position, place, count) as ListRow[];
+      const messages: MessageSummary[] = [];
+      for (const row of rows) {
+        try {
+          messages.push(openMessage(index, row).summary);
+        } catch (error) {
+          // A damaged message only fails a listing that gets as far as it.
+          if (messages.length === 0) throw error;
+          break;
+        }
+      }
+      const last = rows[messages.length - 1];
+      const step = { messages: JSON.stringify(messages), next: null };
+      if (!last || (messages.length === rows.length && rows.length < count)) return step;
+      const time = last.sort_time === undefined ? undefined : last.sort_time - dateOffset(index.keys, epoch);
+      return { ...step, next: { uid: last.position - origin, time } };
+    },
+  };
+}

@@ -1,0 +1,37 @@
+import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { archiveCorrupt, DAMAGED_MESSAGE_RECORD } from '../archive-error.ts';
+import { dateOffset, epochName, type MessagePlace } from '../archive-keys.ts';
+import type { ArchivedRef } from '../mail-archive.ts';
+import type { IndexDatabase } from './index-database.ts';
+
+/** What is sealed in the row of a message. */
+export type MessageRecord = { summary: MessageSummary; size: number; blob: string };
+export type MessageRow = { id: string; blob: string; data: Uint8Array };
+
+export function openMessage(index: IndexDatabase, { id, blob, data }: MessageRow): MessageRecord {
+  const record = index.open(id, data) as MessageRecord;
+  if (record.blob !== blob || !Number.isSafeInteger(record.size) || record.size < 0) {
+    throw archiveCorrupt(DAMAGED_MESSAGE_RECORD);
+  }
+  return record;
+}
+
+/** The summary as it belongs to the place that it is stored under. */
+export function placedSummary(summary: MessageSummary, ref: ArchivedRef): MessageSummary {
+  const { accountId, folder, uid, uidValidity } = ref;
+  return { ...summary, accountId, folder, uid, uidValidity: epochName(uidValidity) };
+}
+
+/** Keeps the place of a message in the archive that is ordered by date. */
+export function writeChronology(
+  index: IndexDatabase,
+  { id, epoch, position }: Pick<MessagePlace, 'id' | 'epoch' | 'position'>,
+  { date }: MessageSummary,
+): void {
+  if (!index.isDateOrdered) return;
+  const time = dateOffset(index.keys, epoch) + (Date.parse(date) || 0);
+  index.sql.run`
+    INSERT INTO message_chronology (id, epoch, sort_time, position)
+    VALUES (${id}, ${epoch}, ${time}, ${position})
+    ON CONFLICT (id) DO UPDATE SET sort_time = excluded.sort_time`;
+}

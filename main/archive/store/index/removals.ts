@@ -1,0 +1,81 @@
+import type { ArchiveFolderEntry } from '../archive-folder-entry.ts';
+import { accountKey, epochKeys, folderKey } from '../archive-keys.ts';
+import { storeFolders } from './folder-records.ts';
+import type { IndexDatabase } from './index-database.ts';
+import { DELETED_AT_ONCE, QUERY_BATCH } from './schema.ts';
+
+/**
+ * One step of deleting a whole folder or account. It gives the number of messages that it deleted; fewer than
+ * `DELETED_AT_ONCE` end it. What is known beside the messages goes last, so that an interrupted deletion is done again.
+ */
+export function removalOperations(index: IndexDatabase) {
+  const { sql } = index;
+  return {
+    removeFolder(accountId: string, path: string): number {
+      const account = accountKey(index.keys, accountId);
+      const folder = folderKey(index.keys, accountId, path);
+      return index.transaction(() => {
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE folder = ${folder} LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
+        forgetFolder(index, account, path);
+        sql.run`DELETE FROM archive_scan_seen WHERE folder = ${folder}`;
+        sql.run`DELETE FROM folder_state WHERE folder = ${folder}`;
+        return Number(changes);
+      });
+    },
+
+    /** Deletes what the folder held under any other UIDVALIDITY. */
+    pruneEpochs(accountId: string, path: string, uidValidity: string | undefined): number {
+      const { folder, epoch } = epochKeys(index.keys, accountId, path, uidValidity);
+      return index.transaction(() => {
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE folder = ${folder} AND epoch <> ${epoch} LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
+        sql.run`DELETE FROM archive_scan_seen WHERE folder = ${folder} AND epoch <> ${epoch}`;
+        return Number(changes);
+      });
+    },
+
+    removeAccount(accountId: string): number {
+      const account = accountKey(index.keys, accountId);
+      return index.transaction(() => {
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE account = ${account} LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) === DELETED_AT_ONCE) return DELETED_AT_ONCE;
+        sql.run`DELETE FROM account_folders WHERE account = ${account}`;
+        sql.run`DELETE FROM sync_checkpoints WHERE account = ${account}`;
+        sql.run`DELETE FROM archive_scan_seen WHERE account = ${account}`;
+        sql.run`DELETE FROM folder_state WHERE account = ${account}`;
+        return Number(changes);
+      });
+    },
+
+    /** Files to delete, in the order of their names. */
+    garbageAfter(blob: string): string[] {
+      const rows = sql.all`SELECT blob FROM garbage WHERE blob > ${blob} ORDER BY blob LIMIT ${QUERY_BATCH}`;
+      return rows.map((row) => row.blob as string);
+    },
+
+    forgetGarbage(blobs: readonly string[]): void {
+      index.transaction(() => {
+        for (const blob of blobs) sql.run`DELETE FROM garbage WHERE blob = ${blob}`;
+      });
+    },
+  };
+}
+
+/** Takes the folder off the account's list. */
+function forgetFolder(index: IndexDatabase, account: string, path: string): void {
+  const row = index.sql.get`SELECT data FROM account_folders WHERE account = ${account}`;
+  if (!row) return;
+  const folders = index.open(account, row.data as Uint8Array) as ArchiveFolderEntry[];
+  const others = folders.filter((entry) => entry.path !== path);
+  if (others.length < folders.length) storeFolders(index, account, others);
+}

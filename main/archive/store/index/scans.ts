@@ -1,0 +1,71 @@
+import { UserError } from '../../../../shared/user-error.ts';
+import { epochKeys, requireUid } from '../archive-keys.ts';
+import type { IndexDatabase } from './index-database.ts';
+import { DELETED_AT_ONCE } from './schema.ts';
+
+const MAX_SCAN_BATCH = 1000;
+
+/** A full scan marks what it saw on the server. Whatever has no mark of it in the end is gone there. */
+export function scanOperations(index: IndexDatabase) {
+  const { sql } = index;
+  return {
+    markScanSeen(
+      accountId: string,
+      path: string,
+      uidValidity: string | undefined,
+      scan: string,
+      uids: readonly number[],
+    ): void {
+      if (!isScanId(scan) || uids.length > MAX_SCAN_BATCH) {
+        throw new UserError('Некорректный пакет сверки архива.');
+      }
+      const { account, folder, epoch, origin } = epochKeys(index.keys, accountId, path, uidValidity);
+      index.transaction(() => {
+        for (const uid of uids) {
+          const position = origin + requireUid(uid);
+          sql.run`
+            INSERT INTO archive_scan_seen (epoch, position, account, folder, scan)
+            VALUES (${epoch}, ${position}, ${account}, ${folder}, ${scan})
+            ON CONFLICT (epoch, position) DO UPDATE SET scan = excluded.scan`;
+        }
+      });
+    },
+
+    /**
+     * Deletes what the scan has not seen, `DELETED_AT_ONCE` messages in one step. Of messages that are being stored it
+     * gives those that the scan has not seen either.
+     */
+    pruneUnseen(
+      accountId: string,
+      path: string,
+      uidValidity: string | undefined,
+      scan: string,
+      writing: readonly number[],
+    ): { deleted: number; unseen: number[] } {
+      if (!isScanId(scan)) throw new UserError('Некорректная сверка архива.');
+      const { epoch } = epochKeys(index.keys, accountId, path, uidValidity);
+      return index.transaction(() => {
+        const unseen = writing.filter((position) => {
+          return !sql.get`
+            SELECT 1 FROM archive_scan_seen
+            WHERE epoch = ${epoch} AND position = ${position} AND scan = ${scan}`;
+        });
+        const { changes } = sql.run`
+          DELETE FROM messages WHERE id IN (
+            SELECT id FROM messages WHERE epoch = ${epoch} AND NOT EXISTS (
+              SELECT 1 FROM archive_scan_seen AS seen
+              WHERE seen.epoch = messages.epoch AND seen.position = messages.position AND seen.scan = ${scan}
+            ) LIMIT ${DELETED_AT_ONCE}
+          )`;
+        if (Number(changes) < DELETED_AT_ONCE) {
+          sql.run`DELETE FROM archive_scan_seen WHERE epoch = ${epoch} AND scan <> ${scan}`;
+        }
+        return { deleted: Number(changes), unseen };
+      });
+    },
+  };
+}
+
+function isScanId(scan: unknown): boolean {
+  return typeof scan === 'string' && /^[\w-]{1,128}$/.test(scan);
+}

@@ -1,0 +1,59 @@
+import { archiveCorrupt, DAMAGED_MESSAGE_RECORD } from '../archive-error.ts';
+import { accountKey } from '../archive-keys.ts';
+import { encryptedBytes } from '../message-frames.ts';
+import type { IndexDatabase } from './index-database.ts';
+import { type MessageRow, openMessage } from './message-record.ts';
+import { QUERY_BATCH } from './schema.ts';
+
+export type CountedBytes = { byAccount: Record<string, number>; garbageBytes: number };
+
+export function storageUsageOperations(index: IndexDatabase) {
+  const { sql } = index;
+  return {
+    /**
+     * Counts messages that an earlier version stored uncounted, some at a time. False when none is left.
+     */
+    measureMessages(): boolean {
+      index.requireUsage();
+      const rows = sql.all`
+        SELECT id, account, blob, data FROM messages
+        WHERE stored_bytes IS NULL ORDER BY id LIMIT ${QUERY_BATCH}` as (MessageRow & { account: string })[];
+      if (rows.length === 0) return false;
+      index.transaction(() => {
+        for (const row of rows) {
+          const { summary, size } = openMessage(index, row);
+          if (accountKey(index.keys, summary.accountId) !== row.account) {
+            throw archiveCorrupt(DAMAGED_MESSAGE_RECORD);
+          }
+          const bytes = encryptedBytes(size);
+          ensureUsageOwner(index, row.account, summary.accountId);
+          sql.run`UPDATE messages SET stored_bytes = ${bytes} WHERE id = ${row.id}`;
+          sql.run`UPDATE storage_usage SET bytes = bytes + ${bytes} WHERE account = ${row.account}`;
+        }
+      });
+      return true;
+    },
+
+    countedBytes(): CountedBytes {
+      const accounts = sql.all`SELECT account, owner, bytes FROM storage_usage WHERE bytes > 0`;
+      const garbage = sql.get`SELECT TOTAL(stored_bytes) AS bytes FROM garbage`;
+      return {
+        byAccount: Object.fromEntries(
+          accounts.map(({ account, owner, bytes }) => [
+            index.open(account as string, owner as Uint8Array) as string,
+            bytes as number,
+          ]),
+        ),
+        garbageBytes: garbage?.bytes as number,
+      };
+    },
+  };
+}
+
+/** The counting row has to be there before the account's first message is. */
+export function ensureUsageOwner(index: IndexDatabase, account: string, accountId: string): void {
+  const { sql } = index;
+  if (sql.get`SELECT 1 FROM storage_usage WHERE account = ${account}`) return;
+  const owner = index.seal(account, accountId);
+  sql.run`INSERT INTO storage_usage (account, owner, bytes) VALUES (${account}, ${owner}, 0)`;
+}

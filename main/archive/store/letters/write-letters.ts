@@ -1,0 +1,67 @@
+import { closeSync, fsync, mkdirSync, openSync, renameSync, writeFileSync } from 'node:fs';
+import { dirname } from 'node:path';
+import { Readable } from 'node:stream';
+import { promisify } from 'node:util';
+import { errorCode } from '../../../../shared/user-error.ts';
+import { readArchivedText } from '../../../mail/letter/stored-letter.ts';
+import { previewOf } from '../../../mail/mail-preview.ts';
+import { fileKey } from '../archive-keys.ts';
+import { messageFilePath } from '../message-files.ts';
+import { sealFrame } from '../message-frames.ts';
+import type { LetterOptions } from './letters.ts';
+
+/** A letter that fits into one frame, with the staged name of its file. */
+export type NewLetter = { blob: string; messageId: string; size: number };
+
+/**
+ * Writes letters together, because the disk takes hardly longer to keep many small files than one, and gives the
+ * preview of each by its blob. `contents` holds them one after another. After a failure some of the files may be there.
+ */
+export async function writeLetters(
+  { directory, keys }: LetterOptions,
+  letters: readonly NewLetter[],
+  contents: Uint8Array,
+): Promise<Map<string, string>> {
+  const open: number[] = [];
+  const previews: Promise<[string, string]>[] = [];
+  let start = 0;
+  try {
+    for (const { blob, messageId, size } of letters) {
+      const content = contents.subarray(start, start + size);
+      start += size;
+      const file = createFile(messageFilePath(directory, blob, '.tmp'));
+      open.push(file);
+      const key = fileKey(keys, blob);
+      writeFileSync(file, sealFrame(key, 0, messageId, content));
+      previews.push(readPreview(content).then((preview) => [blob, preview]));
+    }
+    // Only now, and all at once: one takes the others along.
+    const flushed = await Promise.allSettled(open.map((file) => flush(file)));
+    const failure = flushed.find((result) => result.status === 'rejected');
+    if (failure) throw failure.reason;
+  } finally {
+    for (const file of open) closeSync(file);
+  }
+  for (const { blob } of letters) {
+    renameSync(messageFilePath(directory, blob, '.tmp'), messageFilePath(directory, blob, '.enc'));
+  }
+  return new Map(await Promise.all(previews));
+}
+
+const flush = promisify(fsync);
+
+/** Empty for a letter that can't be parsed. */
+async function readPreview(content: Uint8Array): Promise<string> {
+  const source = Readable.from([Buffer.from(content.buffer, content.byteOffset, content.length)]);
+  return readArchivedText(source).then(previewOf, () => '');
+}
+
+function createFile(path: string): number {
+  try {
+    return openSync(path, 'wx', 0o600);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+    return openSync(path, 'wx', 0o600);
+  }
+}

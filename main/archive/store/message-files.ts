@@ -1,0 +1,137 @@
+import { type FileHandle, mkdir, open, rename, unlink } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import { errorCode } from '../../../shared/user-error.ts';
+import { readExactly } from '../../kit/read-exactly.ts';
+import { archiveCorrupt } from './archive-error.ts';
+import { type ArchiveKeys, fileKey } from './archive-keys.ts';
+import {
+  encryptedBytes,
+  FRAME_BYTES,
+  frameCount,
+  openFrame,
+  sealFrame,
+  TAG_BYTES,
+} from './message-frames.ts';
+
+const INCOMPLETE = 'Файл письма в архиве неполный.';
+
+/** What the writer of a file does around each of its frames. */
+export type FrameGuard = {
+  /** Runs before a frame is written; whatever it throws ends the file. */
+  before(bytes: number): Promise<void>;
+  written(bytes: number): void;
+};
+
+/** The first while the file is being written. */
+type FileEnding = '.tmp' | '.enc';
+
+export function messageFilePath(directory: string, blob: string, ending: FileEnding): string {
+  if (!/^[a-f0-9-]{36}$/.test(blob)) throw archiveCorrupt('Некорректный файл архива.');
+  return join(directory, blob.slice(0, 2), blob + ending);
+}
+
+export type MessageFiles = ReturnType<typeof createMessageFiles>;
+
+/** The encrypted files of an archive, one for each message, named by random ids. */
+export function createMessageFiles(directory: string) {
+  const pathOf = (blob: string, ending: FileEnding) => messageFilePath(directory, blob, ending);
+
+  return {
+    /** Writes the whole message, of at most `maxSize` bytes, under its temporary name and gives its size. */
+    async write(
+      keys: ArchiveKeys,
+      blob: string,
+      messageId: string,
+      chunks: AsyncIterable<Uint8Array>,
+      maxSize: number,
+      guard: FrameGuard,
+    ): Promise<number> {
+      const path = pathOf(blob, '.tmp');
+      const file = await createFile(path);
+      const key = fileKey(keys, blob);
+      const buffer = Buffer.alloc(Math.min(FRAME_BYTES, maxSize));
+      try {
+        let frame = 0;
+        let filled = 0;
+        let size = 0;
+        const writeFrame = async () => {
+          await guard.before(filled + TAG_BYTES);
+          await file.writeFile(sealFrame(key, frame, messageId, buffer.subarray(0, filled)));
+          guard.written(filled + TAG_BYTES);
+          frame += 1;
+          filled = 0;
+        };
+        for await (const chunk of chunks) {
+          for (let taken = 0; taken < chunk.length; ) {
+            const part = chunk.subarray(taken, taken + FRAME_BYTES - filled);
+            buffer.set(part, filled);
+            filled += part.length;
+            taken += part.length;
+            if (filled === FRAME_BYTES) await writeFrame();
+          }
+          size += chunk.length;
+        }
+        if (filled > 0 || frame === 0) await writeFrame();
+        await file.sync();
+        return size;
+      } finally {
+        buffer.fill(0);
+        await file.close();
+      }
+    },
+
+    /** Gives a file that is complete its final name. */
+    async finish(blob: string): Promise<void> {
+      await rename(pathOf(blob, '.tmp'), pathOf(blob, '.enc'));
+    },
+
+    /** The message in pieces, each checked before it is handed out. */
+    async *read(keys: ArchiveKeys, blob: string, messageId: string, size: number): AsyncGenerator<Buffer> {
+      const file = await open(pathOf(blob, '.enc'), 'r');
+      const key = fileKey(keys, blob);
+      try {
+        const entry = await file.stat();
+        if (!entry.isFile() || entry.size !== encryptedBytes(size)) throw archiveCorrupt(INCOMPLETE);
+        const frames = frameCount(size);
+        for (let frame = 0; frame < frames; frame += 1) {
+          const length = Math.min(FRAME_BYTES, size - frame * FRAME_BYTES);
+          const position = frame * (FRAME_BYTES + TAG_BYTES);
+          const sealed = await readExactly(file, position, length + TAG_BYTES, () =>
+            archiveCorrupt(INCOMPLETE),
+          );
+          const content = openFrame(key, frame, messageId, sealed);
+          if (content.length > 0) yield content;
+        }
+      } finally {
+        await file.close();
+      }
+    },
+
+    /** A file has only one of its names at a time, or is not there at all. */
+    async remove(blob: string): Promise<void> {
+      if (await removeFile(pathOf(blob, '.enc'))) return;
+      await removeFile(pathOf(blob, '.tmp'));
+    },
+  };
+}
+
+/** False when there was none. */
+async function removeFile(path: string): Promise<boolean> {
+  try {
+    await unlink(path);
+    return true;
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return false;
+    throw error;
+  }
+}
+
+async function createFile(path: string): Promise<FileHandle> {
+  try {
+    return await open(path, 'wx', 0o600);
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+    return open(path, 'wx', 0o600);
+  }
+}

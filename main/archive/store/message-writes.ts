@@ -1,0 +1,150 @@
+import type { Readable } from 'node:stream';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { archiveIncomplete, diskLowOr } from './archive-error.ts';
+import { type MessagePlace, messageKeys } from './archive-keys.ts';
+import { type DiskSpace, spaceShare } from './disk-space.ts';
+import type { ArchivedRef, MailArchive } from './mail-archive.ts';
+import type { MessageFiles } from './message-files.ts';
+import { encryptedBytes } from './message-frames.ts';
+import type { OpenArchive } from './open-archive.ts';
+import { assertActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
+import type { StagedFiles } from './staged-files.ts';
+
+type Dependencies = {
+  ready: () => Promise<OpenArchive>;
+  running: RunningWrites;
+  staged: StagedFiles;
+  files: MessageFiles;
+  space: DiskSpace;
+  collectGarbage: (archive: OpenArchive) => Promise<void>;
+};
+
+type Message = {
+  ref: ArchivedRef;
+  summary: MessageSummary;
+  source: Readable;
+  expectedSize: number | undefined;
+};
+
+/** Stores messages of any length, piece by piece. What is interrupted leaves nothing behind. */
+export function createMessageWrites(dependencies: Dependencies): MailArchive['put'] {
+  const { ready, running, staged, files, space, collectGarbage } = dependencies;
+
+  async function store(
+    archive: OpenArchive,
+    write: RunningWrite,
+    { ref, summary, source, expectedSize }: Message,
+  ): Promise<boolean> {
+    const { signal } = write;
+    const destroySource = () => source.destroy();
+    signal?.addEventListener('abort', destroySource);
+    const share = spaceShare(expectedSize === undefined ? undefined : encryptedBytes(expectedSize));
+    let blob = '';
+    let progress: 'begun' | 'staged' | 'stored' = 'begun';
+    try {
+      const [isKnown] = await archive.areStored([ref]);
+      assertActive(write);
+      if (isKnown) return false;
+      await space.reserve(share, () => assertActive(write), share.expectedBytes ?? 0);
+      [blob = ''] = await staged.take(archive);
+      progress = 'staged';
+      const content = wholeMessage(write, source, expectedSize);
+      const maxSize = expectedSize ?? Number.MAX_SAFE_INTEGER;
+      const size = await files.write(archive.keys, blob, write.place.id, content, maxSize, {
+        async before(bytes) {
+          await space.reserveFrame(share, () => assertActive(write), bytes);
+          assertActive(write);
+        },
+        written(bytes) {
+          space.noteWritten(share, bytes);
+          write.unfinishedBytes = share.writtenBytes;
+        },
+      });
+      assertActive(write);
+      await files.finish(blob);
+      await running.untilDeleted();
+      // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
+      assertActive(write);
+      write.unfinishedBytes = 0;
+      const file = { blob, size, storedBytes: share.writtenBytes };
+      const hasReplaced = await archive.ask('addMessage', ref, summary, file);
+      progress = 'stored';
+      if (hasReplaced) await collectGarbage(archive);
+      return true;
+    } catch (error) {
+      // What a cancelled write runs into follows from its cancellation.
+      if (progress !== 'stored') assertActive(write);
+      throw diskLowOr(error);
+    } finally {
+      signal?.removeEventListener('abort', destroySource);
+      source.destroy();
+      space.release(share);
+      if (progress === 'staged') {
+        await staged.discard(archive, [{ blob, storedBytes: share.writtenBytes }]);
+      }
+    }
+  }
+
+  return async (ref, summary, source, { expectedSize, signal } = {}) => {
+    requireStream(source);
+    // An early failure waits in the stream until it is read.
+    source.on('error', () => {});
+    let archive: OpenArchive;
+    let place: MessagePlace;
+    try {
+      if (expectedSize !== undefined) requireSize(expectedSize);
+      signal?.throwIfAborted();
+      archive = await ready();
+      signal?.throwIfAborted();
+      place = messageKeys(archive.keys, ref);
+    } catch (error) {
+      source.destroy();
+      throw diskLowOr(error);
+    }
+    const other = running.find(place.id);
+    if (other) {
+      source.destroy();
+      await other.done;
+      signal?.throwIfAborted();
+      return false;
+    }
+    const write = running.begin(place, signal, source);
+    const message = { ref, summary, source, expectedSize };
+    const storing = store(archive, write, message).finally(() => running.end(write));
+    write.done = storing;
+    return storing;
+  };
+}
+
+/** Fails instead of handing on more or less than the server announced. */
+async function* wholeMessage(
+  write: RunningWrite,
+  source: Readable,
+  expectedSize: number | undefined,
+): AsyncGenerator<Uint8Array> {
+  let size = 0;
+  for await (const chunk of source as AsyncIterable<Uint8Array>) {
+    assertActive(write);
+    size += chunk.length;
+    if (expectedSize !== undefined && size > expectedSize) {
+      throw archiveIncomplete('Размер загруженного письма отличается от указанного сервером.');
+    }
+    yield chunk;
+  }
+  assertActive(write);
+  if (expectedSize !== undefined && size < expectedSize) {
+    throw archiveIncomplete('Письмо загружено не полностью.');
+  }
+}
+
+function requireStream(source: Readable): void {
+  const isStream = typeof source?.destroy === 'function' && Symbol.asyncIterator in source;
+  if (!isStream) throw new UserError('Нужен поток исходного письма.');
+}
+
+function requireSize(size: number): void {
+  const isPossible =
+    Number.isSafeInteger(size) && size >= 0 && encryptedBytes(size) <= Number.MAX_SAFE_INTEGER;
+  if (!isPossible) throw new UserError('Некорректный размер письма.');
+}

@@ -1,0 +1,100 @@
+import { readFile, rm } from 'node:fs/promises';
+import type { OfflineMessage } from '../../../shared/archive/operations.ts';
+import type { FormattedMessage } from '../../../shared/mail/document.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { fileSize } from '../../kit/file-size.ts';
+import { replaceFile } from '../../kit/replace-file.ts';
+import { createSerialQueue } from '../../kit/serial-queue.ts';
+import type { SecretStore } from '../../shell/desktop-shell.ts';
+
+const MAX_MESSAGES = 40;
+const MAX_JSON_BYTES = 4 * 1024 * 1024;
+const MAX_FILE_BYTES = 2 * MAX_JSON_BYTES;
+const MAX_TEXT = 100_000;
+
+export type OfflineMail = ReturnType<typeof createOfflineMail>;
+
+/** Keeps the texts of the messages opened last in one encrypted file, to read them without a connection. */
+export function createOfflineMail({ file, secrets }: { file: string; secrets: SecretStore }) {
+  const inTurn = createSerialQueue();
+
+  async function ensureAvailable(): Promise<void> {
+    const isEncrypting = (await secrets.available()) && (await secrets.backend()) !== 'basic_text';
+    if (!isEncrypting) throw new UserError('Шифрование офлайн-писем недоступно.');
+  }
+
+  async function read(): Promise<OfflineMessage[]> {
+    const size = await fileSize(file);
+    if (size === undefined) return [];
+    if (size > MAX_FILE_BYTES) throw new UserError('Размер офлайн-кэша превышает лимит.');
+    const sealed = await readFile(file);
+    await ensureAvailable();
+    const stored: unknown = JSON.parse((await secrets.decrypt(sealed)).toString());
+    const messages = isRecord(stored) && stored.version === 1 ? stored.messages : undefined;
+    if (!Array.isArray(messages) || messages.length > MAX_MESSAGES) {
+      throw new UserError('Не удалось прочитать офлайн-кэш.');
+    }
+    return messages;
+  }
+
+  async function write(messages: readonly OfflineMessage[]): Promise<void> {
+    if (messages.length === 0) return rm(file, { force: true });
+    await ensureAvailable();
+    await replaceFile(file, await secrets.encrypt(cacheBytes(messages)));
+  }
+
+  return {
+    ensureAvailable,
+    list: (accountIds: ReadonlySet<string>) =>
+      inTurn(async () => (await read()).filter(({ accountId }) => accountIds.has(accountId))),
+    save: (message: FormattedMessage) =>
+      inTurn(async () => {
+        const entry = offlineMessage(message);
+        const others = (await read()).filter((kept) => messageKey(kept) !== messageKey(entry));
+        await write([entry, ...others].slice(0, MAX_MESSAGES));
+      }),
+    clear: () => inTurn(() => write([])),
+    removeAccount: (accountId: string) =>
+      inTurn(async () => {
+        const messages = await read();
+        const others = messages.filter((kept) => kept.accountId !== accountId);
+        if (others.length < messages.length) await write(others);
+      }),
+  };
+}
+
+/** The newest of the messages that fit into the file. */
+function cacheBytes(messages: readonly OfflineMessage[]): Buffer {
+  const [start, end] = ['{"version":1,"messages":[', ']}'];
+  let size = start.length + end.length;
+  const kept: string[] = [];
+  for (const message of messages) {
+    const json = JSON.stringify(message);
+    size += Buffer.byteLength(json) + (kept.length > 0 ? 1 : 0);
+    if (size > MAX_JSON_BYTES) break;
+    kept.push(json);
+  }
+  return Buffer.from(start + kept.join(',') + end);
+}
+
+function offlineMessage(message: FormattedMessage): OfflineMessage {
+  const { uid, uidValidity, accountId, folder, subject, from, date, preview, text } = message;
+  return {
+    uid,
+    ...(uidValidity !== undefined && { uidValidity }),
+    accountId,
+    folder,
+    subject: (subject ?? '').slice(0, 2_000),
+    from: { name: (from?.name ?? '').slice(0, 300), address: (from?.address ?? '').slice(0, 320) },
+    date,
+    preview: (preview ?? '').slice(0, 240),
+    text: (text || preview || '').slice(0, MAX_TEXT),
+    truncated: (text ?? '').length > MAX_TEXT,
+    cachedAt: new Date().toISOString(),
+  };
+}
+
+function messageKey({ accountId, folder, uidValidity, uid }: OfflineMessage): string {
+  return JSON.stringify([accountId, folder, uidValidity, uid]);
+}

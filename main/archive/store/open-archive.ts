@@ -1,0 +1,96 @@
+import { randomBytes } from 'node:crypto';
+import { mkdir, readdir } from 'node:fs/promises';
+import { join } from 'node:path';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { SecretStore } from '../../shell/desktop-shell.ts';
+import { archiveCorrupt } from './archive-error.ts';
+import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
+import { type AskIndex, type IndexClient, startIndex } from './index/index-client.ts';
+import { createLetters, type Letters } from './letters/letters.ts';
+import type { ArchivedRef } from './mail-archive.ts';
+
+export type OpenArchive = {
+  ask: AskIndex;
+  keys: ArchiveKeys;
+  letters: Letters;
+  /** Which of the messages are there with their files. */
+  areStored(refs: readonly ArchivedRef[]): Promise<boolean[]>;
+  /** Names for new files that the index knows already. */
+  stagedBlobs: string[];
+};
+
+type Options = {
+  directory: string;
+  blobs: string;
+  secrets: SecretStore;
+  isDateOrdered: boolean;
+  /** The archive is no longer open, whatever the reason. */
+  onLost: () => void;
+};
+const KEY_BYTES = 32;
+
+/** Opens the archive of a directory, or makes a new one where there is none. */
+export async function openArchive(options: Options): Promise<IndexClient & OpenArchive> {
+  const { directory, blobs, secrets, isDateOrdered, onLost } = options;
+  if (!(await secrets.available()) || (await secrets.backend()) === 'basic_text') {
+    throw new UserError('Шифрование локального архива недоступно.', {
+      code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',
+    });
+  }
+  await mkdir(directory, { recursive: true, mode: 0o700 });
+  let letters: Letters | undefined;
+  const index = startIndex({ path: join(directory, 'archive.sqlite'), isDateOrdered }, () => {
+    // Left alone, its thread would keep the program from ending.
+    letters?.close();
+    onLost();
+  });
+  try {
+    const wrapped = (await index.ask('wrappedKey')) ?? (await createKey(index.ask, blobs, secrets));
+    const keys = await unwrapKeys(wrapped, secrets);
+    await index.ask('unlock', keys);
+    letters = createLetters({ directory: blobs, keys });
+    const close = async () => {
+      await letters?.close();
+      await index.close();
+    };
+    const { ask } = index;
+    const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
+    return { ask, areStored, close, keys, letters, stagedBlobs: [] };
+  } catch (error) {
+    await index.close().catch(() => {});
+    throw error;
+  }
+}
+
+/** Mail whose key is lost is never joined by mail under a new key. */
+async function createKey(ask: AskIndex, blobs: string, secrets: SecretStore): Promise<Uint8Array> {
+  if ((await entriesOf(blobs)).length > 0) throw archiveCorrupt('В локальном архиве отсутствует ключ.');
+  const masterKey = randomBytes(KEY_BYTES);
+  try {
+    return await ask('addWrappedKey', await secrets.encrypt(Buffer.from(masterKey.toString('base64'))));
+  } finally {
+    masterKey.fill(0);
+  }
+}
+
+async function unwrapKeys(wrapped: Uint8Array, secrets: SecretStore): Promise<ArchiveKeys> {
+  const text = (await secrets.decrypt(Buffer.from(wrapped))).toString();
+  const masterKey = Buffer.from(text, 'base64');
+  try {
+    if (masterKey.length !== KEY_BYTES || masterKey.toString('base64') !== text) {
+      throw archiveCorrupt('Не удалось открыть ключ локального архива.');
+    }
+    return deriveKeys(masterKey);
+  } finally {
+    masterKey.fill(0);
+  }
+}
+
+async function entriesOf(directory: string): Promise<string[]> {
+  try {
+    return await readdir(directory);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return [];
+    throw error;
+  }
+}

@@ -1,0 +1,42 @@
+import { randomUUID } from 'node:crypto';
+import type { StoredFile } from './index/message-changes.ts';
+import type { MessageFiles } from './message-files.ts';
+import type { OpenArchive } from './open-archive.ts';
+
+/** The index learns many names at once, because each time it waits for the disk. */
+const STAGED_AT_ONCE = 256;
+
+export type StagedFile = Pick<StoredFile, 'blob' | 'storedBytes'>;
+export type StagedFiles = ReturnType<typeof createStagedFiles>;
+
+/** Files that the index knows before they are there, so that a crash can't leave one behind unnoticed. */
+export function createStagedFiles(files: Pick<MessageFiles, 'remove'>) {
+  return {
+    async take({ ask, stagedBlobs }: OpenArchive, count = 1): Promise<string[]> {
+      const taken = stagedBlobs.splice(0, count);
+      if (taken.length === count) return taken;
+      const fresh = Array.from({ length: count - taken.length + STAGED_AT_ONCE }, () => randomUUID());
+      await ask('stage', fresh);
+      taken.push(...fresh.splice(0, count - taken.length));
+      stagedBlobs.push(...fresh);
+      return taken;
+    },
+
+    /** Works on a full disk too, because it needs no new row unless a file is held open. */
+    async discard({ ask }: OpenArchive, staged: readonly StagedFile[]): Promise<void> {
+      const removals = await Promise.allSettled(staged.map(({ blob }) => files.remove(blob)));
+      const gone = staged.filter((_, index) => removals[index]?.status === 'fulfilled');
+      const held = staged.filter((file) => !gone.includes(file));
+      // What isn't noted now becomes garbage when the archive is opened again.
+      const noted = [
+        gone.length > 0 &&
+          ask(
+            'unstage',
+            gone.map(({ blob }) => blob),
+          ),
+        held.length > 0 && ask('discard', held),
+      ];
+      await Promise.allSettled(noted);
+    },
+  };
+}

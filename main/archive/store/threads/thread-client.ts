@@ -1,0 +1,48 @@
+import { Worker } from 'node:worker_threads';
+import { archiveClosed } from '../archive-error.ts';
+import { type ThreadCall, type ThreadReply, unpackFailure } from './thread-messages.ts';
+
+// biome-ignore lint/suspicious/noExplicitAny: the operations of a thread take whatever they need.
+type Operations = Record<string, (...args: any[]) => unknown>;
+
+export type AskThread<Served extends Operations> = <Name extends keyof Served>(
+  name: Name,
+  ...args: Parameters<Served[Name]>
+) => Promise<Awaited<ReturnType<Served[Name]>>>;
+
+/**
+ * Starts a thread that serves operations. It begins its calls in the order in which they were made. Many objects go as
+ * JSON, which takes a tenth of the time.
+ */
+export function startThread<Served extends Operations>(file: URL, workerData: unknown, onEnded = () => {}) {
+  const thread = new Worker(file, { workerData });
+  const waiting = new Map<number, PromiseWithResolvers<unknown>>();
+  let calls = 0;
+  let isEnded = false;
+
+  thread.on('message', ({ id, value, failure }: ThreadReply) => {
+    const call = waiting.get(id);
+    waiting.delete(id);
+    if (failure) call?.reject(unpackFailure(failure));
+    else call?.resolve(value);
+  });
+  const end = (error: Error) => {
+    if (isEnded) return;
+    isEnded = true;
+    for (const call of waiting.values()) call.reject(error);
+    waiting.clear();
+    onEnded();
+  };
+  thread.on('error', end);
+  thread.on('exit', () => end(archiveClosed()));
+
+  const ask = (name: string, ...args: unknown[]) => {
+    if (isEnded) return Promise.reject(archiveClosed());
+    const call = Promise.withResolvers<unknown>();
+    calls += 1;
+    thread.postMessage({ id: calls, name, args } satisfies ThreadCall);
+    waiting.set(calls, call);
+    return call.promise;
+  };
+  return { ask: ask as AskThread<Served>, end: () => thread.terminate() };
+}

@@ -1,0 +1,109 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MessagePlace } from '../../../shared/mail/message.ts';
+import type { MailMutationJob, MutationResult } from '../../changes/mail-mutation.ts';
+import type { BatchInput, BatchResult, MailProvider } from '../../mail/mail-provider.ts';
+import { type LocalMail, localMessageScope } from './archive-trust.ts';
+import type { FolderRevisions } from './folder-revisions.ts';
+import { copyMovedMessages } from './moved-messages.ts';
+
+type Flags = { read?: boolean; starred?: boolean };
+/** What became of messages of one folder. Without `changes` they have left it. */
+type Outcome = { changes?: Flags | undefined; changed: readonly number[]; missing?: readonly number[] };
+
+type Dependencies = LocalMail & {
+  mail: Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages' | 'sendMessage'>;
+  revisions: FolderRevisions;
+  onChange: () => void;
+};
+
+/** Writes every change that the server has accepted into the archive, so that it never shows an older state. */
+export function createArchiveChanges({ archive, sync, mail, revisions, onChange }: Dependencies) {
+  const local = { archive, sync };
+
+  async function reflect(
+    account: MailAccount,
+    ref: Omit<MessagePlace, 'uid'>,
+    { changes, changed, missing = [] }: Outcome,
+  ): Promise<void> {
+    // First of all: neither a listing nor a scan that is under way may bring back what was before.
+    revisions.record(account.id, ref.folder, revisions.next());
+    sync.wake(account.id, ref.folder, { invalidate: true });
+    try {
+      const scope = await localMessageScope(local, account, ref);
+      if (!scope) return;
+      const refs = (uids: readonly number[]) => uids.map((uid) => ({ ...scope, uid }));
+      const gone = changes ? missing : [...changed, ...missing];
+      const hasDeleted = gone.length > 0 && (await archive.applyMessageChanges(refs(gone)));
+      const hasChanged =
+        changes && changed.length > 0 && (await archive.applyMessageChanges(refs(changed), changes));
+      if (hasDeleted || hasChanged) onChange();
+    } catch {
+      // The next scan of the folder brings the archive in line.
+    }
+  }
+
+  async function reflectBatch(account: MailAccount, input: BatchInput, result: BatchResult): Promise<void> {
+    const { applied, moved, changes, destination } = result;
+    const changed = moved || changes ? applied : [];
+    // Without a UIDVALIDITY the UIDs may have meant other messages.
+    const missing = input.uidValidity ? (result.missing ?? []) : [];
+    if (changed.length > 0 || missing.length > 0)
+      await reflect(account, input, { changes, changed, missing });
+    if (destination !== undefined) sync.wake(account.id, destination);
+  }
+
+  return {
+    async updateFlags(...[account, input, signal]: Parameters<MailProvider['updateFlags']>) {
+      const result = await mail.updateFlags(account, input, signal);
+      await reflect(account, input, { changes: flagsOf(input), changed: [input.uid] });
+      return result;
+    },
+
+    async moveMessage(...[account, input]: Parameters<MailProvider['moveMessage']>) {
+      const result = await mail.moveMessage(account, input);
+      await reflect(account, input, { changed: [input.uid] });
+      if (result.destination) sync.wake(account.id, result.destination);
+      return result;
+    },
+
+    async batchMessages(...[account, input, signal]: Parameters<MailProvider['batchMessages']>) {
+      const result = await mail.batchMessages(account, input, signal);
+      await reflectBatch(account, input, result);
+      return result;
+    },
+
+    async sendMessage(...[account, message]: Parameters<MailProvider['sendMessage']>) {
+      const result = await mail.sendMessage(account, message);
+      // The sent copy is on the server now.
+      sync.wake(account.id);
+      return result;
+    },
+
+    /** For a change that the queue has brought to the server. */
+    async reflectQueuedMutation(
+      account: MailAccount,
+      operation: MailMutationJob['operation'],
+      input: MailMutationJob['input'],
+      result: MutationResult | undefined,
+      signal: AbortSignal,
+    ): Promise<void> {
+      if (operation === 'updateFlags') {
+        const ref = input as Parameters<MailProvider['updateFlags']>[1];
+        await reflect(account, ref, { changes: flagsOf(ref), changed: [ref.uid] });
+      }
+      if (operation === 'batchMessages' && result) {
+        const batch = input as BatchInput;
+        const outcome = result as BatchResult;
+        if (outcome.moved) await copyMovedMessages(local, account, batch, outcome, signal);
+        if (!signal.aborted) await reflectBatch(account, batch, outcome);
+      }
+    },
+  };
+}
+
+function flagsOf({ read, starred }: { read?: unknown; starred?: unknown }): Flags {
+  return {
+    ...(typeof read === 'boolean' && { read }),
+    ...(typeof starred === 'boolean' && { starred }),
+  };
+}

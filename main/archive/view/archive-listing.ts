@@ -1,0 +1,147 @@
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailFolder } from '../../../shared/mail/folder.ts';
+import { errorCode } from '../../../shared/user-error.ts';
+import { authRejected } from '../../mail/imap/imap-values.ts';
+import type {
+  AcrossFoldersOptions,
+  FolderPages,
+  ListingOptions,
+  MailProvider,
+} from '../../mail/mail-provider.ts';
+import type { ListedPage } from '../../mailbox/merged-listing.ts';
+import { type LocalMail, localCatalog } from './archive-trust.ts';
+import { archivedFolder, archivedInboxUnread } from './archived-folders.ts';
+import { createArchivedPages } from './archived-pages.ts';
+import type { FolderRevisions } from './folder-revisions.ts';
+import { createLivePages } from './live-pages.ts';
+import { createTextSearch } from './text-search.ts';
+import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
+
+/** Failures that only the user can end. They are told beside the stored page. */
+const TOLD_FAILURES = [
+  'MAIL_OAUTH_SIGNIN_REQUIRED',
+  'MICROSOFT_SIGNIN_REQUIRED',
+  'MAIL_CLOUD_SESSION',
+  'MAIL_CLOUD_RECONNECT',
+  'GMAIL_API_RATE',
+];
+
+type Dependencies = LocalMail & {
+  mail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders' | 'listFolders' | 'getInboxUnreadCount'>;
+  revisions: FolderRevisions;
+  onChange: () => void;
+};
+
+/** Lists folders and messages from the archive or from the server, whichever the caller asked for and can answer. */
+export function createArchiveListing({ archive, sync, mail, revisions, onChange }: Dependencies) {
+  const local = { archive, sync };
+  const archived = createArchivedPages(local, createTextSearch(local), onChange);
+  const live = createLivePages(local, revisions, onChange);
+
+  async function livePage(account: MailAccount, options: ListingOptions): Promise<ListedPage> {
+    const revision = revisions.next();
+    const page: ListedPage = await mail.listMessages(account, options);
+    live.reflect(account, [{ page }], revision);
+    if (!options.stable) return page;
+    return {
+      ...page,
+      messages: await withThreadCounts(local, page.messages, { account, options, onChange }),
+    };
+  }
+
+  async function liveFolderPages(account: MailAccount, options: AcrossFoldersOptions): Promise<FolderPages> {
+    const revision = revisions.next();
+    const answer = await mail.listAcrossFolders(account, options);
+    live.reflect(account, answer.pages, revision);
+    return {
+      ...answer,
+      pages: await withFolderThreadCounts(local, answer.pages, { account, options, onChange }),
+    };
+  }
+
+  /** The folders that the server could not list are listed from the archive. */
+  async function withStoredPages(
+    account: MailAccount,
+    options: AcrossFoldersOptions,
+    answer: FolderPages,
+  ): Promise<FolderPages> {
+    const failed = new Set(answer.pages.flatMap(({ path, error }) => (error ? [path] : [])));
+    if (failed.size === 0) return answer;
+    const stored = await archived
+      .ofAllFolders(account, options, { allowsPartial: true, isFallback: true }, failed)
+      .catch(() => null);
+    const pages = new Map(stored?.pages.flatMap(({ path, page }) => (page ? [[path, page]] : [])));
+    if (pages.size === 0) return answer;
+    const withPage = answer.pages.map((entry) => {
+      const page = entry.error ? pages.get(entry.path) : undefined;
+      return page ? { ...entry, page } : entry;
+    });
+    return { ...answer, pages: withPage, offline: true };
+  }
+
+  async function storedFolders(account: MailAccount, isFallback = false): Promise<MailFolder[] | undefined> {
+    const catalog = await localCatalog(local, account, isFallback).catch(() => null);
+    return catalog?.map(archivedFolder);
+  }
+
+  return {
+    async listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
+      const known = isManagedGmail(account) ? undefined : await storedFolders(account);
+      if (known) return known;
+      try {
+        return await mail.listFolders(account, signal);
+      } catch (error) {
+        const stored = await storedFolders(account, true);
+        if (stored) return stored;
+        throw error;
+      }
+    },
+
+    async getInboxUnreadCount(account: MailAccount): Promise<number | null> {
+      const catalog = sync.hasFreshFolderCatalog(account.id)
+        ? await localCatalog(local, account).catch(() => null)
+        : null;
+      return archivedInboxUnread(catalog ?? []) ?? mail.getInboxUnreadCount(account);
+    },
+
+    async listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined> {
+      const stored = (allowsPartial: boolean, isFallback = false) =>
+        archived.ofFolder(account, options, { allowsPartial, isFallback }).catch(() => null);
+      if (options.cacheOnly) return (await stored(true)) ?? undefined;
+      if (!options.preferLive && !isManagedGmail(account)) {
+        return (await stored(false)) ?? livePage(account, options);
+      }
+      try {
+        return await livePage(account, options);
+      } catch (error) {
+        const page = await stored(true, true);
+        if (!page) throw error;
+        return { ...page, offline: true, ...toldFailure(error) };
+      }
+    },
+
+    async listAcrossFolders(
+      account: MailAccount,
+      options: AcrossFoldersOptions,
+    ): Promise<FolderPages | undefined> {
+      const stored = (allowsPartial: boolean, isFallback = false) =>
+        archived.ofAllFolders(account, options, { allowsPartial, isFallback }).catch(() => null);
+      const { cacheOnly, preferLive, starredOnly } = options;
+      if (cacheOnly) return (await stored(true)) ?? undefined;
+      if (!preferLive && !starredOnly && !isManagedGmail(account)) {
+        return (await stored(false)) ?? liveFolderPages(account, options);
+      }
+      try {
+        return await withStoredPages(account, options, await liveFolderPages(account, options));
+      } catch (error) {
+        const answer = await stored(preferLive === true || isManagedGmail(account), true);
+        if (!answer) throw error;
+        return { ...answer, offline: true, ...toldFailure(error) };
+      }
+    },
+  };
+}
+
+function toldFailure(error: unknown): { error?: unknown } {
+  return authRejected(error) || TOLD_FAILURES.includes(errorCode(error) ?? '') ? { error } : {};
+}

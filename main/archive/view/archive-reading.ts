@@ -1,0 +1,145 @@
+import type { Readable } from 'node:stream';
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import type { FormattedMessage } from '../../../shared/mail/document.ts';
+import {
+  type EncodedAttachment,
+  type MessagePlace,
+  type MessageRef,
+  messagePlace,
+  type ThreadListing,
+} from '../../../shared/mail/message.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import {
+  readArchivedAttachments,
+  readArchivedMessage,
+  withArchivedAttachment,
+} from '../../mail/letter/stored-letter.ts';
+import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
+import { requireCurrentMethodRef, sameMethodEpoch, staleMethodRef } from '../../mail/method-reference.ts';
+import { type LocalMail, localMessageScope } from './archive-trust.ts';
+import { localConversation } from './local-conversation.ts';
+import { localMessage, openCopy } from './local-copies.ts';
+
+type Dependencies = LocalMail & {
+  mail: Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
+  updateFlags: MailProvider['updateFlags'];
+};
+
+/** Reads messages from the archive wherever it has them, and from the server otherwise. */
+export function createArchiveReading({ archive, sync, mail, updateFlags }: Dependencies) {
+  const local = { archive, sync };
+
+  /** The raw message, if it is stored. Whatever goes wrong here, the server is asked instead. */
+  async function storedCopy(account: MailAccount, ref: MessagePlace) {
+    try {
+      const summary = await localMessage(local, account, ref);
+      const copy = summary && (await openCopy(local, summary));
+      return copy && { summary, source: copy.source };
+    } catch {
+      return null;
+    }
+  }
+
+  async function readStored(account: MailAccount, ref: MessagePlace): Promise<FormattedMessage | null> {
+    const copy = await storedCopy(account, ref);
+    return copy && readArchivedMessage(copy.summary, copy.source).catch(() => null);
+  }
+
+  const reading = {
+    async readMessage(
+      account: MailAccount,
+      ref: AccountMessageRef & { markRead?: boolean },
+    ): Promise<FormattedMessage> {
+      const message = await readStored(account, ref);
+      if (!message) {
+        requireCurrentMethodRef(account, ref);
+        return mail.readMessage(account, ref);
+      }
+      const isOfPresentMethod = sameMethodEpoch(ref, account.cloudConnection?.methodEpoch);
+      if (!message.read && ref.markRead !== false && isOfPresentMethod) {
+        updateFlags(account, { ...messagePlace(message), read: true }).catch(() => {});
+      }
+      return message;
+    },
+
+    async withRawMessages(
+      account: MailAccount,
+      refs: MessageRef[],
+      consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
+    ): Promise<void> {
+      const [first] = refs;
+      if (!first) return;
+      const scope = await localMessageScope(local, account, first).catch(() => null);
+      const missing: MessageRef[] = [];
+      for (const ref of refs) {
+        const copy = scope && (await openCopy(local, { ...scope, uid: ref.uid }).catch(() => null));
+        if (!copy) {
+          missing.push(ref);
+          continue;
+        }
+        try {
+          await consume(copy.source, copy.size, ref);
+        } finally {
+          copy.source.destroy();
+        }
+      }
+      if (missing.length === 0) return;
+      for (const ref of missing) requireCurrentMethodRef(account, ref);
+      await mail.withRawMessages(account, missing, consume);
+    },
+
+    async readAttachments(
+      account: MailAccount,
+      ref: AccountMessageRef & { attachmentBundle?: boolean },
+      indices: number[],
+      signal?: AbortSignal,
+    ): Promise<EncodedAttachment[]> {
+      const copy = await storedCopy(account, ref);
+      if (copy) return readArchivedAttachments(copy.source, indices, ref.attachmentBundle);
+      requireCurrentMethodRef(account, ref);
+      return mail.readAttachments(account, ref, indices, signal);
+    },
+
+    async readAttachment(
+      account: MailAccount,
+      ref: AccountMessageRef & { index: number },
+    ): Promise<Omit<EncodedAttachment, 'size'>> {
+      const [attachment] = await reading.readAttachments(account, ref, [ref.index]);
+      if (!attachment) throw new UserError('Вложение не найдено', { code: 'NOT_FOUND' });
+      const { size: _size, ...kept } = attachment;
+      return kept;
+    },
+
+    /** Null when the message is not stored. Never asks the server. */
+    async withLocalAttachment<Result>(
+      account: MailAccount,
+      ref: AccountMessageRef & { index: number },
+      consume: (attachment: { filename: string; contentType: string; content: Readable }) => Promise<Result>,
+    ): Promise<{ saved: Result } | null> {
+      const copy = await storedCopy(account, ref);
+      if (!copy) return null;
+      const saved = await withArchivedAttachment(copy.source, ref.index, (attachment, content) =>
+        consume({ ...attachment, content }),
+      );
+      return { saved };
+    },
+
+    async listThread(account: MailAccount, ref: AccountMessageRef): Promise<ThreadListing> {
+      const stored = await localConversation(local, account, ref).catch(() => null);
+      if (!sameMethodEpoch(ref, account.cloudConnection?.methodEpoch)) {
+        if (!stored) throw staleMethodRef();
+        return { ...stored, partial: true };
+      }
+      if (stored && !stored.partial) return stored;
+      try {
+        const live = await mail.listThread(account, ref);
+        return stored && live.partial && live.messages.length <= stored.messages.length ? stored : live;
+      } catch (error) {
+        const hasFolderChanged = errorCode(error) === 'STALE_MAILBOX' && !isManagedGmail(account);
+        if (!stored || hasFolderChanged) throw error;
+        return stored;
+      }
+    },
+  };
+  return reading;
+}

@@ -1,0 +1,134 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { ListPosition } from '../../../shared/mail/listing.ts';
+import type {
+  AcrossFoldersOptions,
+  FolderPage,
+  FolderPages,
+  ListingOptions,
+  MessagePage,
+} from '../../mail/mail-provider.ts';
+import { hasFilters } from '../../mailbox/listing-query.ts';
+import { isCompleteFolder } from '../store/archive-folder-state.ts';
+import {
+  asListed,
+  type LocalFolder,
+  type LocalMail,
+  localCatalog,
+  localFolder,
+  localState,
+} from './archive-trust.ts';
+import { archivedInboxUnread } from './archived-folders.ts';
+import { searchFolder } from './local-search.ts';
+import type { TextSearch } from './text-search.ts';
+import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
+
+const FOLDER_PAGE = 20;
+
+/** How much has to be stored before the archive answers, and what for. */
+export type Completeness = {
+  /** Also an unfinished copy may answer. */
+  allowsPartial: boolean;
+  /** The server has failed: a listing that it began is continued, never started again. */
+  isFallback?: boolean;
+};
+
+export type ArchivedPages = ReturnType<typeof createArchivedPages>;
+
+/** Listings out of the local archive. They answer null when it can't be relied on for what was asked. */
+export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, onChange: () => void) {
+  const { archive } = local;
+
+  async function page(
+    account: MailAccount,
+    { catalog, path, state }: LocalFolder,
+    options: ListingOptions,
+    position: ListPosition | undefined,
+  ): Promise<MessagePage> {
+    const { uidValidity, backfillTo } = state;
+    const reset = position !== undefined && position.uidValidity !== uidValidity;
+    const start = reset ? undefined : position;
+    const stored = await searchFolder(
+      (place) => archive.listPage(account.id, path, uidValidity, place),
+      { beforeUid: start?.beforeUid, beforeDate: start?.beforeDate, limit: options.limit },
+      options,
+      searchTexts(options.query),
+    );
+    const messages = stored.messages.map((summary) => asListed(summary, catalog, state));
+    const last = messages.at(-1);
+    const hasMore = stored.hasMore || backfillTo > 0;
+    const isDated = stored.dateOrdered && last && !Number.isNaN(Date.parse(last.date));
+    return {
+      messages,
+      next:
+        hasMore && last
+          ? { beforeUid: last.uid, uidValidity, ...(isDated && { beforeDate: last.date }) }
+          : null,
+      reset,
+      inboxUnread: options.inboxStatus ? archivedInboxUnread(catalog) : null,
+      cached: true,
+    };
+  }
+
+  return {
+    /** A page of one folder. */
+    async ofFolder(
+      account: MailAccount,
+      options: ListingOptions,
+      { allowsPartial, isFallback }: Completeness,
+    ): Promise<MessagePage | null> {
+      if (!options.stable) return null;
+      const folder = await localFolder(local, account, options, isFallback);
+      if (!folder) return null;
+      const { state, catalog } = folder;
+      const { position } = options;
+      if (isFallback && position && position.uidValidity !== state.uidValidity) return null;
+      if (isFiltered(options) && !allowsPartial && !isCompleteFolder(state)) return null;
+      const listed = await page(account, folder, options, position);
+      if (state.backfillTo > 0 && listed.messages.length === 0 && !allowsPartial) return null;
+      const listing = { account, options, archived: { catalog }, onChange };
+      return { ...listed, messages: await withThreadCounts(local, listed.messages, listing) };
+    },
+
+    /** A page of each folder, or only of the folders at `paths`. */
+    async ofAllFolders(
+      account: MailAccount,
+      options: AcrossFoldersOptions,
+      { allowsPartial, isFallback }: Completeness,
+      paths?: ReadonlySet<string>,
+    ): Promise<FolderPages | null> {
+      const catalog = await localCatalog(local, account, isFallback);
+      if (!catalog) return null;
+      const selected = catalog.filter(({ path }) => !paths || paths.has(path));
+      const states = await Promise.all(selected.map(({ path }) => localState(local, account, path)));
+      if (!allowsPartial && !states.every((state) => state && isCompleteFolder(state))) return null;
+      const pages: FolderPage[] = [];
+      for (const [index, { path }] of selected.entries()) {
+        const state = states[index];
+        const position = options.positionFor(path);
+        const isOfOtherVersion = position && position.uidValidity !== state?.uidValidity;
+        if (!state?.ready || (isFallback && isOfOtherVersion)) continue;
+        if (position === null) {
+          pages.push({ path, position });
+          continue;
+        }
+        const ofFolder = { ...options, limit: FOLDER_PAGE };
+        pages.push({
+          path,
+          position,
+          page: await page(account, { catalog, path, state }, ofFolder, position),
+        });
+      }
+      if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;
+      const listing = { account, options, archived: { catalog }, onChange };
+      return {
+        pages: await withFolderThreadCounts(local, pages, listing),
+        inboxUnread: options.inboxStatus ? archivedInboxUnread(catalog) : null,
+        cached: true,
+      };
+    },
+  };
+}
+
+function isFiltered({ query, starredOnly, unreadOnly, exactSender, filters }: ListingOptions): boolean {
+  return Boolean(query || starredOnly || unreadOnly || exactSender || hasFilters(filters));
+}

@@ -1,0 +1,92 @@
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import { isInbox } from '../../../shared/mail/folder.ts';
+import { isUid } from '../../../shared/mail/message.ts';
+import { matches } from '../../../shared/text.ts';
+import type { FolderPage } from '../../mail/mail-provider.ts';
+import type { ListedPage } from '../../mailbox/merged-listing.ts';
+import { type LocalMail, type LocalScope, localCatalog, localMessageScope } from './archive-trust.ts';
+import { archivedInboxUnread } from './archived-folders.ts';
+import type { FolderRevisions } from './folder-revisions.ts';
+
+type Seen = { read?: boolean; starred?: boolean; missing?: boolean };
+type LivePage = Pick<FolderPage, 'error'> & { path?: string; page?: ListedPage };
+
+/** Brings what the server has just answered into the archive, after the answer is on its way. */
+export function createLivePages(local: LocalMail, revisions: FolderRevisions, onChange: () => void) {
+  const { archive, sync } = local;
+
+  async function update(account: MailAccount, pages: readonly LivePage[], revision: number): Promise<void> {
+    let hasChanged = false;
+    for (const page of pages) {
+      // The next scan of the folder sees to whatever fails here.
+      hasChanged = (await updateFolder(account, page, revision).catch(() => false)) || hasChanged;
+    }
+    await compareInbox(account, pages).catch(() => {});
+    if (hasChanged) onChange();
+  }
+
+  /** Counts are answered from the stored folder list, which must not lag behind what the list already shows. */
+  async function compareInbox(account: MailAccount, pages: readonly LivePage[]): Promise<void> {
+    const unread = pages.find(({ page }) => typeof page?.inboxUnread === 'number')?.page?.inboxUnread;
+    if (unread === undefined || !sync.hasFreshFolderCatalog(account.id)) return;
+    const catalog = (await localCatalog(local, account)) ?? [];
+    const inbox = catalog.find(({ path }) => isInbox(path));
+    if (inbox && archivedInboxUnread(catalog) !== unread) sync.wake(account.id, inbox.path);
+  }
+
+  /** Only what the page says for certain. It may be filtered, so a message that it lacks may still be there. */
+  async function updateFolder(
+    account: MailAccount,
+    { path, page, error }: LivePage,
+    revision: number,
+  ): Promise<boolean> {
+    if (!page || error || page.error || page.cached || page.offline) return false;
+    const first = page.messages[0] ?? page.observed?.[0];
+    const isUsable =
+      first?.accountId === account.id &&
+      first.folder !== '' &&
+      (path === undefined || first.folder === path) &&
+      matches(first.uidValidity, /^[1-9]\d{0,19}$/);
+    const scope = isUsable ? await localMessageScope(local, account, first) : null;
+    if (!scope || !revisions.isCurrent(account.id, scope.folder, revision)) return false;
+    revisions.record(account.id, scope.folder, revision);
+
+    const groups = Map.groupBy(seenMessages(page, scope), ([, { read, starred, missing }]) =>
+      missing ? 'missing' : JSON.stringify({ read, starred }),
+    );
+    let hasChanged = false;
+    for (const [group, messages] of groups) {
+      if (!revisions.isCurrent(account.id, scope.folder, revision)) break;
+      const refs = messages.map(([uid]) => ({ ...scope, uid }));
+      const changes = group === 'missing' ? undefined : JSON.parse(group);
+      hasChanged = (await archive.applyMessageChanges(refs, changes)) || hasChanged;
+    }
+    if (hasChanged) sync.wake(account.id, scope.folder, { invalidate: true });
+    return hasChanged;
+  }
+
+  return {
+    /** Never delays the answer, and its failures reach nobody. */
+    reflect(account: MailAccount, pages: readonly LivePage[], revision: number): void {
+      if (isManagedGmail(account)) return;
+      setImmediate(() => void update(account, pages, revision).catch(() => {}));
+    },
+  };
+}
+
+/** What the page says about messages of exactly this folder version. What it lists is newer than what it observed. */
+function seenMessages(
+  { messages, observed = [] }: ListedPage,
+  { accountId, folder, uidValidity }: LocalScope,
+): Map<number, Seen> {
+  const seen = new Map<number, Seen>();
+  for (const message of [...observed, ...messages]) {
+    const { uid, read, starred } = message;
+    const isOfScope =
+      message.accountId === accountId && message.folder === folder && message.uidValidity === uidValidity;
+    if (!isOfScope || !isUid(uid)) continue;
+    if ('missing' in message && message.missing) seen.set(uid, { missing: true });
+    else if (typeof read === 'boolean' && typeof starred === 'boolean') seen.set(uid, { read, starred });
+  }
+  return seen;
+}

@@ -1,0 +1,65 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MessagePlace, MessageSummary, ThreadListing } from '../../../shared/mail/message.ts';
+import { threadFolders } from '../../mail/mail-threads.ts';
+import { sameMethodEpoch } from '../../mail/method-reference.ts';
+import { summaryThreadLinks } from '../../mail/thread-headers.ts';
+import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
+import { asListed, type LocalMail, localCatalog, localState } from './archive-trust.ts';
+import { localMessage } from './local-copies.ts';
+
+const MAX_MESSAGES = 80;
+const MAX_PASSES = 4;
+
+/** The conversation of a stored message as far as it is stored, oldest first; null without the message itself. */
+export async function localConversation(
+  local: LocalMail,
+  account: MailAccount,
+  ref: MessagePlace,
+): Promise<ThreadListing | null> {
+  const anchor = await localMessage(local, account, ref);
+  if (!anchor) return null;
+  const catalog = (await localCatalog(local, account)) ?? [];
+  const paths = threadFolders(catalog, anchor.folder);
+  const states = new Map<string, ArchiveFolderState>();
+  await Promise.all(
+    paths.map(async (path) => {
+      const state = await localState(local, account, path);
+      if (state) states.set(path, state);
+    }),
+  );
+  const isWhole = paths.every((path) => {
+    const state = states.get(path);
+    return state && isCompleteFolder(state);
+  });
+  const scopes = [...states].flatMap(([path, state]) =>
+    state.ready && sameMethodEpoch(state, ref.methodEpoch) ? [{ path, uidValidity: state.uidValidity }] : [],
+  );
+
+  const found = new Map([[messageKey(anchor), asListed(anchor, catalog, anchor)]]);
+  const known = new Set(summaryThreadLinks(anchor).links);
+  let partial = !isWhole || !local.sync.hasFreshFolderCatalog(account.id);
+  let wanted = [...known];
+  for (let pass = 0; pass < MAX_PASSES && wanted.length > 0 && found.size < MAX_MESSAGES; pass += 1) {
+    const linked = await local.archive.findLinked(account.id, wanted, scopes);
+    partial ||= linked.partial;
+    wanted = [];
+    for (const message of linked.messages) {
+      const key = messageKey(message);
+      if (!found.has(key) && found.size < MAX_MESSAGES) {
+        const state = states.get(message.folder);
+        found.set(key, asListed(message, catalog, state ?? {}));
+      }
+      for (const id of summaryThreadLinks(message).links) {
+        if (!known.has(id)) wanted.push(id);
+        known.add(id);
+      }
+    }
+  }
+  partial ||= found.size === MAX_MESSAGES || wanted.length > 0;
+  const instant = ({ date }: MessageSummary) => Date.parse(date) || 0;
+  return { messages: [...found.values()].sort((one, other) => instant(one) - instant(other)), partial };
+}
+
+function messageKey(message: MessageSummary): string {
+  return summaryThreadLinks(message).id ?? JSON.stringify([message.folder, message.uid]);
+}

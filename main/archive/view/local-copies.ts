@@ -1,0 +1,51 @@
+import type { Readable } from 'node:stream';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MessagePlace, MessageSummary } from '../../../shared/mail/message.ts';
+import { errorCode } from '../../../shared/user-error.ts';
+import { withMethodEpoch } from '../../mail/method-reference.ts';
+import type { ArchivedRef } from '../store/mail-archive.ts';
+import { type LocalMail, localMessageScope } from './archive-trust.ts';
+
+type LocalCopy = { source: Readable; size: number };
+
+/** The stored message of a reference; null when its folder's copy can't answer for it or doesn't hold it. */
+export async function localMessage(
+  local: LocalMail,
+  account: MailAccount,
+  ref: MessagePlace,
+): Promise<MessageSummary | null> {
+  const scope = await localMessageScope(local, account, ref);
+  if (!scope) return null;
+  const stored = { ...scope, uid: ref.uid };
+  const summary = await unlessDamaged(local, stored, () => local.archive.get(stored));
+  return summary && withMethodEpoch(summary, scope.methodEpoch);
+}
+
+/**
+ * Opens a stored message after every piece of it has been checked, so that nobody gets the beginning of a damaged one.
+ */
+export function openCopy(local: LocalMail, ref: ArchivedRef): Promise<LocalCopy | null> {
+  return unlessDamaged(local, ref, async () => {
+    const checked = await local.archive.openRaw(ref);
+    if (!checked) return null;
+    for await (const _piece of checked);
+    const copy = await local.archive.openRawWithSize(ref);
+    return copy && { source: copy.stream, size: copy.size };
+  });
+}
+
+/** A message that turns out to be damaged counts as not stored, and is downloaded again. */
+async function unlessDamaged<Result>(
+  { archive, sync }: LocalMail,
+  ref: ArchivedRef,
+  read: () => Promise<Result>,
+): Promise<Result | null> {
+  try {
+    return await read();
+  } catch (error) {
+    if (!['ARCHIVE_CORRUPT', 'ENOENT'].includes(errorCode(error) ?? '')) throw error;
+    await archive.applyMessageChanges([ref]);
+    sync.downloadAgain?.(ref);
+    return null;
+  }
+}

@@ -1,0 +1,281 @@
+import { readFile, writeFile } from 'node:fs/promises';
+import { buffer } from 'node:stream/consumers';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
+import { ImapFailure } from '../../mail/imap/imap-failure.ts';
+import type { BatchInput, ListingOptions, MailProvider } from '../../mail/mail-provider.ts';
+import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
+import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
+import { mailboxIdentity } from '../store/mailbox-identity.ts';
+import { createMailArchiveView, type MailArchiveView } from './mail-archive-view.ts';
+
+const account: MailAccount = {
+  ...testAccount({ email: 'anna@velmora.test', password: 'x' }, { host: 'imap.velmora.test', port: 993 }),
+  id: 'a',
+};
+const signal = new AbortController().signal;
+const listing: ListingOptions = { folder: 'INBOX', stable: true, preferLive: true, limit: 60 };
+const WITH_FILE = [
+  'Subject: План',
+  'Content-Type: multipart/mixed; boundary=b',
+  '',
+  '--b',
+  'Content-Type: text/plain; charset=utf-8',
+  '',
+  'Встречаемся у северного входа.',
+  '--b',
+  'Content-Type: text/plain; name=план.txt',
+  'Content-Disposition: attachment; filename=plan.txt',
+  '',
+  'Зал 3',
+  '--b--',
+  '',
+].join('\r\n');
+
+let stored: TestArchive;
+/** What the server answers; without an answer it is away. */
+let server: Partial<MailProvider>;
+let sync: MailArchiveWorker;
+let view: MailArchiveView;
+let isFresh: boolean;
+
+beforeEach(async () => {
+  stored = await openTestArchive();
+  server = {};
+  isFresh = true;
+  sync = {
+    start: vi.fn(),
+    stop: vi.fn(),
+    wake: vi.fn(),
+    status: vi.fn(),
+    removeAccount: vi.fn(),
+    pauseChanged: vi.fn(),
+    invalidateFolderCatalog: vi.fn(),
+    downloadAgain: vi.fn(),
+    isFolderCatalogInvalidated: () => false,
+    hasFreshFolderCatalog: () => isFresh,
+  };
+  const away = async () => {
+    throw new UserError('Сервер недоступен.', { code: 'ECONNREFUSED' });
+  };
+  const mail = new Proxy({} as MailProvider, {
+    get: (_, name: keyof MailProvider) => server[name] ?? away,
+  });
+  view = createMailArchiveView({ archive: stored.archive, sync, mail });
+
+  const { archive } = stored;
+  const mailboxId = mailboxIdentity(account);
+  await archive.replaceFolders('a', [
+    { path: 'INBOX', name: 'INBOX', specialUse: '\\Inbox', total: 3, unread: 2, mailboxId },
+    { path: 'Архив', name: 'Архив', specialUse: '\\Archive', mailboxId },
+  ]);
+  await setState('INBOX');
+  await setState('Архив', { uidValidity: '9' });
+  const conversation = { references: ['<1@velmora.test>'] };
+  await putLetter(archive, testMessage(1, { read: true }), 'Subject: 1\r\n\r\nПервое письмо');
+  await putLetter(archive, testMessage(2, { hasAttachments: true }), WITH_FILE);
+  await putLetter(archive, testMessage(3, { starred: true, ...conversation }));
+  await putLetter(archive, testMessage(4, { folder: 'Архив', uidValidity: '9', ...conversation }));
+});
+afterEach(() => stored[Symbol.asyncDispose]());
+
+async function setState(path: string, changes: Partial<ArchiveFolderState> = {}) {
+  const state = {
+    mailboxId: mailboxIdentity(account),
+    uidValidity: '7',
+    backfillTo: 0,
+    ready: true,
+    failed: [],
+  };
+  await stored.archive.setFolder('a', path, { ...state, ...changes });
+}
+const ref = (uid: number) => ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '7' });
+const uids = (page: { messages: MessageSummary[] } | undefined) => page?.messages.map(({ uid }) => uid);
+
+test('without the server everything that is stored can be listed, read and saved', async () => {
+  expect(await view.listFolders(account)).toEqual([
+    { path: 'INBOX', name: 'INBOX', specialUse: '\\Inbox', total: 3, unread: 2 },
+    { path: 'Архив', name: 'Архив', specialUse: '\\Archive' },
+  ]);
+  const page = await view.listMessages(account, listing);
+  expect(uids(page)).toEqual([3, 2, 1]);
+  expect(page).toMatchObject({ offline: true, cached: true, next: null });
+  expect(await view.readMessage(account, { ...ref(2), markRead: false })).toMatchObject({
+    text: expect.stringContaining('Встречаемся'),
+    attachments: [{ filename: 'plan.txt' }],
+  });
+  const saved = await view.withLocalAttachment(
+    account,
+    { ...ref(2), index: 0 },
+    async ({ filename, content }) => {
+      return [filename, (await buffer(content)).toString().trim()];
+    },
+  );
+  expect(saved).toEqual({ saved: ['plan.txt', 'Зал 3'] });
+  await expect(view.readAttachment(account, { ...ref(2), index: 5 })).rejects.toThrow('Вложение не найдено');
+});
+
+test('right after a folder was changed, what is stored still stands in for a server that is away', async () => {
+  sync.isFolderCatalogInvalidated = () => true;
+  expect(uids(await view.listMessages(account, listing))).toEqual([3, 2, 1]);
+  expect(await view.listFolders(account)).toHaveLength(2);
+  const folders = [{ path: 'Новая', name: 'Новая', specialUse: null }];
+  server = { listFolders: async () => folders };
+  expect(await view.listFolders(account)).toEqual(folders);
+});
+
+test('a refused password is told beside what is stored', async () => {
+  const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
+  server.listMessages = () => Promise.reject(refusal);
+  expect(await view.listMessages(account, listing)).toMatchObject({ offline: true, error: refusal });
+});
+
+test.each([
+  { search: 'a word of the body', options: { query: 'северного входа' }, found: [2] },
+  { search: 'the subject', options: { query: 'письмо 3' }, found: [3] },
+  { search: 'unread messages', options: { unreadOnly: true }, found: [3, 2] },
+  { search: 'starred messages', options: { starredOnly: true }, found: [3] },
+  { search: 'attachments', options: { filters: { from: 'БОРИС', attachmentsOnly: true } }, found: [2] },
+  {
+    search: 'days',
+    options: {
+      filters: {
+        from: '',
+        attachmentsOnly: false,
+        since: new Date(Date.UTC(2026, 0, 1, 0, 2)),
+        before: new Date(Date.UTC(2026, 0, 1, 0, 3)),
+      },
+    },
+    found: [2],
+  },
+  { search: 'another sender', options: { exactSender: 'vera@velmora.test' }, found: [] },
+])('a stored folder can be searched by $search', async ({ options, found }) => {
+  const page = await view.listMessages(account, { ...listing, ...options });
+  expect(uids(page)).toEqual(found);
+  if (options.query === 'северного входа') expect(page?.messages[0]?.searchSnippet).toContain('северного');
+});
+
+test('an unfinished copy answers plain listings and leaves searches to the server', async () => {
+  await setState('INBOX', { backfillTo: 1 });
+  server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread: null });
+  const options = { ...listing, preferLive: false };
+  expect(uids(await view.listMessages(account, options))).toEqual([3, 2, 1]);
+  expect(await view.listMessages(account, { ...options, query: 'письмо' })).not.toHaveProperty('cached');
+  expect(
+    uids(await view.listMessages(account, { ...options, query: 'письмо', cacheOnly: true })),
+  ).toHaveLength(3);
+});
+
+test('the copy of another mailbox or another folder version answers nothing', async () => {
+  const other = { ...account, username: 'boris' };
+  await expect(view.listMessages(other, listing)).rejects.toThrow('Сервер недоступен.');
+  expect(await view.listMessages(other, { ...listing, cacheOnly: true })).toBeUndefined();
+  await expect(view.readMessage(account, { ...ref(1), uidValidity: '6' })).rejects.toThrow(
+    'Сервер недоступен.',
+  );
+  const position = { beforeUid: 3, uidValidity: '6' };
+  await expect(view.listMessages(account, { ...listing, position })).rejects.toThrow('Сервер недоступен.');
+  expect(await view.listMessages(account, { ...listing, cacheOnly: true, position })).toMatchObject({
+    reset: true,
+  });
+});
+
+test('a conversation is gathered from all folders, and the server is asked when it may know more', async () => {
+  const thread = await view.listThread(account, ref(1));
+  expect(thread).toMatchObject({
+    partial: false,
+    messages: [{ uid: 1 }, { uid: 3 }, { uid: 4, folderRole: '\\Archive' }],
+  });
+  isFresh = false;
+  expect(await view.listThread(account, ref(1))).toMatchObject({ partial: true });
+  server.listThread = async () => ({ messages: [testMessage(1)], partial: false });
+  expect(await view.listThread(account, ref(1))).toEqual({ messages: [testMessage(1)], partial: false });
+});
+
+test('what a live page shows of other devices reaches the archive, unless a change of this one is newer', async () => {
+  const answer = Promise.withResolvers<void>();
+  server.listMessages = async () => {
+    await answer.promise;
+    return {
+      messages: [testMessage(3, { read: true })],
+      observed: [{ ...ref(1), missing: true }],
+      next: null,
+      reset: false,
+      inboxUnread: null,
+    };
+  };
+  const late = view.listMessages(account, listing);
+  await view.reflectQueuedMutation(
+    account,
+    'updateFlags',
+    { ...ref(3), starred: false },
+    { ok: true },
+    signal,
+  );
+  answer.resolve();
+  await late;
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(await stored.archive.get(ref(3))).toMatchObject({ read: false, starred: false });
+
+  await view.listMessages(account, listing);
+  await vi.waitFor(async () => {
+    expect(await stored.archive.get(ref(1))).toBeNull();
+    expect(await stored.archive.get(ref(3))).toMatchObject({ read: true });
+  });
+});
+
+test('an unread count that the server tells otherwise than the stored folder list has the list read again', async () => {
+  let inboxUnread = 2;
+  server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread });
+  await view.listMessages(account, listing);
+  await new Promise((resolve) => setTimeout(resolve, 50));
+  expect(sync.wake).not.toHaveBeenCalled();
+  inboxUnread = 3;
+  await view.listMessages(account, listing);
+  await vi.waitFor(() => expect(sync.wake).toHaveBeenCalledWith('a', 'INBOX'));
+});
+
+test('a moved message can be read in its new folder at once', async () => {
+  const input: BatchInput = {
+    folder: 'INBOX',
+    uidValidity: '7',
+    uids: [2],
+    action: 'move',
+    destination: 'Архив',
+  };
+  const undo = [{ sourceUid: 2, uid: 5, folder: 'Архив', uidValidity: '9', destination: 'INBOX' }];
+  const result = { applied: [2], moved: true, destination: 'Архив', undo };
+  await view.reflectQueuedMutation(account, 'batchMessages', input, result, signal);
+  expect(await stored.archive.get(ref(2))).toBeNull();
+  const moved = { folder: 'Архив', uid: 5, uidValidity: '9' };
+  expect(await view.readMessage(account, moved)).toMatchObject({
+    ...moved,
+    text: expect.stringContaining('Встречаемся'),
+  });
+});
+
+test('a damaged copy is replaced by the message of the server', async () => {
+  for (const file of await stored.messageFiles()) {
+    const content = await readFile(file);
+    content[content.length - 1] = (content.at(-1) ?? 0) ^ 1;
+    await writeFile(file, content);
+  }
+  const consumed: string[] = [];
+  server.withRawMessages = async (_account, refs) =>
+    void consumed.push(`server: ${refs.map(({ uid }) => uid)}`);
+  await view.withRawMessages(
+    account,
+    [ref(1), ref(3)],
+    async (_source, _size, { uid }) => void consumed.push(String(uid)),
+  );
+  expect(consumed).toEqual(['server: 1,3']);
+  expect(sync.downloadAgain).toHaveBeenCalledWith(expect.objectContaining({ uid: 3 }));
+
+  expect(await view.withLocalAttachment(account, { ...ref(2), index: 0 }, async () => 'damaged')).toBeNull();
+  expect(await stored.archive.get(ref(2))).toBeNull();
+});

@@ -1,0 +1,26 @@
+import type { MailProvider } from '../../mail/mail-provider.ts';
+import { createArchiveChanges } from './archive-changes.ts';
+import { createArchiveListing } from './archive-listing.ts';
+import { createArchiveReading } from './archive-reading.ts';
+import type { LocalMail } from './archive-trust.ts';
+import { FolderRevisions } from './folder-revisions.ts';
+
+type Dependencies = LocalMail & {
+  /** The mail servers of all accounts. */
+  mail: MailProvider;
+  onChange?: () => void;
+};
+
+export type MailArchiveView = ReturnType<typeof createMailArchiveView>;
+
+/** The mail of all accounts, from this computer where it is stored and from the servers otherwise. */
+export function createMailArchiveView({ archive, sync, mail, onChange = () => {} }: Dependencies) {
+  const shared = { archive, sync, mail, revisions: new FolderRevisions(), onChange };
+  const changes = createArchiveChanges(shared);
+  return {
+    ...mail,
+    ...createArchiveListing(shared),
+    ...createArchiveReading({ ...shared, updateFlags: changes.updateFlags }),
+    ...changes,
+  };
+}

@@ -1,0 +1,57 @@
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import type { BatchInput, BatchResult } from '../../mail/mail-provider.ts';
+import { listedMessageId } from '../../mail/message-summary.ts';
+import { type LocalMail, localMessageScope } from './archive-trust.ts';
+import { openCopy } from './local-copies.ts';
+
+type Place = { uid: number; uidValidity: string };
+
+/** Keeps moved messages readable without the server until their new folder has been scanned. */
+export async function copyMovedMessages(
+  local: LocalMail,
+  account: MailAccount,
+  input: BatchInput,
+  { applied, destination, undo }: BatchResult,
+  signal: AbortSignal,
+): Promise<void> {
+  if (destination === undefined) return;
+  const places = new Map(undo.map((move): [number, Place] => [move.sourceUid, move]));
+  for (const uid of applied) {
+    if (signal.aborted) return;
+    const { uidValidity } = input;
+    const hasStableUid = isManagedGmail(account) && uidValidity !== undefined;
+    const place = places.get(uid) ?? (hasStableUid ? { uid, uidValidity } : undefined);
+    if (!place) continue;
+    // The scan of the new folder downloads whatever can't be copied.
+    await copyMessage(local, account, { ...input, uid }, { folder: destination, ...place }, signal).catch(
+      () => {},
+    );
+  }
+}
+
+async function copyMessage(
+  local: LocalMail,
+  account: MailAccount,
+  from: BatchInput & { uid: number },
+  { folder, uid, uidValidity }: Place & { folder: string },
+  signal: AbortSignal,
+): Promise<void> {
+  const { archive } = local;
+  const { methodEpoch } = from;
+  const [source, target] = await Promise.all([
+    localMessageScope(local, account, from),
+    localMessageScope(local, account, {
+      folder,
+      uidValidity,
+      ...(methodEpoch !== undefined && { methodEpoch }),
+    }),
+  ]);
+  if (!source || !target) return;
+  const stored = { ...source, uid: from.uid };
+  const summary = await archive.get(stored);
+  const copy = summary && (await openCopy(local, stored));
+  if (!copy) return;
+  const ref = { ...target, uid };
+  const moved = { ...summary, ...ref, id: listedMessageId(account.id, folder, uid) };
+  await archive.put(ref, moved, copy.source, { expectedSize: copy.size, signal });
+}

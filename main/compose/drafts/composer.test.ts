@@ -1,0 +1,236 @@
+import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
+import type { DeliveryResult, DraftInput, OutgoingMessage } from '../../../shared/compose/draft.ts';
+import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
+import { createComposer } from './composer.ts';
+import { createDraftAttachmentStore } from './draft-attachments.ts';
+
+const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
+const letter = { accountId: account.id, to: 'boris@velmora.test', subject: 'Смета', text: 'Во вложении' };
+const DELIVERED = { messageId: '<1@x>', accepted: ['boris@velmora.test'], rejected: [], sentCopySaved: true };
+const PNG = 'iVBORw0KGgo=';
+const ASKS_TO_LOOK = 'Прошлая отправка не подтверждена. Проверьте папку «Отправленные»';
+
+let folder: string;
+let profile: ReturnType<typeof createProfileInMemory>;
+let isDiskFull: boolean;
+let sent: OutgoingMessage[];
+let deliver: () => Promise<DeliveryResult>;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'composer-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  profile = createProfileInMemory({ accounts: [account] });
+  isDiskFull = false;
+  sent = [];
+  deliver = async () => DELIVERED;
+});
+
+/** The program as it is after a start: nothing is left of the one before but its files. */
+function startProgram() {
+  const composer = createComposer({
+    load: profile.load,
+    mutate: async (change, onFailure) => {
+      if (isDiskFull) throw new Error('disk full');
+      return profile.mutate(change, onFailure);
+    },
+    dialogs: { open: async () => [join(folder, 'smeta.txt')] },
+    attachmentStore: createDraftAttachmentStore(join(folder, 'store')),
+    mail: {
+      readAttachments: async () => [
+        { filename: 'plan.pdf', contentType: 'application/pdf', size: 4, contentBase64: 'JVBERg==' },
+      ],
+      sendMessage: async (_account, message) => {
+        sent.push(message);
+        return deliver();
+      },
+    },
+  });
+  return { ...composer.operations, ...composer };
+}
+
+async function pickFile(program: ReturnType<typeof startProgram>, content = 'итого 5') {
+  await writeFile(join(folder, 'smeta.txt'), content);
+  const [file] = await program.selectAttachments();
+  if (!file) throw new Error('nothing was picked');
+  return file.id;
+}
+
+const filesInStore = () => readdir(join(folder, 'store')).catch(() => []);
+const draftIds = async () => (await profile.load()).drafts?.map(({ id }) => id);
+
+test('a draft keeps its files over a restart and sends them', async () => {
+  const before = startProgram();
+  const attachmentIds = [await pickFile(before)];
+  const forward = { source: { accountId: account.id, folder: 'INBOX', uid: 1 }, indices: [0] };
+  const { id } = await before.saveDraft({ ...letter, attachmentIds, forward });
+  await rm(join(folder, 'smeta.txt'));
+
+  const after = startProgram();
+  const draft = await after.saveDraft({ ...letter, id, subject: 'Смета 2' });
+  expect(draft.attachments.map(({ filename, size }) => [filename, size])).toEqual([
+    ['smeta.txt', 12],
+    ['plan.pdf', 4],
+  ]);
+  const ids = draft.attachments.map((attachment) => attachment.id);
+  await after.sendMessage({ ...letter, draftId: id, attachmentIds: ids });
+  expect(
+    sent[0]?.attachments?.map(({ contentBase64 }) => String(Buffer.from(contentBase64, 'base64'))),
+  ).toEqual(['итого 5', '%PDF']);
+  expect(await draftIds()).toEqual([]);
+  expect((await profile.load()).composePreferences?.[0]?.recipients).toEqual(['boris@velmora.test']);
+});
+
+test('a failed save leaves the former draft and no file', async () => {
+  const program = startProgram();
+  const { id } = await program.saveDraft(letter);
+  const attachmentIds = [await pickFile(program)];
+  profile.failure = new Error('disk full');
+  await expect(program.saveDraft({ ...letter, id, subject: 'новая', attachmentIds })).rejects.toThrow(
+    'disk full',
+  );
+  expect(await filesInStore()).toEqual([]);
+  expect((await profile.load()).drafts?.[0]?.subject).toBe('Смета');
+  await program.saveDraft({ ...letter, id, attachmentIds });
+  expect(await filesInStore()).toHaveLength(1);
+});
+
+test('a dropped file goes out with the letter, and one that can not be read or is too large is refused', async () => {
+  const program = startProgram();
+  const file = new File(['итог'], '../фото.png');
+  const { id } = await program.addAttachment(file);
+  const arrayBuffer = () => Promise.reject(new Error('gone'));
+  await expect(program.addAttachment({ name: 'a', size: 8, arrayBuffer })).rejects.toThrow('ещё раз');
+  await expect(program.addAttachment({ name: 'a', size: 21_000_000, arrayBuffer })).rejects.toThrow('20 МБ');
+  await program.sendMessage({ ...letter, attachmentIds: [id] });
+  const contentBase64 = Buffer.from('итог').toString('base64');
+  expect(sent[0]?.attachments).toEqual([{ filename: 'фото.png', contentType: 'image/png', contentBase64 }]);
+});
+
+test('a file that changed or was handed back has to be chosen again', async () => {
+  const program = startProgram();
+  const attachmentIds = [await pickFile(program)];
+  await writeFile(join(folder, 'smeta.txt'), 'другое содержимое');
+  await expect(program.saveDraft({ ...letter, attachmentIds })).rejects.toThrow('Размер файла изменился.');
+  await program.releaseAttachments(attachmentIds);
+  await expect(program.saveDraft({ ...letter, attachmentIds })).rejects.toThrow('Выберите вложение заново.');
+});
+
+test('a draft on its way is neither sent again nor changed, and a refused one can be sent at once', async () => {
+  const program = startProgram();
+  const { id } = await program.saveDraft(letter);
+  const input = { ...letter, draftId: id };
+  const refusal = Promise.withResolvers<DeliveryResult>();
+  deliver = () => refusal.promise;
+  const sending = program.sendMessage(input);
+  await expect(program.sendMessage(input)).rejects.toThrow('Черновик уже отправляется');
+  await expect(program.saveDraft({ ...letter, id })).rejects.toThrow('Этот черновик уже отправляется');
+  refusal.reject(new Error('Сервер не принял получателей.'));
+  await expect(sending).rejects.toThrow('Сервер не принял получателей.');
+
+  deliver = async () => DELIVERED;
+  await program.sendMessage(input);
+  expect(sent).toHaveLength(2);
+});
+
+test('the program can wait at its end for the letters on their way', async () => {
+  const program = startProgram();
+  const delivery = Promise.withResolvers<DeliveryResult>();
+  deliver = () => delivery.promise;
+  const sending = program.sendMessage(letter);
+  const ended = program.settled().then(() => 'ended');
+  expect(await Promise.race([ended, pause(20, 'waits')])).toBe('waits');
+  delivery.resolve(DELIVERED);
+  await sending;
+  expect(await ended).toBe('ended');
+});
+
+test('a letter whose sending was cut off by a crash is kept, and sent again only after the user was told', async () => {
+  const crashed = startProgram();
+  const { id } = await crashed.saveDraft(letter);
+  const isUnderway = Promise.withResolvers<void>();
+  deliver = () => {
+    isUnderway.resolve();
+    return new Promise(() => {});
+  };
+  void crashed.sendMessage({ ...letter, draftId: id });
+  await isUnderway.promise;
+
+  deliver = async () => DELIVERED;
+  const program = startProgram();
+  const input: DraftInput = { ...letter, id, text: 'Правка' };
+  expect(await program.saveDraft(input)).not.toHaveProperty('sendingSince');
+  await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(ASKS_TO_LOOK);
+  expect(sent).toHaveLength(1);
+  expect(await draftIds()).toEqual([id]);
+  await program.sendMessage({ ...letter, draftId: id });
+  expect(await draftIds()).toEqual([]);
+});
+
+test('a letter that the server may have taken is sent again only by somebody who knows', async () => {
+  const program = startProgram();
+  const { id } = await program.saveDraft(letter);
+  const input = { ...letter, draftId: id };
+  const lost = new UnconfirmedDelivery('Сервер не подтвердил результат.', { code: 'MAIL_SMTP_SEND' });
+  deliver = () => Promise.reject(lost);
+  const unconfirmed = { code: 'mail_delivery_unconfirmed' };
+  await expect(program.sendMessage(input)).rejects.toMatchObject({ ...unconfirmed, message: lost.message });
+  await program.saveDraft({ ...letter, id });
+  deliver = async () => DELIVERED;
+  await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
+  expect(sent).toHaveLength(1);
+  await program.sendMessage({ ...input, isRepeated: true });
+  expect(await draftIds()).toEqual([]);
+});
+
+test('a sent draft that cannot be removed is not sent again, before or after a restart', async () => {
+  const program = startProgram();
+  const { id } = await program.saveDraft(letter);
+  const input = { ...letter, draftId: id };
+  deliver = async () => {
+    isDiskFull = true;
+    return { ...DELIVERED, warning: 'Копии нет.' };
+  };
+  const { warning } = await program.sendMessage(input);
+  expect(warning).toBe('Копии нет. Черновик не удалился. Повторная отправка не требуется.');
+  isDiskFull = false;
+  await expect(program.sendMessage(input)).rejects.toThrow('Черновик уже отправляется, отправлен');
+  await expect(startProgram().sendMessage(input)).rejects.toThrow(ASKS_TO_LOOK);
+  expect(sent).toHaveLength(1);
+});
+
+test('a scheduled draft is left to the schedule, which sends it as it was saved', async () => {
+  const program = startProgram();
+  const mailSignature = {
+    blocks: [{ type: 'image', mimeType: 'image/png', content: PNG, alt: '' }],
+  } as const;
+  const { id } = await program.saveDraft({ ...letter, mailSignature: { blocks: [...mailSignature.blocks] } });
+  const item = { draftId: id, accountId: account.id, subject: '', sendAt: '', status: 'pending' } as const;
+  await profile.mutate((document) => {
+    document.scheduledMail = [item];
+  });
+  const scheduled = 'Сначала верните письмо в черновики из запланированных.';
+  await expect(program.saveDraft({ ...letter, id })).rejects.toThrow(scheduled);
+  await expect(program.deleteDraft(id)).rejects.toThrow(scheduled);
+  await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(scheduled);
+  const stored = (await profile.load()).drafts?.[0];
+  expect(JSON.stringify(stored)).not.toContain(PNG);
+  await program.sendScheduled({ ...letter, draftId: id }, {});
+  expect(sent[0]?.mailSignature).toEqual(mailSignature);
+});
+
+test.each([
+  [{ to: 'a\0' }, 'Некорректное поле: Кому'],
+  [{ inReplyTo: '<1@x>\nBcc: all' }, 'Некорректный идентификатор письма.'],
+  [{ references: Array(101).fill('<1@x>') }, 'Некорректная цепочка заголовков письма.'],
+  [{ accountId: 'gone' }, 'Почтовый аккаунт не найден.'],
+  [{ attachmentIds: Array.from({ length: 21 }, String) }, 'Некорректные вложения.'],
+])('a draft with %j is refused', async (changes, message) => {
+  await expect(startProgram().saveDraft({ ...letter, ...changes })).rejects.toThrow(message);
+  expect(profile.writes).toBe(0);
+});

@@ -1,0 +1,153 @@
+import { randomUUID } from 'node:crypto';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { inputText } from '../../kit/input-text.ts';
+import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { FileDialogs } from '../../shell/desktop-shell.ts';
+import {
+  createLetterAttachments,
+  type LetterAttachment,
+  readContents,
+} from '../sending/letter-attachments.ts';
+import { createLetterSending } from '../sending/letter-sending.ts';
+import {
+  assertAttachmentSize,
+  assertLetterAttachments,
+  MAX_STORED_ATTACHMENTS_BYTES,
+  readAttachmentIds,
+  storedAttachments,
+} from './attachment-rules.ts';
+import type { DraftAttachmentStore } from './draft-attachments.ts';
+import { storeDraftSignature } from './draft-signature.ts';
+import { createPickedAttachments } from './picked-attachments.ts';
+import { assertNotScheduled, draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
+
+type Dependencies = ProfileStore & {
+  mail: Pick<MailProvider, 'readAttachments' | 'sendMessage'>;
+  dialogs: Pick<FileDialogs, 'open'>;
+  attachmentStore?: DraftAttachmentStore;
+  now?: () => Date;
+};
+
+/** Owns the drafts of this computer: their text, their attachments and their way out. */
+export function createComposer(dependencies: Dependencies) {
+  const { load, mutate, mail, dialogs, attachmentStore, now = () => new Date() } = dependencies;
+  const picks = createPickedAttachments(dialogs);
+  const attachments = createLetterAttachments({ mail, picks, attachmentStore });
+  const sending = createLetterSending({ load, mutate, mail, picks, attachments, now });
+
+  async function saveDraft(input: DraftInput): Promise<PublicDraft> {
+    const id = input.id === undefined ? randomUUID() : inputText(input.id, 'черновик', 100);
+    const accountId = inputText(input.accountId, 'почтовый аккаунт', 100);
+    const content = draftContent(input);
+    const forwarded = await attachments.readForwarded(input.forward, await load());
+    const written: string[] = [];
+    const draft = await mutate(
+      async (profile) => {
+        const previous = editableDraft(profile, id, accountId);
+        const chosen = chooseAttachments(input, previous, profile, forwarded);
+        assertStoreBudget(profile, id, chosen);
+        await attachments.store(chosen, profile, written);
+        const { mailSignature, ...text } = content;
+        const signature = storeDraftSignature(profile, mailSignature);
+        const saved: StoredDraft = {
+          id,
+          accountId,
+          ...text,
+          ...(signature && { mailSignature: signature }),
+          ...(previous?.keepLocal && { keepLocal: true }),
+          ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
+          updatedAt: now().toISOString(),
+          attachments: chosen.map(reference),
+        };
+        profile.drafts = [saved, ...(profile.drafts ?? []).filter((other) => other.id !== id)];
+        return publicDraft(saved, profile);
+      },
+      () => attachmentStore?.remove(written),
+    );
+    picks.release(draft.attachments.map((attachment) => attachment.id));
+    return draft;
+  }
+
+  function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
+    if (!profile.accounts.some((account) => account.id === accountId)) {
+      throw new UserError('Почтовый аккаунт не найден.');
+    }
+    if (sending.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
+    assertNotScheduled(profile, id);
+    return profile.drafts?.find((draft) => draft.id === id);
+  }
+
+  function chooseAttachments(
+    { attachmentIds }: DraftInput,
+    draft: StoredDraft | undefined,
+    profile: ProfileDocument,
+    forwarded: readonly LetterAttachment[],
+  ): LetterAttachment[] {
+    const chosen =
+      attachmentIds === undefined
+        ? attachments.ofDraft(draft, profile)
+        : attachments.resolve(readAttachmentIds(attachmentIds), draft, profile);
+    const all = [...chosen, ...forwarded];
+    assertLetterAttachments(all);
+    return all;
+  }
+
+  async function deleteDraft(id: string): Promise<void> {
+    await mutate((profile) => {
+      assertNotScheduled(profile, id);
+      profile.drafts = (profile.drafts ?? []).filter((draft) => draft.id !== id);
+    });
+    sending.forget(id);
+  }
+
+  return {
+    operations: {
+      saveDraft,
+      deleteDraft: (input) => deleteDraft(typeof input === 'string' ? input : input.id),
+      sendMessage: (input) => sending.send(input),
+      selectAttachments: () => picks.select(),
+      addAttachment: (file) => picks.receive(file),
+      releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
+    } satisfies OperationTable,
+
+    /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
+    sendScheduled: sending.send,
+    isSending: sending.isSending,
+    settled: sending.settled,
+
+    /**
+     * The attachments of a draft that goes to the sync service. `files` holds the content of those that are not among
+     * `existing`, which are there already; the caller clears it.
+     */
+    async sharedAttachments(input: DraftInput, existing?: readonly DraftAttachmentRef[]) {
+      const profile = await load();
+      const draft = profile.drafts?.find(({ id }) => id === input.id);
+      const find = (id: string) =>
+        existing?.find((attachment) => attachment.id === id) ?? attachments.resolve([id], draft, profile);
+      const chosen =
+        input.attachmentIds === undefined
+          ? (existing ?? attachments.ofDraft(draft, profile))
+          : readAttachmentIds(input.attachmentIds).flatMap(find);
+      const all = [...chosen, ...(await attachments.readForwarded(input.forward, profile))];
+      assertLetterAttachments(all);
+      return { attachments: all.map(reference), files: await readContents(all) };
+    },
+  };
+}
+
+function reference({ id, filename, size }: DraftAttachmentRef): DraftAttachmentRef {
+  return { id, filename, size };
+}
+
+function assertStoreBudget(
+  profile: ProfileDocument,
+  draftId: string,
+  attachments: readonly DraftAttachmentRef[],
+) {
+  const others = (profile.drafts ?? []).filter(({ id }) => id !== draftId).flatMap(storedAttachments);
+  const message = 'Хранилище вложений черновиков заполнено. Удалите ненужные черновики.';
+  assertAttachmentSize([...attachments, ...others], MAX_STORED_ATTACHMENTS_BYTES, message);
+}

@@ -1,0 +1,78 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { readdir, rm } from 'node:fs/promises';
+import { isAbsolute, join } from 'node:path';
+import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { cipherInto } from '../../kit/cipher-into.ts';
+import { readWholeFile } from '../../kit/read-whole-file.ts';
+import { replaceFile } from '../../kit/replace-file.ts';
+import { isAttachmentId, referencedIds } from './attachment-rules.ts';
+
+const CIPHER = 'aes-256-gcm';
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+const HEADER_BYTES = NONCE_BYTES + TAG_BYTES;
+
+export type DraftAttachmentStore = ReturnType<typeof createDraftAttachmentStore>;
+
+/** Keeps the content of draft attachments outside the profile, each in an encrypted file of its own. */
+export function createDraftAttachmentStore(directory: string) {
+  if (!isAbsolute(directory)) throw new UserError('Нужен абсолютный путь для вложений черновиков.');
+
+  function pathOf(id: string): string {
+    if (!isAttachmentId(id)) throw new UserError('Некорректное вложение черновика.');
+    return join(directory, `${id}.enc`);
+  }
+
+  async function removeFiles(names: readonly string[]): Promise<void> {
+    await Promise.allSettled(names.map((name) => rm(join(directory, name), { force: true })));
+  }
+
+  return {
+    referencedIds,
+
+    async write(id: string, content: Buffer, key: Buffer): Promise<void> {
+      const path = pathOf(id);
+      const nonce = randomBytes(NONCE_BYTES);
+      const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(id));
+      const sealed = Buffer.allocUnsafe(HEADER_BYTES + content.length);
+      await cipherInto(sealed, HEADER_BYTES, cipher, content);
+      sealed.set(nonce);
+      sealed.set(cipher.getAuthTag(), NONCE_BYTES);
+      await replaceFile(path, sealed);
+    },
+
+    async read({ id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>, key: Buffer): Promise<Buffer> {
+      const path = pathOf(id);
+      try {
+        const sealed = await readWholeFile(path, size + HEADER_BYTES);
+        const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE_BYTES), {
+          authTagLength: TAG_BYTES,
+        });
+        decipher.setAAD(Buffer.from(id)).setAuthTag(sealed.subarray(NONCE_BYTES, HEADER_BYTES));
+        const content = Buffer.allocUnsafe(size);
+        await cipherInto(content, 0, decipher, sealed.subarray(HEADER_BYTES));
+        return content;
+      } catch (cause) {
+        const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
+        throw new UserError(message, { cause });
+      }
+    },
+
+    async remove(ids: Iterable<string>): Promise<void> {
+      await Promise.allSettled([...ids].map((id) => rm(pathOf(id), { force: true })));
+    },
+
+    /** Deletes what no draft mentions and what an interrupted write left. Other files are not ours. */
+    async prune(drafts: readonly unknown[]): Promise<void> {
+      const live = referencedIds(drafts);
+      const names = await readdir(directory).catch(() => []);
+      const unused = names.filter((name) => {
+        const [id = '', extension, writing, suffix] = name.split('.');
+        if (!isAttachmentId(id) || extension !== 'enc') return false;
+        return writing === undefined ? !live.has(id) : isAttachmentId(writing) && suffix === 'tmp';
+      });
+      await removeFiles(unused);
+    },
+  };
+}

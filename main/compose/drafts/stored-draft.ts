@@ -1,0 +1,96 @@
+import { randomBytes } from 'node:crypto';
+import { COMPOSE_TEXT_MAX, normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
+import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
+import {
+  type DraftAttachmentRef,
+  type DraftContent,
+  MAX_REFERENCES,
+  type PublicDraft,
+} from '../../../shared/compose/draft.ts';
+import { normalizeMessageSignature } from '../../../shared/compose/signature.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { inputText } from '../../kit/input-text.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { storedAttachments } from './attachment-rules.ts';
+import { readDraftSignature, type StoredSignature } from './draft-signature.ts';
+
+const KEY_BYTES = 32;
+
+/** A draft as the profile keeps it. */
+export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
+  id: string;
+  accountId: string;
+  /** ISO 8601. */
+  updatedAt: string;
+  attachments: DraftAttachmentRef[];
+  mailSignature?: StoredSignature;
+  /** It was restored on this computer and never moves to the sync service. */
+  keepLocal?: true;
+  /** Set while the draft is being sent. Found after a start, it tells that nobody knows how the sending ended. */
+  sendingSince?: string;
+};
+
+/** What the user wrote, checked. Recipients stay as typed until the message is sent. */
+export function draftContent(input: JsonRecord): DraftContent {
+  const bodyDocument = normalizeComposeDocument(input.bodyDocument);
+  const mailSignature = normalizeMessageSignature(input.mailSignature);
+  const content = {
+    to: inputText(input.to, 'Кому', 10_000),
+    cc: inputText(input.cc || '', 'Копия', 10_000),
+    bcc: inputText(input.bcc || '', 'Скрытая копия', 10_000),
+    subject: inputText(input.subject, 'Тема', 2_000),
+    text: bodyDocument ? composeDocumentText(bodyDocument) : inputText(input.text, 'Текст', COMPOSE_TEXT_MAX),
+  };
+  const { references } = input;
+  if (references !== undefined && (!Array.isArray(references) || references.length > MAX_REFERENCES)) {
+    throw new UserError('Некорректная цепочка заголовков письма.');
+  }
+  return {
+    ...content,
+    ...(bodyDocument && { bodyDocument }),
+    ...(mailSignature && { mailSignature }),
+    ...(input.inReplyTo ? { inReplyTo: readMessageId(input.inReplyTo) } : {}),
+    ...(references && { references: references.map(readMessageId) }),
+  };
+}
+
+function readMessageId(value: unknown): string {
+  const id = inputText(value, 'идентификатор письма');
+  if (/[\r\n]/.test(id)) throw new UserError('Некорректный идентификатор письма.');
+  return id;
+}
+
+export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
+  const { attachments, mailSignature, keepLocal, sendingSince, ...content } = draft;
+  const signature = readDraftSignature(profile, mailSignature);
+  return {
+    ...content,
+    ...(signature && { mailSignature: signature }),
+    attachments: storedAttachments(draft),
+  };
+}
+
+/** The local drafts as the page sees them. */
+export function publicDrafts(profile: ProfileDocument): PublicDraft[] {
+  return (profile.drafts ?? []).map((draft) => publicDraft(draft, profile));
+}
+
+/** A draft that waits for its time belongs to the schedule until the user takes it back. */
+export function scheduledDraft({ scheduledMail = [] }: ProfileDocument, draftId: string): boolean {
+  return scheduledMail.some((item) => item.draftId === draftId);
+}
+
+export function assertNotScheduled(profile: ProfileDocument, draftId: string): void {
+  if (scheduledDraft(profile, draftId)) {
+    throw new UserError('Сначала верните письмо в черновики из запланированных.');
+  }
+}
+
+/** The key of the draft attachments, made when the first one is stored. The caller clears it after use. */
+export function attachmentKey(profile: ProfileDocument, create: boolean): Buffer {
+  if (create) profile.draftAttachmentKey ??= randomBytes(KEY_BYTES).toString('base64');
+  const key = Buffer.from(String(profile.draftAttachmentKey ?? ''), 'base64');
+  if (key.length !== KEY_BYTES) throw new UserError('Не удалось открыть ключ вложений черновиков.');
+  return key;
+}

@@ -1,0 +1,149 @@
+import { randomUUID } from 'node:crypto';
+import type { DraftAttachmentRef, DraftInput } from '../../../shared/compose/draft.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { findAccount } from '../../accounts/stored-account.ts';
+import type { MailProvider } from '../../mail/mail-provider.ts';
+import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { assertAttachmentSize, storedAttachments } from '../drafts/attachment-rules.ts';
+import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
+import type { PickedAttachments } from '../drafts/picked-attachments.ts';
+import { attachmentKey, type StoredDraft } from '../drafts/stored-draft.ts';
+
+/** An attachment of a letter that is being written, with the way to its content. */
+export type LetterAttachment = DraftAttachmentRef & {
+  /** Already in the store, under its id. */
+  isStored: boolean;
+  /** The bytes are the caller's, who clears them after use. */
+  read(): Promise<Buffer>;
+};
+
+type Dependencies = {
+  mail: Pick<MailProvider, 'readAttachments'>;
+  picks: PickedAttachments;
+  attachmentStore: DraftAttachmentStore | undefined;
+};
+
+export type LetterAttachments = ReturnType<typeof createLetterAttachments>;
+
+/** Finds the attachments of a letter wherever they are: in its draft, on the disk or in a letter on the server. */
+export function createLetterAttachments({ mail, picks, attachmentStore }: Dependencies) {
+  function ofDraft(draft: StoredDraft | undefined, profile: ProfileDocument): LetterAttachment[] {
+    return storedAttachments(draft).map((attachment) => ({
+      ...attachment,
+      isStored: true,
+      async read() {
+        const key = attachmentKey(profile, false);
+        try {
+          return await requireStore().read(attachment, key);
+        } finally {
+          key.fill(0);
+        }
+      },
+    }));
+  }
+
+  function requireStore(): DraftAttachmentStore {
+    if (!attachmentStore) throw new UserError('Хранилище вложений черновиков недоступно.');
+    return attachmentStore;
+  }
+
+  return {
+    ofDraft,
+
+    /** The named attachments in their order. */
+    resolve(
+      ids: readonly string[],
+      draft: StoredDraft | undefined,
+      profile: ProfileDocument,
+    ): LetterAttachment[] {
+      const stored = ofDraft(draft, profile);
+      const attachments = ids.map((id): LetterAttachment => {
+        const known = stored.find((attachment) => attachment.id === id);
+        if (known) return known;
+        const pick = picks.find(id);
+        if (!pick) throw new UserError('Выберите вложение заново.');
+        const { filename, size } = pick;
+        return { id, filename, size, isStored: false, read: () => picks.read(id) };
+      });
+      assertAttachmentSize(attachments);
+      return attachments;
+    },
+
+    async readForwarded(
+      forward: DraftInput['forward'],
+      profile: ProfileDocument,
+    ): Promise<LetterAttachment[]> {
+      if (!forward) return [];
+      const account = findAccount(profile, forward.source.accountId);
+      requireCurrentMethodRef(account, forward.source);
+      const files = await mail.readAttachments(account, forward.source, forward.indices);
+      return files.map(({ filename, size, contentBase64 }) => ({
+        id: randomUUID(),
+        filename,
+        size,
+        isStored: false,
+        read: async () => Buffer.from(contentBase64, 'base64'),
+      }));
+    },
+
+    /** Encrypts the attachments that are not in the store yet. `written` learns of each file before it is written. */
+    async store(
+      attachments: readonly LetterAttachment[],
+      profile: ProfileDocument,
+      written: string[],
+    ): Promise<void> {
+      if (attachments.length === 0) return;
+      const store = requireStore();
+      const key = attachmentKey(profile, true);
+      try {
+        for (const attachment of attachments) {
+          if (attachment.isStored) continue;
+          await withContent(attachment, async (content) => {
+            written.push(attachment.id);
+            await store.write(attachment.id, content, key);
+          });
+        }
+      } finally {
+        key.fill(0);
+      }
+    },
+  };
+}
+
+/** The content of an attachment, which the caller clears after use. */
+async function readContent({ size, read }: LetterAttachment): Promise<Buffer> {
+  const content = await read();
+  if (content.length === size) return content;
+  content.fill(0);
+  throw new UserError('Размер вложения изменился.');
+}
+
+/** Hands over the content of an attachment and clears it afterwards. */
+export async function withContent<Result>(
+  attachment: LetterAttachment,
+  use: (content: Buffer) => Result | Promise<Result>,
+): Promise<Result> {
+  const content = await readContent(attachment);
+  try {
+    return await use(content);
+  } finally {
+    content.fill(0);
+  }
+}
+
+/** The content of every attachment that has one here. On a failure none is left in memory. */
+export async function readContents(
+  attachments: readonly (DraftAttachmentRef | LetterAttachment)[],
+): Promise<{ id: string; bytes: Buffer }[]> {
+  const files: { id: string; bytes: Buffer }[] = [];
+  try {
+    for (const attachment of attachments) {
+      if ('read' in attachment) files.push({ id: attachment.id, bytes: await readContent(attachment) });
+    }
+    return files;
+  } catch (error) {
+    for (const { bytes } of files) bytes.fill(0);
+    throw error;
+  }
+}

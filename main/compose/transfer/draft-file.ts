@@ -1,0 +1,147 @@
+import { randomBytes } from 'node:crypto';
+import { type FileHandle, open } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { assertPassphrase } from '../../../shared/passphrase.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { passphraseKey } from '../../kit/passphrase-key.ts';
+import { readExactly } from '../../kit/read-exactly.ts';
+import { saveFile } from '../../kit/save-file.ts';
+import {
+  attachmentBinding,
+  BLOCK_OVERHEAD_BYTES,
+  damagedDraftFile,
+  draftFileHeader,
+  type FiledAttachment,
+  type FiledDraft,
+  filedDrafts,
+  HEADER_BYTES,
+  MAX_FILE_BYTES,
+  MAX_MANIFEST_BYTES,
+  MIN_FILE_BYTES,
+  openBlock,
+  readDraftFileHeader,
+  SALT_BYTES,
+  sealBlock,
+} from './draft-file-format.ts';
+
+type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: DraftAttachmentRef[] };
+
+/** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
+export async function writeDraftFile(
+  path: string,
+  passphrase: string,
+  drafts: readonly LocalDraft[],
+  readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
+): Promise<void> {
+  assertPassphrase(passphrase);
+  const manifest = Buffer.from(JSON.stringify({ version: 1, drafts: filedDrafts({ version: 1, drafts }) }));
+  let key: Buffer | undefined;
+  try {
+    if (manifest.length > MAX_MANIFEST_BYTES) {
+      throw new UserError('Слишком много текста в одном файле. Экспортируйте черновики частями.');
+    }
+    const salt = randomBytes(SALT_BYTES);
+    key = await passphraseKey(passphrase, salt);
+    const header = draftFileHeader(salt, manifest.length);
+    const attachments = drafts.flatMap((draft) => draft.attachments);
+    await saveFile(path, Readable.from(blocks(key, header, manifest, attachments, readAttachment)));
+  } finally {
+    key?.fill(0);
+    manifest.fill(0);
+  }
+}
+
+async function* blocks(
+  key: Buffer,
+  header: Buffer,
+  manifest: Buffer,
+  attachments: readonly DraftAttachmentRef[],
+  readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
+): AsyncGenerator<Buffer> {
+  const manifestBlock = await sealBlock(key, header, manifest);
+  yield header;
+  yield manifestBlock;
+  for (const [index, attachment] of attachments.entries()) {
+    const content = await readAttachment(attachment);
+    try {
+      if (content.length !== attachment.size) throw new UserError('Размер вложения черновика изменился.');
+      yield await sealBlock(key, attachmentBinding(manifestBlock, index), content);
+    } finally {
+      content.fill(0);
+    }
+  }
+}
+
+export type DraftFile = Awaited<ReturnType<typeof openDraftFile>>;
+
+/** Opens a file of drafts. Its attachments are read when they are asked for, until `close`. */
+export async function openDraftFile(path: string, passphrase: string) {
+  assertPassphrase(passphrase);
+  const file = await open(path, 'r').catch((cause: unknown) => {
+    throw new UserError('Не удалось открыть файл черновиков.', { cause });
+  });
+  let key: Buffer | undefined;
+
+  async function close(): Promise<void> {
+    key?.fill(0);
+    key = undefined;
+    await file.close().catch(() => {});
+  }
+
+  try {
+    const { size } = await regularFile(file);
+    const header = await readExactly(file, 0, HEADER_BYTES, damagedDraftFile);
+    const { salt, manifestBytes } = readDraftFileHeader(header);
+    const manifestEnd = HEADER_BYTES + BLOCK_OVERHEAD_BYTES + manifestBytes;
+    if (manifestEnd > size) throw damagedDraftFile();
+    const manifestBlock = await readExactly(file, HEADER_BYTES, manifestEnd - HEADER_BYTES, damagedDraftFile);
+    key = await passphraseKey(passphrase, salt);
+    const drafts = await openManifest(key, header, manifestBlock);
+
+    const places = new Map<FiledAttachment, { index: number; position: number }>();
+    let end = manifestEnd;
+    for (const attachment of drafts.flatMap(({ attachments }) => attachments)) {
+      places.set(attachment, { index: places.size, position: end });
+      end += BLOCK_OVERHEAD_BYTES + attachment.size;
+    }
+    if (end !== size) throw damagedDraftFile();
+
+    return {
+      drafts,
+      close,
+      async readAttachment(attachment: FiledAttachment): Promise<Buffer> {
+        const place = places.get(attachment);
+        if (!place || !key) throw damagedDraftFile();
+        try {
+          const length = BLOCK_OVERHEAD_BYTES + attachment.size;
+          const block = await readExactly(file, place.position, length, damagedDraftFile);
+          return await openBlock(key, attachmentBinding(manifestBlock, place.index), block);
+        } catch (cause) {
+          throw new UserError('Вложение в файле черновиков повреждено.', { cause });
+        }
+      },
+    };
+  } catch (error) {
+    await close();
+    throw error;
+  }
+}
+
+async function regularFile(file: FileHandle) {
+  const entry = await file.stat();
+  if (!entry.isFile() || entry.size < MIN_FILE_BYTES || entry.size > MAX_FILE_BYTES) throw damagedDraftFile();
+  return entry;
+}
+
+async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {
+  let manifest: Buffer | undefined;
+  try {
+    manifest = await openBlock(key, header, block);
+    return filedDrafts(JSON.parse(manifest.toString()));
+  } catch (cause) {
+    throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });
+  } finally {
+    manifest?.fill(0);
+  }
+}

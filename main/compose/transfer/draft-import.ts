@@ -1,0 +1,229 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { DRAFT_IMPORT_ACTIONS } from '../../../shared/compose/draft-transfer.ts';
+import type { DraftImportAction, DraftImportItem } from '../../../shared/compose/operations.ts';
+import { assertPassphrase } from '../../../shared/passphrase.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { FileDialogs } from '../../shell/desktop-shell.ts';
+import {
+  assertAttachmentSize,
+  MAX_STORED_ATTACHMENTS_BYTES,
+  storedAttachments,
+} from '../drafts/attachment-rules.ts';
+import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
+import { storeDraftSignature } from '../drafts/draft-signature.ts';
+import { attachmentKey, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
+import { readDraftIds } from './draft-export.ts';
+import { type DraftFile, openDraftFile } from './draft-file.ts';
+import { DRAFT_FILE_FILTERS, type FiledDraft } from './draft-file-format.ts';
+
+const PREVIEW_LASTS_MS = 10 * 60_000;
+
+type Status = DraftImportItem['status'];
+/** What stood here for a draft of the file when the user looked at it. */
+type Counterpart = { accountId: string | undefined; revision: string | undefined; status: Status };
+type Candidate = Counterpart & { draft: FiledDraft };
+type Choice = Candidate & { action: DraftImportAction };
+type Preview = {
+  token: string;
+  file: DraftFile;
+  candidates: Candidate[];
+  timer: NodeJS.Timeout;
+  isApplying: boolean;
+  isExpired: boolean;
+};
+
+type Dependencies = ProfileStore & {
+  dialogs: Pick<FileDialogs, 'open'>;
+  attachmentStore: Pick<DraftAttachmentStore, 'write' | 'remove'>;
+};
+
+/** Brings drafts from a file to this computer. The user first sees what is in it and what it would replace. */
+export function createDraftImport({ load, mutate, dialogs, attachmentStore }: Dependencies) {
+  let isPreparing = false;
+  let pending: Preview | undefined;
+
+  function close(preview: Preview | undefined): void {
+    if (!preview) return;
+    if (pending === preview) pending = undefined;
+    clearTimeout(preview.timer);
+    void preview.file.close();
+  }
+
+  function expire(preview: Preview): void {
+    preview.isExpired = true;
+    if (!preview.isApplying) close(preview);
+  }
+
+  function openPreview(file: DraftFile, profile: ProfileDocument): Preview {
+    const candidates = file.drafts.map((draft) => ({ draft, ...counterpart(profile, draft) }));
+    const timer = setTimeout(() => expire(preview), PREVIEW_LASTS_MS).unref();
+    const preview: Preview = {
+      token: randomUUID(),
+      file,
+      candidates,
+      timer,
+      isApplying: false,
+      isExpired: false,
+    };
+    return preview;
+  }
+
+  /** Stores an attachment of the file as one of this computer's own. */
+  async function takeAttachments(
+    { attachments }: FiledDraft,
+    { file, key, written }: { file: DraftFile; key: Buffer | undefined; written: string[] },
+  ): Promise<DraftAttachmentRef[]> {
+    const taken: DraftAttachmentRef[] = [];
+    for (const attachment of attachments) {
+      if (!key) break;
+      const id = randomUUID();
+      const content = await file.readAttachment(attachment);
+      written.push(id);
+      await attachmentStore.write(id, content, key).finally(() => content.fill(0));
+      taken.push({ id, ...attachment });
+    }
+    return taken;
+  }
+
+  async function store(
+    profile: ProfileDocument,
+    choices: readonly Choice[],
+    file: DraftFile,
+    written: string[],
+  ) {
+    for (const choice of choices) assertUnchanged(profile, choice);
+    const replaced = new Set(
+      choices.filter(({ action }) => action === 'replace').map(({ draft }) => draft.id),
+    );
+    const remaining = (profile.drafts ?? []).filter(({ id }) => !replaced.has(id));
+    const incoming = choices.flatMap(({ draft }) => draft.attachments);
+    assertAttachmentSize(
+      [...incoming, ...remaining.flatMap(storedAttachments)],
+      MAX_STORED_ATTACHMENTS_BYTES,
+      'Недостаточно места для вложений черновиков. Освободите место и повторите импорт.',
+    );
+    const key = incoming.length > 0 ? attachmentKey(profile, true) : undefined;
+    try {
+      const imported: StoredDraft[] = [];
+      for (const { draft, accountId = '', action } of choices) {
+        const { accountEmail, mailSignature, ...text } = draft;
+        const signature = storeDraftSignature(profile, mailSignature);
+        imported.push({
+          ...text,
+          id: action === 'copy' || isInRecovery(profile, draft.id) ? randomUUID() : draft.id,
+          accountId,
+          ...(signature && { mailSignature: signature }),
+          attachments: await takeAttachments(draft, { file, key, written }),
+        });
+      }
+      profile.drafts = [...imported, ...remaining].sort(
+        (one, other) => Date.parse(other.updatedAt) - Date.parse(one.updatedAt),
+      );
+    } finally {
+      key?.fill(0);
+    }
+    const copies = choices.filter(({ action }) => action === 'copy').length;
+    return { count: choices.length, replaced: replaced.size, copies };
+  }
+
+  return {
+    async previewDraftImport({ passphrase }) {
+      if (isPreparing || pending?.isApplying) throw new UserError('Дождитесь окончания импорта.');
+      assertPassphrase(passphrase);
+      isPreparing = true;
+      try {
+        const [path] = await dialogs.open({ title: 'Импортировать черновики', filters: DRAFT_FILE_FILTERS });
+        if (!path) return null;
+        const file = await openDraftFile(path, passphrase);
+        const profile = await load().catch(async (error: unknown) => {
+          await file.close();
+          throw error;
+        });
+        close(pending);
+        pending = openPreview(file, profile);
+        const { token, candidates } = pending;
+        return { token, items: candidates.map((candidate) => previewItem(profile, candidate)) };
+      } finally {
+        isPreparing = false;
+      }
+    },
+
+    async applyDraftImport({ token, choices }) {
+      const preview = pending;
+      if (!preview || preview.token !== token || isPreparing || preview.isApplying) {
+        throw new UserError('Откройте файл заново, чтобы проверить список черновиков.');
+      }
+      const chosen = readChoices(choices, preview.candidates);
+      const written: string[] = [];
+      preview.isApplying = true;
+      try {
+        const result = await mutate(
+          (profile) => store(profile, chosen, preview.file, written),
+          () => attachmentStore.remove(written),
+        );
+        close(preview);
+        return result;
+      } finally {
+        preview.isApplying = false;
+        if (preview.isExpired) close(preview);
+      }
+    },
+
+    async discardDraftImport(token) {
+      if (pending?.token === token && !pending.isApplying) close(pending);
+    },
+  } satisfies OperationTable;
+}
+
+function counterpart(profile: ProfileDocument, { id, accountEmail }: FiledDraft): Counterpart {
+  const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === accountEmail)?.id;
+  const local = profile.drafts?.find((draft) => draft.id === id);
+  const revision = local && createHash('sha256').update(JSON.stringify(local)).digest('hex');
+  // A draft whose sending nobody could confirm must keep its warning.
+  const isBound = scheduledDraft(profile, id) || local?.sendingSince !== undefined;
+  const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';
+  return { accountId, revision, status };
+}
+
+function previewItem(profile: ProfileDocument, { draft, status }: Candidate): DraftImportItem {
+  const { id, subject, accountEmail, updatedAt, attachments } = draft;
+  const local = profile.drafts?.find((known) => known.id === id);
+  return {
+    id,
+    subject,
+    accountEmail,
+    updatedAt,
+    attachmentCount: attachments.length,
+    status,
+    ...(local && { localSubject: local.subject, localUpdatedAt: local.updatedAt }),
+  };
+}
+
+function readChoices(choices: unknown, candidates: readonly Candidate[]): Choice[] {
+  if (!Array.isArray(choices)) throw new UserError('Выберите черновики для импорта.');
+  const wanted = choices.map((choice: unknown) => (isRecord(choice) ? choice : {}));
+  readDraftIds(wanted.map(({ id }) => id));
+  return wanted.map(({ id, action }) => {
+    const candidate = candidates.find(({ draft }) => draft.id === id);
+    const allowed = candidate && DRAFT_IMPORT_ACTIONS[candidate.status].find((known) => known === action);
+    if (!allowed) throw new UserError('Выберите доступное действие для каждого черновика.');
+    return { ...candidate, action: allowed };
+  });
+}
+
+function assertUnchanged(profile: ProfileDocument, { draft, accountId, revision, action }: Choice): void {
+  const now = counterpart(profile, draft);
+  const isSame = now.accountId === accountId && now.revision === revision;
+  if (!isSame || !DRAFT_IMPORT_ACTIONS[now.status].includes(action)) {
+    throw new UserError('Черновики или аккаунты изменились. Откройте файл заново.');
+  }
+}
+
+/** A draft that moved elsewhere keeps its id for its recovery copy. */
+function isInRecovery({ draftRecovery = [] }: ProfileDocument, id: string): boolean {
+  return draftRecovery.some((draft) => draft.id === id);
+}

@@ -1,0 +1,142 @@
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { testDraft } from '../../../tests/test-draft.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
+import { createDraftExport } from './draft-export.ts';
+import { createDraftImport } from './draft-import.ts';
+
+const anna = testAccount({ email: 'Anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
+const KEY = Buffer.alloc(32, 7);
+const FILE_ID = '11111111-1111-4111-8111-111111111111';
+const PLAN = Buffer.from('план зала');
+const passphrase = 'двенадцать букв';
+const REOPEN = 'Откройте файл заново, чтобы проверить список черновиков.';
+
+let folder: string;
+let chosen: string;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'drafts-'));
+  chosen = join(folder, 'copy.velmora-drafts');
+  onTestFinished(() => rm(folder, { recursive: true }));
+});
+
+/** One of the user's computers, with files of its own. */
+function computer(name: string, profile: Partial<ProfileDocument>) {
+  const store = createProfileInMemory({ accounts: [{ ...anna, id: name }], ...profile });
+  const attachmentStore = createDraftAttachmentStore(join(folder, name));
+  const dialogs = { save: async () => chosen, open: async () => [chosen] };
+  return {
+    store,
+    attachmentStore,
+    files: () => readdir(join(folder, name)).catch(() => []),
+    ...createDraftExport({ ...store, dialogs, attachmentStore }),
+    ...createDraftImport({ ...store, dialogs, attachmentStore }),
+  };
+}
+
+async function oldComputer() {
+  const withPlan = testDraft('plan', {
+    accountId: 'old',
+    attachments: [{ id: FILE_ID, filename: 'план.txt', size: PLAN.length }],
+  });
+  const old = computer('old', {
+    drafts: [withPlan, testDraft('short', { accountId: 'old', updatedAt: '2026-10-06T10:00:00.000Z' })],
+    draftAttachmentKey: KEY.toString('base64'),
+  });
+  await old.attachmentStore.write(FILE_ID, Buffer.from(PLAN), KEY);
+  await old.exportDraftArchive({ draftIds: ['plan', 'short'], passphrase });
+  return old;
+}
+
+test('drafts come to another computer with their files, and the user decides about those that are there', async () => {
+  await oldComputer();
+  const here = computer('new', { drafts: [testDraft('short', { accountId: 'new', text: 'Здешний' })] });
+  const preview = await here.previewDraftImport({ passphrase });
+  expect(preview?.items.map(({ id, status, attachmentCount }) => [id, status, attachmentCount])).toEqual([
+    ['plan', 'new', 1],
+    ['short', 'conflict', 0],
+  ]);
+
+  const token = preview?.token ?? '';
+  const choices = [
+    { id: 'plan', action: 'import' as const },
+    { id: 'short', action: 'copy' as const },
+  ];
+  expect(await here.applyDraftImport({ token, choices })).toEqual({ count: 2, replaced: 0, copies: 1 });
+  const { drafts = [], draftAttachmentKey = '' } = await here.store.load();
+  expect(drafts.map(({ accountId, text }) => [accountId, text])).toEqual([
+    ['new', 'Текст'],
+    ['new', 'Текст'],
+    ['new', 'Здешний'],
+  ]);
+  expect(new Set(drafts.map(({ id }) => id)).size).toBe(3);
+  const [plan] = drafts.find(({ id }) => id === 'plan')?.attachments ?? [];
+  if (!plan) throw new Error('The attachment is missing');
+  const stored = await here.attachmentStore.read(plan, Buffer.from(draftAttachmentKey, 'base64'));
+  expect(stored.equals(PLAN)).toBe(true);
+  await expect(here.applyDraftImport({ token, choices })).rejects.toThrow(REOPEN);
+});
+
+test.each([
+  { change: 'another phrase', phrase: 'другие двенадцать', says: 'Проверьте фразу и файл' },
+  { change: 'a byte of the text', at: 60, says: 'Проверьте фразу и файл' },
+  { change: 'a byte less', cut: 1, says: 'Некорректный файл черновиков' },
+])('$change: the file is refused', async ({ phrase = passphrase, at, cut, says }) => {
+  await oldComputer();
+  const bytes = await readFile(chosen);
+  if (at) bytes[at] = (bytes[at] ?? 0) ^ 1;
+  await writeFile(chosen, bytes.subarray(0, bytes.length - (cut ?? 0)));
+  await expect(computer('new', {}).previewDraftImport({ passphrase: phrase })).rejects.toThrow(says);
+});
+
+test('an import that fails midway or meets a changed draft leaves everything as it was', async () => {
+  await oldComputer();
+  const here = computer('new', { drafts: [testDraft('short', { accountId: 'new' })] });
+  const before = await here.store.load();
+  const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
+  const importPlan = { token, choices: [{ id: 'plan', action: 'import' as const }] };
+
+  here.store.failure = new Error('disk full');
+  await expect(here.applyDraftImport(importPlan)).rejects.toThrow('disk full');
+  expect(await here.store.load()).toEqual(before);
+  expect(await here.files()).toEqual([]);
+
+  await here.store.mutate((profile) => {
+    for (const draft of profile.drafts ?? []) draft.text = 'Дописано';
+  });
+  const replace = { token, choices: [{ id: 'short', action: 'replace' as const }] };
+  await expect(here.applyDraftImport(replace)).rejects.toThrow('Черновики или аккаунты изменились.');
+  expect(await here.applyDraftImport(importPlan)).toMatchObject({ count: 1 });
+});
+
+test('a draft whose sending is in doubt, or that waits in the recovery, is never overwritten by its old copy', async () => {
+  await oldComputer();
+  const here = computer('new', {
+    drafts: [testDraft('short', { accountId: 'new', sendingSince: '2026-10-07T10:00:00.000Z' })],
+    draftRecovery: [testDraft('plan', { accountId: 'new' })],
+  });
+  const preview = await here.previewDraftImport({ passphrase });
+  const token = preview?.token ?? '';
+  expect(preview?.items.map(({ status }) => status)).toEqual(['new', 'protected']);
+  const replace = { token, choices: [{ id: 'short', action: 'replace' as const }] };
+  await expect(here.applyDraftImport(replace)).rejects.toThrow('Выберите доступное действие');
+  await here.applyDraftImport({ token, choices: [{ id: 'plan', action: 'import' }] });
+  expect((await here.store.load()).drafts?.map(({ id }) => id)).not.toContain('plan');
+});
+
+test('an opened file is closed after ten minutes', async () => {
+  await oldComputer();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const here = computer('new', {});
+  const token = (await here.previewDraftImport({ passphrase }))?.token ?? '';
+  vi.advanceTimersByTime(10 * 60_000);
+  const choices = [{ id: 'plan', action: 'import' as const }];
+  await expect(here.applyDraftImport({ token, choices })).rejects.toThrow(REOPEN);
+});

@@ -1,0 +1,34 @@
+import { isMailAddress } from '../../shared/compose/recipients.ts';
+import { isUid } from '../../shared/mail/message.ts';
+import { isLine } from '../../shared/text.ts';
+import { UserError } from '../../shared/user-error.ts';
+
+const MAX_FOLDER_PATH_LENGTH = 512;
+
+export function fail(message: string, code = 'VALIDATION'): never {
+  throw new UserError(message, { code });
+}
+
+/** One line of text, trimmed. The limit counts the text as it was given. */
+export function cleanString(value: unknown, name: string, max = 512, required = true): string {
+  if (!isLine(value, max)) return fail(`Некорректное поле: ${name}`);
+  const text = value.trim();
+  if (required && text === '') return fail(`Некорректное поле: ${name}`);
+  return text;
+}
+
+export function email(value: unknown): string {
+  const address = cleanString(value, 'email', 320);
+  return isMailAddress(address) ? address : fail('Укажите корректный email');
+}
+
+/** A folder path as the server spells it; no folder means the inbox. */
+export function folderName(value: unknown): string {
+  if (value === undefined) return 'INBOX';
+  return isLine(value, MAX_FOLDER_PATH_LENGTH) && value !== '' ? value : fail('Некорректная почтовая папка');
+}
+
+export function messageUid(value: unknown): number {
+  const uid = typeof value === 'string' && value.trim() !== '' ? Number(value) : value;
+  return isUid(uid) ? uid : fail('Некорректный UID письма');
+}

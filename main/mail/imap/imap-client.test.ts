@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { SERVER_PATIENCE } from '../mail-connection.ts';
+import { createImapClient, type ImapClient } from './imap-client.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const letters = ['Первое', 'Второе', 'Третье'].map((subject) => ({
+  source: `From: <boris@velmora.test>\r\nSubject: ${subject}\r\n\r\nТекст\r\n`,
+}));
+
+async function connected(server: Dovecot): Promise<ImapClient> {
+  const auth = { user: user.email, pass: user.password };
+  const client = createImapClient(
+    { host: server.host, port: server.port, auth, ...SERVER_PATIENCE },
+    'custom',
+  );
+  await client.connect();
+  return client;
+}
+
+describe.each([
+  { offer: 'MOVE', without: [] },
+  { offer: 'only UIDPLUS', without: ['MOVE'] },
+] as const)('a move on a server that offers $offer', ({ without }) => {
+  let server: Dovecot;
+  let client: ImapClient;
+  const deletedMarks = async (uids: string) => {
+    const rows = await client.fetch(uids, { flags: true });
+    return rows.map(({ uid, flags }) => [uid, flags?.has('\\Deleted')]);
+  };
+  beforeAll(async () => {
+    server = await startDovecot({ users: [user], without });
+  });
+  afterAll(() => server.close());
+
+  test('takes exactly the named messages, also beside one that is marked as deleted', async () => {
+    await server.addMessages(user.email, 'INBOX', letters);
+    client = await connected(server);
+    await client.openMailbox('INBOX');
+    await client.addFlags([3], ['\\Deleted']);
+
+    const { uids, uidValidity } = await client.move([1], 'Архив');
+
+    expect(await deletedMarks('1:*')).toEqual([
+      [2, false],
+      [3, true],
+    ]);
+    expect(await client.openMailbox('Архив')).toMatchObject({ exists: 1, uidValidity });
+    expect([...uids]).toEqual([[1, 1]]);
+    await client.logout();
+  });
+
+  test('that the server refuses leaves the message where it was, unmarked', async () => {
+    client = await connected(server);
+    await client.openMailbox('INBOX');
+    await expect(client.move([2], 'Нет такой')).rejects.toMatchObject({ serverResponseCode: 'TRYCREATE' });
+    expect(await deletedMarks('2')).toEqual([[2, false]]);
+    await client.logout();
+  });
+});

@@ -1,0 +1,203 @@
+import type { Readable } from 'node:stream';
+import type { FetchMessageObject, FetchQueryObject, MessageStructureObject, SearchObject } from 'imapflow';
+import { mergeFetchRows } from 'imapflow/lib/tools.js';
+import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { ImapSettings } from '../mail-connection.ts';
+import { ImapFailure, imapFailure } from './imap-failure.ts';
+import { folderStatus, listFolders } from './imap-folder-list.ts';
+import { moveMessages } from './imap-move.ts';
+import { atom, ImapSession, messageSet } from './imap-session.ts';
+
+export type FetchItems = FetchQueryObject;
+export type FetchedMessage = FetchMessageObject;
+export type BodyStructure = MessageStructureObject;
+export type SearchCriteria = SearchObject;
+
+/** One folder of a LIST answer. */
+export type ImapFolder = {
+  path: string;
+  name: string;
+  /** Empty at the top. */
+  parentPath: string;
+  /** Absent when the server reported none, empty for a flat hierarchy. */
+  delimiter?: string;
+  flags: ReadonlySet<string>;
+  specialUse?: string;
+  /** 'extension' when the server itself marked the folder, 'name' when its name was recognised. */
+  specialUseSource?: 'extension' | 'name';
+  total?: number;
+  unread?: number;
+};
+
+export type Namespace = { prefix: string; delimiter?: string };
+
+/** The selected folder. `exists` follows what the server reports while it is open. */
+type OpenMailbox = {
+  path: string;
+  exists: number;
+  uidNext?: number;
+  /** Decimal text; empty when the server gave none. */
+  uidValidity: string;
+};
+
+/** Where the messages of a COPY or MOVE went, as far as the server tells. */
+export type CopiedUids = { uidValidity: string; uids: ReadonlyMap<number, number> };
+
+/**
+ * One connection to an IMAP server. Commands run one after another.
+ *
+ * Every method rejects when the server refuses the command; `isServerRefusal` tells that from passing trouble, and
+ * `serverResponseCode` of the failure holds the server's response code, such as "NONEXISTENT".
+ */
+export type ImapClient = {
+  /** The folder opened last. */
+  readonly mailbox: OpenMailbox | undefined;
+  /** Signed in, and not closed by either side. */
+  readonly isOpen: boolean;
+  /** False when the server can only remove every deleted message of a folder at once. */
+  readonly movesExactly: boolean;
+  connect(): Promise<void>;
+  /** Waits only a moment for the server, then closes. Never fails. */
+  logout(): Promise<void>;
+  close(): void;
+
+  /** Every folder in the server's own order. */
+  listFolders(options?: { counts?: boolean }): Promise<ImapFolder[]>;
+  /** The user's own namespace. */
+  namespace(): Promise<Namespace>;
+  unseenCount(path: string): Promise<number | undefined>;
+  /** False when the folder existed already. */
+  createFolder(path: string): Promise<boolean>;
+  renameFolder(path: string, newPath: string): Promise<void>;
+  deleteFolder(path: string): Promise<void>;
+
+  openMailbox(path: string, options?: { readOnly?: boolean }): Promise<OpenMailbox>;
+  /** UIDs, ascending. */
+  search(criteria: SearchCriteria): Promise<number[]>;
+  /** By UID: a list or a range such as "5:9". Messages that are gone are left out. Never marks as read. */
+  fetch(uids: readonly number[] | string, items: FetchItems): Promise<FetchedMessage[]>;
+  fetchBySequence(range: string, items: FetchItems): Promise<FetchedMessage[]>;
+  /** The raw message in pieces; undefined when it is gone. */
+  download(uid: number): Promise<{ content: Readable; expectedSize: number | undefined } | undefined>;
+  addFlags(uids: readonly number[], flags: string[]): Promise<void>;
+  removeFlags(uids: readonly number[], flags: string[]): Promise<void>;
+  /** Moves exactly these messages. When it fails, they are still where they were. */
+  move(uids: readonly number[], destination: string): Promise<CopiedUids>;
+  append(path: string, message: Uint8Array, flags: string[]): Promise<void>;
+  /** Calls back for every message that left the open folder. Returns the function that ends it. */
+  onExpunge(listener: () => void): () => void;
+};
+
+/** How long a server may take to say goodbye. The work is done by then. */
+const LOGOUT_TIMEOUT_MS = 2_000;
+const DOWNLOAD_PIECE_BYTES = 64 * 1024;
+
+export function createImapClient(settings: ImapSettings, provider: MailProviderKey): ImapClient {
+  const session = new ImapSession(settings, provider);
+
+  async function changeFlags(uids: readonly number[], item: string, flags: string[]) {
+    await session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
+  }
+
+  return {
+    get mailbox() {
+      return openMailbox(session);
+    },
+    get isOpen() {
+      return session.usable;
+    },
+    get movesExactly() {
+      return session.canMoveExactly;
+    },
+    connect: () => mapped(session.connect()),
+    close: () => session.close(),
+    async logout() {
+      const timer = setTimeout(() => session.close(), LOGOUT_TIMEOUT_MS);
+      if (session.usable) await session.logout().catch(() => {});
+      clearTimeout(timer);
+      session.close();
+    },
+
+    listFolders: ({ counts = false } = {}) => listFolders(session, counts),
+    namespace: () => mapped(session.readNamespace()),
+    unseenCount: async (path) => (await folderStatus(session, path)).unread,
+    createFolder: async (path) => (await mapped(session.mailboxCreate(path))).created,
+    async renameFolder(path, newPath) {
+      await mapped(session.mailboxRename(path, newPath));
+    },
+    async deleteFolder(path) {
+      await mapped(session.mailboxDelete(path));
+    },
+
+    async openMailbox(path, { readOnly = false } = {}) {
+      // The library lists a folder that it doesn't know before it opens it.
+      session.folders.set(path, { path });
+      await mapped(session.mailboxOpen(path, { readOnly }));
+      const mailbox = openMailbox(session);
+      if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
+      return mailbox;
+    },
+    async search(criteria) {
+      const uids = await mapped(session.search(criteria, { uid: true }));
+      if (!uids) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
+      return uids;
+    },
+    async fetch(uids, items) {
+      const range = typeof uids === 'string' ? uids : messageSet(uids).value;
+      const rows = await mapped(session.fetchAll(range, items, { uid: true }));
+      return askedMessages(rows, range, ({ uid }) => uid);
+    },
+    async fetchBySequence(range, items) {
+      return askedMessages(await mapped(session.fetchAll(range, items)), range, ({ seq }) => seq);
+    },
+    async download(uid) {
+      const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
+      const { content, meta } = await mapped(session.download(uid, undefined, options));
+      return content && { content, expectedSize: meta?.expectedSize };
+    },
+    addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
+    removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
+    move: (uids, destination) => moveMessages(session, uids, destination),
+    async append(path, message, flags) {
+      await mapped(session.append(path, message, flags));
+    },
+    onExpunge(listener) {
+      session.on('expunge', listener);
+      return () => session.off('expunge', listener);
+    },
+  };
+}
+
+function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
+  if (!mailbox) return undefined;
+  // The library's types promise these values; a server may leave them out.
+  const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
+  return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
+}
+
+/** A server may spread one message over several answers, and puts what others changed meanwhile between them. */
+function askedMessages(
+  rows: readonly FetchedMessage[],
+  range: string,
+  numberOf: (row: FetchedMessage) => number,
+): FetchedMessage[] {
+  if (rows.length > 0 && !rows.some(({ uid }) => uid > 0)) {
+    // It would look as if every message had gone.
+    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
+  }
+  const spans = range.split(',').map((part) => {
+    const [first = 0, last = first] = part.split(':').map((end) => (end === '*' ? Infinity : Number(end)));
+    return { first, last };
+  });
+  const isAsked = (number: number) => spans.some(({ first, last }) => number >= first && number <= last);
+  const asked = rows.filter((row) => row.uid > 0 && isAsked(numberOf(row)));
+  return Array.from(Map.groupBy(asked, ({ uid }) => uid).values(), mergeFetchRows);
+}
+
+async function mapped<Result>(operation: Promise<Result>): Promise<Result> {
+  try {
+    return await operation;
+  } catch (error) {
+    throw imapFailure(error);
+  }
+}

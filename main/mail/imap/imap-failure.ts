@@ -1,0 +1,86 @@
+import { errorCode } from '../../../shared/user-error.ts';
+
+/** What is known about a failed IMAP operation. */
+type Details = {
+  code?: string | undefined;
+  /** The server said no for good. Otherwise the connection or the server is in trouble: trying again may help. */
+  refused?: boolean;
+  /** The response code of that answer, such as "NONEXISTENT". */
+  serverResponseCode?: string | undefined;
+  mailboxMissing?: boolean;
+  authenticationFailed?: boolean;
+};
+
+export class ImapFailure extends Error {
+  readonly code: string | undefined;
+  readonly refused: boolean;
+  readonly serverResponseCode: string | undefined;
+  readonly mailboxMissing: boolean;
+  readonly authenticationFailed: boolean;
+
+  constructor(message: string, details: Details & { cause?: unknown }) {
+    super(message, { cause: details.cause });
+    this.name = 'ImapFailure';
+    this.code = details.code;
+    this.refused = details.refused ?? false;
+    this.serverResponseCode = details.serverResponseCode;
+    this.mailboxMissing = details.mailboxMissing ?? false;
+    this.authenticationFailed = details.authenticationFailed ?? false;
+  }
+}
+
+export function isServerRefusal(error: unknown): error is ImapFailure {
+  return error instanceof ImapFailure && error.refused;
+}
+
+/** The library's own codes for what the rest of the program knows by the system's names. */
+const KNOWN_CODES: Record<string, string> = {
+  CONNECT_TIMEOUT: 'ETIMEDOUT',
+  GREETING_TIMEOUT: 'ETIMEDOUT',
+  UPGRADE_TIMEOUT: 'ETIMEDOUT',
+  ETIMEOUT: 'ETIMEDOUT',
+  EConnectionClosed: 'NoConnection',
+  StateLogout: 'NoConnection',
+  ClosedAfterConnectText: 'NoConnection',
+  ClosedAfterConnectTLS: 'NoConnection',
+  LiteralTooLarge: 'TOO_LARGE',
+  ResponseTooLarge: 'TOO_LARGE',
+};
+
+/** What a server answers for a reason of its own: the password or the command may well be right. */
+const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT', 'SERVERBUG']);
+
+type LibraryFailure = Partial<
+  Record<'responseStatus' | 'responseText' | 'serverResponseCode', string> &
+    Record<'mailboxMissing' | 'authenticationFailed', boolean>
+>;
+
+/** The one place that reads the failures of the IMAP library. */
+export function imapFailure(error: unknown): ImapFailure {
+  if (error instanceof ImapFailure) return error;
+  const failure: LibraryFailure = typeof error === 'object' && error !== null ? error : {};
+  const { responseStatus, responseText = '', serverResponseCode, mailboxMissing = false } = failure;
+  const libraryCode = errorCode(error);
+  const inTrouble = libraryCode === 'ETHROTTLE' || SERVER_TROUBLE.has(serverResponseCode ?? '');
+  const refused = (responseStatus === 'NO' || responseStatus === 'BAD') && !inTrouble;
+  // Exchange accepts a wrong sign-in and then refuses every command with this text.
+  const neverConnected = /authenticated but not connected/i.test(responseText);
+  const authenticationFailed = (failure.authenticationFailed === true || neverConnected) && !inTrouble;
+  const code = libraryCode && (KNOWN_CODES[libraryCode] ?? libraryCode);
+  const text = inTrouble ? 'Почтовый сервер временно недоступен. Повторите позже.' : undefined;
+  return new ImapFailure(text ?? failureText(code, refused, authenticationFailed), {
+    code,
+    refused,
+    serverResponseCode,
+    mailboxMissing,
+    authenticationFailed,
+    cause: error,
+  });
+}
+
+function failureText(code: string | undefined, refused: boolean, authenticationFailed: boolean): string {
+  if (code === 'TOO_LARGE') return 'Письмо превышает лимит 30 МБ';
+  if (authenticationFailed) return 'Почтовый сервер отклонил вход.';
+  if (refused) return 'Почтовый сервер отклонил операцию. Обновите список писем и повторите.';
+  return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
+}

@@ -1,0 +1,46 @@
+import type { ImapResponse } from 'imapflow';
+import { parseCopyUid } from 'imapflow/lib/commands/copyuid-parser.js';
+import { encodePath } from 'imapflow/lib/tools.js';
+import { UserError } from '../../../shared/user-error.ts';
+import type { CopiedUids } from './imap-client.ts';
+import { atom, type ImapSession, messageSet } from './imap-session.ts';
+
+/**
+ * Moves exactly these messages of the open folder. A server without MOVE is asked to copy them, and only a copy
+ * that it confirmed lets the originals go. A plain EXPUNGE is never sent: it would also remove what another
+ * program has marked as deleted.
+ */
+export async function moveMessages(
+  session: ImapSession,
+  uids: readonly number[],
+  destination: string,
+): Promise<CopiedUids> {
+  const set = messageSet(uids);
+  const target = encodePath(session, destination);
+  if (session.canMove)
+    return withCopiedUids((untagged) => session.execute('UID MOVE', [set, target], untagged));
+
+  const copied = await withCopiedUids((untagged) => session.execute('UID COPY', [set, target], untagged));
+  try {
+    await session.execute('UID STORE', [set, atom('+FLAGS.SILENT'), [atom('\\Deleted')]]);
+    await session.execute('UID EXPUNGE', [set]);
+  } catch (error) {
+    // Whoever tried the move again would only make more copies.
+    const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
+    throw new UserError(message, { code: 'FLAG_FAILED', cause: error });
+  }
+  return copied;
+}
+
+/** The new UIDs come with the final answer, or for a MOVE in a line before it. */
+async function withCopiedUids(
+  command: (untagged: Record<'OK', (response: ImapResponse) => Promise<void>>) => Promise<ImapResponse>,
+): Promise<CopiedUids> {
+  const answer: { path: string; destination: string; uidValidity?: bigint; uidMap?: Map<number, number> } = {
+    path: '',
+    destination: '',
+  };
+  const read = async (response: ImapResponse) => parseCopyUid(response, answer);
+  await read(await command({ OK: read }));
+  return { uidValidity: String(answer.uidValidity ?? ''), uids: answer.uidMap ?? new Map() };
+}

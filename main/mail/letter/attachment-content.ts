@@ -1,0 +1,54 @@
+import type { EncodedAttachment } from '../../../shared/mail/message.ts';
+import { withoutDirectionMarks } from '../../../shared/text.ts';
+
+const MAX_FILENAME_LENGTH = 200;
+
+/** A part as the MIME parser hands it over; a streamed part has no size yet. */
+type ParsedAttachment = {
+  filename?: string | undefined;
+  contentType?: string | undefined;
+  size?: number | undefined;
+  content?: unknown;
+};
+
+/** The bare file name of whatever a message calls its attachment. */
+export function safeFilename(value: unknown): string {
+  const path = withoutDirectionMarks(String(value || 'attachment'))
+    .replaceAll('\\', '/')
+    .replace(/\/+$/, '');
+  const name = path.slice(path.lastIndexOf('/') + 1).replace(/[\x00-\x1f\x7f]/g, '');
+  return name.slice(0, MAX_FILENAME_LENGTH) || 'attachment';
+}
+
+export function attachmentMetadata(attachment: ParsedAttachment) {
+  const { filename, contentType, size, content } = attachment;
+  return {
+    filename: safeFilename(filename),
+    contentType: contentType || 'application/octet-stream',
+    size: size ?? (Buffer.isBuffer(content) ? content.length : 0),
+  };
+}
+
+export function encodedAttachment(attachment: ParsedAttachment & { content: Buffer }): EncodedAttachment {
+  const { content } = attachment;
+  return {
+    ...attachmentMetadata(attachment),
+    size: content.length,
+    contentBase64: content.toString('base64'),
+  };
+}
+
+/** Reads a part to its end. Its bytes are kept only when all of them fit in `limit`. */
+export async function collectArchiveAttachment(
+  part: AsyncIterable<Buffer>,
+  limit: number,
+): Promise<{ size: number; content?: Buffer }> {
+  let size = 0;
+  let chunks: Buffer[] = [];
+  for await (const chunk of part) {
+    size += chunk.length;
+    if (size <= limit) chunks.push(chunk);
+    else chunks = [];
+  }
+  return size <= limit ? { size, content: Buffer.concat(chunks, size) } : { size };
+}

@@ -1,0 +1,124 @@
+import { createReadStream } from 'node:fs';
+import { readdir, readFile } from 'node:fs/promises';
+import { Readable } from 'node:stream';
+import { buffer } from 'node:stream/consumers';
+import { simpleParser } from 'mailparser';
+import { expect, test } from 'vitest';
+import { longestPause } from '../../../tests/longest-pause.ts';
+import { parseLetter } from './parse-letter.ts';
+
+const SAMPLES = new URL('../../../tests/letters/', import.meta.url);
+
+async function readSample(name: string) {
+  const attachments: { filename: string | undefined; contentType: string; content: Buffer }[] = [];
+  const letter = await parseLetter(createReadStream(new URL(`${name}.eml`, SAMPLES)), async (attachment) => {
+    const { filename, contentType } = attachment;
+    attachments.push({ filename, contentType, content: await buffer(attachment.content) });
+  });
+  return { ...letter, attachments };
+}
+
+const CONTRACT = 'Добрый день! Договор во вложении.';
+const GREETING = '<p>Добрый <b>день</b>!</p>';
+
+test.each([
+  ['koi8-r', CONTRACT, undefined],
+  ['windows-1251', CONTRACT, `<p>${CONTRACT}\n</p>`],
+  ['charset-missing', CONTRACT, undefined],
+  ['charset-wrong', CONTRACT, undefined],
+  ['alternative', CONTRACT, GREETING],
+  ['alternative-empty-text', 'Добрый день!', GREETING],
+  ['attachment-between-html', 'До и после', '<p>До</p><br>\n<p>и после</p>'],
+  [
+    'list-footer',
+    'Новость дня\nОтписаться: <list@example.com>',
+    '<p>Новость дня</p><br>\n<div>Отписаться: &lt;list@example.com&gt;</div>',
+  ],
+  ['flowed', 'Первая строка продолжается здесь.\n> цитата целиком', undefined],
+  ['broken-headers', CONTRACT, undefined],
+  ['cut-off', 'Начало письма', undefined],
+  ['empty', '', undefined],
+])('the letter "%s" is read whole', async (name, text, html) => {
+  const letter = await readSample(name);
+  expect(letter.text.trim()).toBe(text);
+  expect(letter.html).toBe(html);
+});
+
+test('a letter forwarded inside another is shown with its sender and subject', async () => {
+  const { text } = await readSample('forwarded-inline');
+  expect(text).toMatch(
+    /^Смотрите ниже\n\nОт: boris@example\.com\nДата: .+\nТема: Смета\n.+\n\nСмета готова$/,
+  );
+});
+
+test('reply headers are found in a broken header', async () => {
+  const { replyTo, inReplyTo, references } = await readSample('broken-headers');
+  expect(replyTo).toEqual([
+    { name: 'Клуб', address: 'club@example.com' },
+    { name: 'Ivan, Jr.', address: 'ivan@example.com' },
+  ]);
+  expect({ inReplyTo, references }).toEqual({
+    inReplyTo: '<2@example.com>',
+    references: ['<1@example.com>', '<2@example.com>'],
+  });
+});
+
+test('every sample letter has the attachments that another parser finds, in the same order', async () => {
+  const names = (await readdir(SAMPLES)).filter((name) => name.endsWith('.eml'));
+  let found = 0;
+  for (const name of names) {
+    const { attachments } = await readSample(name.slice(0, -4));
+    const expected = await simpleParser(await readFile(new URL(name, SAMPLES)));
+    const described = expected.attachments.map(({ filename, contentType, content }) => ({
+      filename,
+      contentType,
+      content,
+    }));
+    expect(attachments, name).toEqual(described);
+    found += attachments.length;
+  }
+  expect(found).toBeGreaterThan(10);
+});
+
+test('a letter that breaks off fails, also for whoever reads its attachment', async () => {
+  const begun = Promise.withResolvers<void>();
+  let reading: Promise<Buffer> | undefined;
+  async function* breakingOff() {
+    yield Buffer.from(`Content-Type: application/pdf\r\n\r\n${'%PDF\r\n'.repeat(20_000)}`);
+    await begun.promise;
+    throw new Error('connection lost');
+  }
+  const parsing = parseLetter(Readable.from(breakingOff()), async ({ content }) => {
+    reading = buffer(content);
+    begun.resolve();
+    await reading;
+  });
+  await expect(parsing).rejects.toThrow('connection lost');
+  await expect(reading).rejects.toThrow();
+});
+
+test('an attachment that nobody reads to its end does not stop the letter', async () => {
+  const part = `--b\r\nContent-Type: image/png\r\n\r\n${'x'.repeat(200_000)}\r\n`;
+  const source = Readable.from([`Content-Type: multipart/mixed; boundary=b\r\n\r\n${part}${part}`], {
+    objectMode: false,
+  });
+  const seen: number[] = [];
+  await parseLetter(source, async ({ index, content }) => {
+    seen.push(index);
+    if (index === 0) for await (const _chunk of content) return;
+  });
+  expect(seen).toEqual([0, 1]);
+});
+
+test('a text of 30 MB is cut without holding up the process', async () => {
+  const line = Buffer.from('Строка журнала, каких много.\r\n'.repeat(1_000));
+  const lines = Array<Buffer>(600).fill(line);
+  let length = 0;
+  const longest = await longestPause(async () => {
+    const source = Readable.from([Buffer.from('Content-Type: text/plain; charset=utf-8\r\n\r\n'), ...lines]);
+    length = (await parseLetter(source)).text.length;
+  });
+  expect(length).toBeLessThanOrEqual(2_000_000);
+  // Measured: about 20 ms. The rest is for a busy machine; read in one piece it takes more than a second.
+  expect(longest).toBeLessThan(500);
+});

@@ -1,0 +1,325 @@
+import { Readable } from 'node:stream';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { mailboxEpoch } from './imap/imap-values.ts';
+import { parseLetter } from './letter/parse-letter.ts';
+import { type DirectAccount, withClient } from './mail-connection.ts';
+import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limits.ts';
+import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './mail-preview.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
+import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
+import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
+
+const PREFIX_BYTES = 64 * 1024;
+/** Of the messages that are held in memory together. */
+const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;
+const INCOMPLETE_MESSAGE = 'Сервер не вернул полное содержимое письма.';
+const MAX_UID_NEXT = 4_294_967_296;
+type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
+
+/** Opens one folder for one pass of the archive downloader. Nothing on the server is changed. */
+export async function withArchiveMailbox<Result>(
+  context: MailServiceContext,
+  account: MailAccount,
+  path: string,
+  operation: (window: ArchiveMailboxWindow) => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  const folder = folderName(path);
+  const work = async (client: ImapClient, direct: DirectAccount) => {
+    await client.openMailbox(folder, { readOnly: true });
+    const uidValidity = mailboxEpoch(client);
+    if (!/^[1-9]\d{0,19}$/.test(uidValidity)) fail('Сервер не сообщил версию папки.', 'ARCHIVE_UIDVALIDITY');
+    const headUid = await highestUid(client);
+    return operation(new FolderPass(client, direct, folder, uidValidity, headUid, signal));
+  };
+  return withClient(context, account, work, undefined, signal, context.archiveConnections);
+}
+
+async function highestUid(client: ImapClient): Promise<number> {
+  const { exists = 0, uidNext = 0 } = client.mailbox ?? {};
+  if (uidNext > 1 && uidNext <= MAX_UID_NEXT) return uidNext - 1;
+  if (exists === 0) return 0;
+  const [last] = await client.fetchBySequence(String(exists), { uid: true });
+  return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');
+}
+
+/** Its operations are bound to it, so that a caller may take them apart. */
+class FolderPass implements ArchiveMailboxWindow {
+  readonly uidValidity: string;
+  readonly headUid: number;
+  readonly #client: ImapClient;
+  readonly #account: DirectAccount;
+  readonly #folder: string;
+  readonly #signal: AbortSignal | undefined;
+  /** Where the text of each listed message is, for a preview that the beginning doesn't hold. */
+  readonly #parts = new Map<number, PreviewPart>();
+
+  constructor(
+    client: ImapClient,
+    account: DirectAccount,
+    folder: string,
+    uidValidity: string,
+    headUid: number,
+    signal: AbortSignal | undefined,
+  ) {
+    this.#client = client;
+    this.#account = account;
+    this.#folder = folder;
+    this.uidValidity = uidValidity;
+    this.headUid = headUid;
+    this.#signal = signal;
+  }
+
+  bounds = async (): Promise<{ first: number; last: number }> => {
+    this.#assertCurrent();
+    const exists = this.#client.mailbox?.exists ?? 0;
+    if (exists === 0) return { first: 0, last: 0 };
+    const rows = await this.#client.fetchBySequence(exists === 1 ? '1' : `1,${exists}`, { uid: true });
+    this.#assertCurrent();
+    const uids = rows.map(({ uid }) => messageUid(uid));
+    const inside = uids.filter((uid) => uid <= this.headUid);
+    if (inside.length === 0) return { first: 0, last: 0 };
+    // The last message arrived after the pass began, so the one before it is unknown.
+    const last = inside.length < uids.length ? this.headUid : Math.max(...inside);
+    return { first: Math.min(...inside), last };
+  };
+
+  list = async (
+    first: number,
+    last: number,
+    options: { splitFetch?: boolean } = {},
+  ): Promise<ArchiveSummary[]> => {
+    this.#assertCurrent();
+    const end = this.#endOfRange(first, last);
+    const step = options.splitFetch ? ARCHIVE_FETCH_UIDS : MAX_ARCHIVE_UIDS;
+    const summaries: ArchiveSummary[] = [];
+    for (let start = Number(first); start <= end; start += step) {
+      const rows = await this.#fetch(start, Math.min(end, start + step - 1), {
+        ...SUMMARY_ITEMS,
+        headers: THREAD_HEADER_FIELDS,
+      });
+      summaries.push(...rows.map((row) => this.#summary(row)));
+    }
+    return summaries.sort((a, b) => a.uid - b.uid);
+  };
+
+  listFlags = async (first: number, last: number): Promise<FlagRecord[]> => {
+    this.#assertCurrent();
+    const end = this.#endOfRange(first, last);
+    if (end < first) return [];
+    const rows = await this.#fetch(Number(first), end, { uid: true, flags: true });
+    return rows.map(({ uid, flags }) => {
+      if (!flags) return incompleteData();
+      return { uid, flags: [...flags], read: flags.has('\\Seen'), starred: flags.has('\\Flagged') };
+    });
+  };
+
+  /** Sequence numbers have no gaps, so a few questions find the way over any gap between UIDs. */
+  nearestUid = async (first: number, last: number, older: boolean): Promise<number> => {
+    this.#assertCurrent();
+    const lower = messageUid(first);
+    const upper = Math.min(messageUid(last), this.headUid);
+    const exists = this.#client.mailbox?.exists ?? 0;
+    if (lower > upper || exists === 0) return 0;
+    let expunged = false;
+    const stopWatching = this.#client.onExpunge(() => {
+      expunged = true;
+    });
+    try {
+      let nearest = 0;
+      let low = 1;
+      let high = exists;
+      while (low <= high) {
+        const middle = Math.floor((low + high) / 2);
+        const [row] = await this.#client.fetchBySequence(String(middle), { uid: true });
+        this.#assertCurrent();
+        if (expunged || this.#client.mailbox?.exists !== exists || !row) {
+          return fail('Список писем изменился во время загрузки архива.', 'STALE_MAILBOX');
+        }
+        if (row.uid >= lower && row.uid <= upper) nearest = row.uid;
+        if (older ? row.uid <= upper : row.uid < lower) low = middle + 1;
+        else high = middle - 1;
+      }
+      return nearest;
+    } finally {
+      stopWatching();
+    }
+  };
+
+  fetchSmall = async (listed: readonly ArchiveSummary[]): Promise<Map<number, Buffer>> => {
+    this.#assertCurrent();
+    let room = MAX_TOGETHER_BYTES;
+    const small = listed.filter(({ size }) => {
+      if (size > PREFIX_BYTES || size > room) return false;
+      room -= size;
+      return true;
+    });
+    if (small.length === 0) return new Map();
+    const sources = await this.#sources(small.map(({ uid }) => uid));
+    const unexpected = small.filter(({ uid, size }) => sources.has(uid) && sources.get(uid)?.length !== size);
+    if (unexpected.length === 0) return sources;
+    const again = await this.#sources(unexpected.map(({ uid }) => uid));
+    for (const { uid } of unexpected) {
+      // What doesn't come twice alike is left to `download`, which tells what is wrong with it.
+      if (!again.get(uid)?.equals(sources.get(uid) as Buffer)) sources.delete(uid);
+    }
+    return sources;
+  };
+
+  async #sources(uids: readonly number[]): Promise<Map<number, Buffer>> {
+    const rows = await this.#client.fetch(uids, { uid: true, source: true });
+    this.#assertCurrent();
+    return new Map(
+      rows.flatMap(({ uid, source }) => (source && source.length <= PREFIX_BYTES ? [[uid, source]] : [])),
+    );
+  }
+
+  download = async <Result>(
+    requested: number,
+    consume: (source: Readable, expectedSize: number) => Promise<Result>,
+    { summary, canRepeat = false }: DownloadOptions = {},
+  ): Promise<Result> => {
+    this.#assertCurrent();
+    const uid = messageUid(requested);
+    if (uid > this.headUid) fail('Письмо появилось после начала загрузки папки.', 'STALE_MAILBOX');
+    try {
+      return await this.#transfer(uid, consume, summary);
+    } catch (error) {
+      if (!canRepeat || !(error instanceof UnexpectedSize)) throw error;
+      // Some servers announce a wrong size. What ends twice in the same place is the whole letter.
+      return this.#transfer(uid, consume, summary, error.receivedBytes);
+    }
+  };
+
+  async #transfer<Result>(
+    uid: number,
+    consume: (source: Readable, expectedSize: number) => Promise<Result>,
+    summary: ArchiveSummary | undefined,
+    knownSize?: number,
+  ): Promise<Result> {
+    const message = await this.#client.download(uid);
+    if (!message) return this.#explainMissing(uid);
+    const { content, expectedSize } = message;
+    try {
+      const size = knownSize ?? expectedSize;
+      if (size === undefined) return fail('Сервер не сообщил размер письма.', 'ARCHIVE_FETCH_INCOMPLETE');
+      const capture = async (beginning: Buffer) => {
+        if (summary?.preview === '') await this.#capturePreview(summary, beginning, size);
+      };
+      const source = Readable.from(wholeMessage(content, size, capture), { objectMode: false });
+      const result = await consume(source, size);
+      this.#assertCurrent();
+      return result;
+    } catch (error) {
+      this.#signal?.throwIfAborted();
+      throw error;
+    } finally {
+      content.destroy();
+    }
+  }
+
+  async #explainMissing(uid: number): Promise<never> {
+    const rows = await this.#client.fetch([uid], { uid: true });
+    this.#assertCurrent();
+    if (rows.some((row) => row.uid === uid)) return incompleteMessage();
+    return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
+  }
+
+  async #capturePreview(summary: ArchiveSummary, beginning: Buffer, size: number): Promise<void> {
+    const letter = await parseLetter(Readable.from([beginning])).catch(() => undefined);
+    summary.preview = previewOf(letter?.text ?? '');
+    const part = this.#parts.get(summary.uid);
+    if (summary.preview !== '' || size <= beginning.length || !part) return;
+    this.#signal?.throwIfAborted();
+    await fetchPreviewParts(this.#client, [{ summary, part }], PREVIEW_BYTES, (_, text) => {
+      summary.preview = previewOf(text);
+    });
+    this.#signal?.throwIfAborted();
+  }
+
+  async #fetch(
+    first: number,
+    last: number,
+    items: Parameters<ImapClient['fetch']>[1],
+  ): Promise<FetchedMessage[]> {
+    const rows = await this.#client.fetch(`${first}:${last}`, items);
+    this.#assertCurrent();
+    return rows;
+  }
+
+  #summary(row: FetchedMessage): ArchiveSummary {
+    const { uid, flags, size, emailId } = row;
+    if (!flags || size === undefined) return incompleteData();
+    const part = previewPart(row.bodyStructure);
+    if (part) this.#parts.set(uid, part);
+    const summary = serializeMessage(this.#account, this.#folder, row, this.uidValidity);
+    const { id, references, parents } = threadMetadata(row);
+    return {
+      ...summary,
+      ...(emailId && { emailId }),
+      messageId: id ?? summary.messageId,
+      flags: [...flags],
+      references,
+      inReplyTo: parents.join(' '),
+    };
+  }
+
+  /** The last UID that a range covers; below its first when nothing of it belongs to this pass. */
+  #endOfRange(first: number, last: number): number {
+    const lower = messageUid(first);
+    const upper = messageUid(last);
+    if (upper < lower || upper - lower >= MAX_ARCHIVE_UIDS) fail('Некорректный диапазон архива.');
+    return Math.min(upper, this.headUid);
+  }
+
+  #assertCurrent(): void {
+    this.#signal?.throwIfAborted();
+    // Without a mailbox the connection is gone, and the next command says so.
+    if (this.#client.mailbox && mailboxEpoch(this.#client) !== this.uidValidity) {
+      fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
+    }
+  }
+}
+
+/** Passes the message on and fails instead of ending early, so that nobody keeps a part of it as the whole. */
+async function* wholeMessage(
+  content: Readable,
+  expectedSize: number,
+  onComplete: (beginning: Buffer) => Promise<void>,
+): AsyncGenerator<Buffer> {
+  const beginning: Buffer[] = [];
+  let received = 0;
+  try {
+    for await (const chunk of content as AsyncIterable<Buffer>) {
+      if (received < PREFIX_BYTES) beginning.push(chunk.subarray(0, PREFIX_BYTES - received));
+      received += chunk.length;
+      if (received <= expectedSize) yield chunk;
+    }
+  } catch (error) {
+    return incompleteMessage(error);
+  }
+  if (received !== expectedSize) throw new UnexpectedSize(received);
+  await onComplete(Buffer.concat(beginning));
+}
+
+function incompleteData(): never {
+  return fail('Сервер вернул неполные данные для архива.', 'ARCHIVE_FETCH_INCOMPLETE');
+}
+
+function incompleteMessage(cause?: unknown): never {
+  throw new UserError(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE', cause });
+}
+
+/** The letter came to its end, but is shorter or longer than announced. */
+class UnexpectedSize extends UserError {
+  readonly receivedBytes: number;
+
+  constructor(receivedBytes: number) {
+    super(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE' });
+    this.receivedBytes = receivedBytes;
+  }
+}

@@ -1,0 +1,163 @@
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
+import { listMessages } from './mail-list.ts';
+import type { BatchInput, MessagePage } from './mail-provider.ts';
+import { mailServiceContext } from './mail-service-context.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const context = mailServiceContext();
+let server: Dovecot;
+let account: PasswordAccount;
+let folder: string;
+let folders = 0;
+
+beforeAll(async () => {
+  server = await startDovecot({ users: [user] });
+  account = testAccount(user, server);
+});
+afterAll(() => server.close());
+beforeEach(async () => {
+  folders += 1;
+  folder = `Папка ${folders}`;
+  const letter = (name: string) => ({ source: `Subject: ${name}\r\n\r\n` });
+  await server.addMessages(user.email, folder, ['a', 'b', 'c'].map(letter));
+});
+
+async function contents(path = folder) {
+  const options = { folder: path, exactFolder: true, stable: true, headersOnly: true };
+  const { messages } = (await listMessages(context, account, options)) as MessagePage;
+  return messages.map(
+    ({ subject, read, starred }) => `${subject}${read ? ' read' : ''}${starred ? ' starred' : ''}`,
+  );
+}
+async function epoch(path = folder) {
+  const page = (await listMessages(context, account, {
+    folder: path,
+    exactFolder: true,
+    stable: true,
+  })) as MessagePage;
+  return page.messages[0]?.uidValidity ?? '';
+}
+const batch = (input: Partial<BatchInput>) =>
+  batchMessages(context, account, { folder, uids: [1, 2], action: 'read', ...input });
+
+test('flags of one message are set and taken away, and a missing message is told', async () => {
+  const change = (uid: number, read: boolean, starred?: boolean) =>
+    updateFlags(context, account, { folder, uid, read, ...(starred !== undefined && { starred }) });
+  await change(1, true, true);
+  expect(await contents()).toEqual(['c', 'b', 'a read starred']);
+  await change(1, false);
+  expect(await contents()).toEqual(['c', 'b', 'a starred']);
+  await expect(change(9, true)).rejects.toMatchObject({ code: 'NOT_FOUND', message: 'Письмо не найдено' });
+});
+
+test('a bulk change reaches the messages that are there and names those that are gone', async () => {
+  const uidValidity = await epoch();
+  const answer = await batch({ uids: [3, 9, 1], uidValidity });
+  expect(answer).toEqual({ applied: [3, 1], missing: [9], moved: false, undo: [], changes: { read: true } });
+  expect(await batch({ uids: [9], action: 'star' })).toEqual({ applied: [], moved: false, undo: [] });
+  expect(await contents()).toEqual(['c read', 'b', 'a read']);
+});
+
+test('a bulk move can be taken back', async () => {
+  const { destination, undo } = await batch({ action: 'archive' });
+  expect(destination).toBe('Архив');
+  expect(await contents()).toEqual(['c']);
+  expect(await contents('Архив')).toEqual(['b', 'a']);
+
+  for (const { uid, sourceUid, ...back } of undo) await batch({ ...back, uids: [uid], action: 'move' });
+  expect(await contents()).toEqual(['b', 'a', 'c']);
+  expect(await contents('Архив')).toEqual([]);
+});
+
+test('a move into the folder itself changes nothing', async () => {
+  expect(await batch({ action: 'move', destination: folder })).toEqual({
+    applied: [1, 2],
+    moved: false,
+    undo: [],
+  });
+  expect(await batch({ folder: 'INBOX', action: 'move', destination: 'inbox' })).toMatchObject({
+    moved: false,
+  });
+  const single = moveMessage(context, account, {
+    folder,
+    uid: 1,
+    destination: folder,
+    exactDestination: true,
+  });
+  await expect(single).rejects.toMatchObject({ message: 'Письмо уже находится в этой папке' });
+});
+
+describe('nothing moves', () => {
+  test.each<{ when: string; input: Partial<BatchInput>; failure: object }>([
+    {
+      when: 'into a folder that does not exist',
+      input: { action: 'move', destination: 'Нет такой' },
+      failure: { code: 'FOLDER_MISSING' },
+    },
+    {
+      when: 'when the UIDs belong to an older numbering',
+      input: { action: 'trash', uidValidity: '1' },
+      failure: { code: 'STALE_MAILBOX', message: 'Папка обновилась на сервере. Обновите список писем.' },
+    },
+  ])('$when', async ({ input, failure }) => {
+    await expect(batch(input)).rejects.toMatchObject(failure);
+    expect(await contents()).toEqual(['c', 'b', 'a']);
+  });
+
+  test('on a server that could only empty the whole folder', async () => {
+    await using plain = await startDovecot({ users: [user], without: ['MOVE', 'UIDPLUS'] });
+    await plain.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
+    const there = testAccount(user, plain);
+    const failure = { code: 'MOVE_UNSUPPORTED' };
+    await expect(
+      batchMessages(context, there, { folder: 'INBOX', uids: [1], action: 'trash' }),
+    ).rejects.toMatchObject(failure);
+    await expect(
+      moveMessage(context, there, { uid: 1, folder: 'INBOX', action: 'trash' }),
+    ).rejects.toMatchObject(failure);
+  });
+});
+
+test('one message moves to the folder that has the role, and a vanished one is told', async () => {
+  const spam = (uid: number) => moveMessage(context, account, { folder, uid, action: 'spam' });
+  expect(await spam(2)).toEqual({ ok: true, destination: 'Спам' });
+  expect(await contents('Спам')).toEqual(['b']);
+  await expect(spam(2)).rejects.toMatchObject({
+    code: 'NOT_FOUND',
+    message: 'Письмо уже отсутствует в папке.',
+  });
+  await expect(moveMessage(context, account, { folder, uid: 1 })).rejects.toMatchObject({
+    message: 'Укажите целевую папку',
+  });
+});
+
+describe('a change that the server', () => {
+  const changeOn = async (script: Record<string, string>, action: BatchInput['action']) => {
+    const row = '* 1 FETCH (UID 1)\n$ OK';
+    await using scripted = await startScriptedImap({ 'UID FETCH': row, ...script });
+    const input: BatchInput = { folder: 'INBOX', uids: [1], action, destination: 'Other' };
+    return await batchMessages(context, testAccount(user, scripted), input);
+  };
+
+  test('refuses is over', async () => {
+    await expect(changeOn({ 'UID STORE': '$ NO no' }, 'read')).rejects.toMatchObject({ code: 'FLAG_FAILED' });
+    await expect(changeOn({ 'UID MOVE': '$ NO no' }, 'move')).rejects.toMatchObject({ code: 'MOVE_FAILED' });
+  });
+  test('did not decide on can be tried again', async () => {
+    await expect(changeOn({ 'UID STORE': 'drop' }, 'read')).rejects.toMatchObject({ code: 'NoConnection' });
+    const busy = changeOn({ 'UID STORE': '$ NO [INUSE] busy' }, 'read');
+    await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
+  });
+  test('did only by half is not repeated, so that no copies pile up', async () => {
+    const script = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK', 'UID STORE': '$ NO no' };
+    await expect(changeOn(script, 'move')).rejects.toMatchObject({ code: 'FLAG_FAILED' });
+  });
+  test('made without telling the new place has no way back', async () => {
+    expect(await changeOn({}, 'move')).toMatchObject({ moved: true, undo: [] });
+  });
+});

@@ -1,0 +1,186 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { samePath } from '../../shared/mail/folder.ts';
+import type { MailActionKind } from '../../shared/mail/listing.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
+import { isServerRefusal } from './imap/imap-failure.ts';
+import { assertMailboxEpoch } from './imap/imap-values.ts';
+import { withClient } from './mail-connection.ts';
+import { ACTION_FOLDERS, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
+import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
+
+type FlagChange = {
+  add: boolean;
+  flag: '\\Seen' | '\\Flagged';
+  changes: NonNullable<BatchResult['changes']>;
+};
+type MoveInput = Parameters<MailProvider['moveMessage']>[1];
+
+const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChange>> = {
+  read: { add: true, flag: '\\Seen', changes: { read: true } },
+  unread: { add: false, flag: '\\Seen', changes: { read: false } },
+  star: { add: true, flag: '\\Flagged', changes: { starred: true } },
+  unstar: { add: false, flag: '\\Flagged', changes: { starred: false } },
+};
+
+/** Marks one message as read or starred, or takes the mark away. */
+export async function updateFlags(
+  context: MailServiceContext,
+  account: MailAccount,
+  input: AccountMessageRef & { read?: boolean; starred?: boolean },
+  signal?: AbortSignal,
+): Promise<{ ok: true }> {
+  const uid = messageUid(input.uid);
+  folderName(input.folder);
+  const changes = [
+    ['\\Seen', input.read],
+    ['\\Flagged', input.starred],
+  ] as const;
+  for (const [, value] of changes) {
+    if (value !== undefined && typeof value !== 'boolean') fail('Некорректные флаги письма');
+  }
+  const change = async (client: ImapClient): Promise<{ ok: true }> => {
+    await openReferredFolder(client, input);
+    if (!(await isPresent(client, uid))) fail('Письмо не найдено', 'NOT_FOUND');
+    for (const [flag, value] of changes) {
+      signal?.throwIfAborted();
+      if (value !== undefined) await storeFlag(client, [uid], value, flag, 'Сервер не изменил флаг письма');
+    }
+    return { ok: true };
+  };
+  return withClient(context, account, change, undefined, signal);
+}
+
+/** One change to many messages of one folder. Messages that are gone are no failure. */
+export async function batchMessages(
+  context: MailServiceContext,
+  account: MailAccount,
+  input: BatchInput,
+  signal?: AbortSignal,
+): Promise<BatchResult> {
+  const folder = folderName(input.folder);
+  const uids = input.uids.map(messageUid);
+  const work = async (client: ImapClient) => {
+    const destination = await batchDestination(client, input);
+    await client.openMailbox(folder);
+    assertMailboxEpoch(client, input.uidValidity);
+    const found = uids.length > 0 ? await client.fetch(uids, { uid: true }) : [];
+    assertMailboxEpoch(client, input.uidValidity);
+
+    const present = new Set(found.map(({ uid }) => uid));
+    const applied = uids.filter((uid) => present.has(uid));
+    const gone = uids.filter((uid) => !present.has(uid));
+    // Only a reference with a real UIDVALIDITY proves that a message is gone and not another one.
+    const isProof = /^[1-9]\d{0,19}$/.test(input.uidValidity ?? '') && gone.length > 0;
+    const outcome = { applied, ...(isProof && { missing: gone }) };
+
+    if (applied.length === 0 || (destination !== undefined && samePath(destination, folder))) {
+      return { ...outcome, moved: false, undo: [] };
+    }
+    if (destination === undefined) {
+      const change = FLAG_CHANGES[input.action] ?? fail('Некорректное массовое действие.');
+      await storeFlag(client, applied, change.add, change.flag, 'Сервер не изменил флаги писем');
+      return { ...outcome, moved: false, undo: [], changes: change.changes };
+    }
+    const copied = await moveTo(client, applied, destination, 'Письма не удалось переместить', 'MOVE_FAILED');
+    return { ...outcome, moved: true, destination, undo: undoMoves(applied, copied, destination, folder) };
+  };
+  return withClient(context, account, work, undefined, signal);
+}
+
+export async function moveMessage(
+  context: MailServiceContext,
+  account: MailAccount,
+  input: MoveInput,
+): Promise<{ ok: true; destination: string }> {
+  const uid = messageUid(input.uid);
+  folderName(input.folder);
+  return withClient(context, account, async (client) => {
+    const folder = await referredFolder(client, input);
+    const destination = await moveDestination(client, input);
+    if (samePath(destination, folder)) fail('Письмо уже находится в этой папке');
+    await client.openMailbox(folder);
+    assertMailboxEpoch(client, input.uidValidity);
+    // A server answers OK when it is asked to move a message that is gone.
+    if (!(await isPresent(client, uid))) fail('Письмо уже отсутствует в папке.', 'NOT_FOUND');
+    await moveTo(client, [uid], destination, 'Письмо не удалось переместить', 'NOT_FOUND');
+    return { ok: true, destination };
+  });
+}
+
+async function isPresent(client: ImapClient, uid: number): Promise<boolean> {
+  const rows = await client.fetch([uid], { uid: true });
+  return rows.some((row) => row.uid === uid);
+}
+
+async function storeFlag(
+  client: ImapClient,
+  uids: readonly number[],
+  add: boolean,
+  flag: string,
+  refusal: string,
+): Promise<void> {
+  try {
+    await (add ? client.addFlags(uids, [flag]) : client.removeFlags(uids, [flag]));
+  } catch (error) {
+    // A lost connection passes unchanged, so that the change is tried again.
+    throw isServerRefusal(error) ? new UserError(refusal, { code: 'FLAG_FAILED', cause: error }) : error;
+  }
+}
+
+async function moveTo(
+  client: ImapClient,
+  uids: readonly number[],
+  destination: string,
+  refusal: string,
+  code: string,
+): Promise<CopiedUids> {
+  if (!client.movesExactly) {
+    const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
+    return fail(message, 'MOVE_UNSUPPORTED');
+  }
+  try {
+    return await client.move(uids, destination);
+  } catch (error) {
+    if (!isServerRefusal(error)) throw error;
+    if (error.serverResponseCode === 'TRYCREATE' || error.serverResponseCode === 'NONEXISTENT') {
+      const message = 'Папка отсутствует на сервере. Обновите список папок.';
+      throw new UserError(message, { code: 'FOLDER_MISSING', cause: error });
+    }
+    throw new UserError(refusal, { code, cause: error });
+  }
+}
+
+/** The folder a move goes to; undefined for a change of flags. */
+function batchDestination(
+  client: ImapClient,
+  { action, destination }: BatchInput,
+): Promise<string> | string | undefined {
+  const role = ACTION_FOLDERS[action];
+  if (role) return resolveFolder(client, role);
+  return action === 'move' ? folderName(destination) : undefined;
+}
+
+function moveDestination(client: ImapClient, input: MoveInput): Promise<string> | string {
+  const { action = '', destination, exactDestination } = input;
+  if (destination !== undefined && action !== 'spam') {
+    return exactDestination ? folderName(destination) : resolveFolder(client, destination);
+  }
+  return resolveFolder(client, ACTION_FOLDERS[action] ?? fail('Укажите целевую папку'));
+}
+
+/** One way back for each message whose new place the server told. */
+function undoMoves(
+  applied: readonly number[],
+  { uidValidity, uids }: CopiedUids,
+  folder: string,
+  destination: string,
+): UndoMove[] {
+  if (uidValidity === '') return [];
+  return applied.flatMap((sourceUid) => {
+    const uid = uids.get(sourceUid);
+    return uid === undefined ? [] : [{ sourceUid, uid, folder, uidValidity, destination }];
+  });
+}

@@ -1,0 +1,87 @@
+import { expect, test, vi } from 'vitest';
+import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
+import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
+import { createImapClient } from './imap/imap-client.ts';
+import { withClient, withListClient } from './mail-connection.ts';
+import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
+
+const identity = { id: 'anna', email: 'anna@yandex.ru', displayName: 'Анна' };
+const clientId = '11111111-2222-4333-8444-555555555555';
+const yandex = { ...identity, provider: 'yandex', oauth: { clientId, refreshToken: 'r' } } as OAuthAccount;
+const outlook = {
+  ...identity,
+  provider: 'outlook',
+  oauth: { clientId, tenant: 'consumers', mailbox: 'personal' },
+};
+const connection = { id: clientId, ownerId: clientId, status: 'connected', revision: 1 };
+const lentOutlook = { ...outlook, cloudConnection: connection } as OAuthAccount;
+const withPassword: MailAccount = {
+  ...identity,
+  provider: 'custom',
+  username: 'anna',
+  password: 'secret',
+  imap: { host: 'imap.velmora.test', port: 993, secure: true },
+  smtp: { host: 'smtp.velmora.test', port: 465, secure: true },
+};
+
+/** The accounts name the real servers of their provider; every connection goes to the script instead. */
+async function scripted(script: Script, dependencies: Partial<MailServiceContext> = {}) {
+  const server = await startScriptedImap(script);
+  const { host, port } = server;
+  const context = mailServiceContext({
+    getAccessToken: async () => 'token',
+    createImap: (settings, provider) => createImapClient({ ...settings, host, port }, provider),
+    ...dependencies,
+  });
+  return Object.assign(server, { context });
+}
+
+test('Yandex gets a token as XOAUTH2 in one line, whatever it announces', async () => {
+  await using server = await scripted({ CAPABILITY: '* CAPABILITY IMAP4rev1 AUTH=OAUTHBEARER\n$ OK' });
+  await withClient(server.context, yandex, async () => {});
+  const signIn = Buffer.from('user=anna@yandex.ru\x01auth=Bearer token\x01\x01').toString('base64');
+  expect(server.commands).toContain(`AUTHENTICATE XOAUTH2 ${signIn}`);
+});
+
+test('a token that the sync service lent goes back to it when the server refuses it', async () => {
+  const rejectAccessToken = vi.fn(async () => {});
+  const script = {
+    CAPABILITY: '* CAPABILITY IMAP4rev1 AUTH=XOAUTH2 SASL-IR\n$ OK',
+    AUTHENTICATE: '$ NO [AUTHENTICATIONFAILED] no',
+  };
+  await using server = await scripted(script, { rejectAccessToken });
+  const work = withClient(server.context, lentOutlook, async () => {});
+  await expect(work).rejects.toMatchObject({ code: 'MAIL_CLOUD_AUTH_REJECTED' });
+  expect(rejectAccessToken).toHaveBeenCalledExactlyOnceWith(expect.objectContaining(identity), 'token');
+});
+
+test('a server in trouble is not taken for a wrong password', async () => {
+  await using server = await scripted({ LOGIN: '$ NO [UNAVAILABLE] Temporary authentication failure' });
+  const work = withClient(server.context, withPassword, async () => {});
+  await expect(work).rejects.toMatchObject({
+    authenticationFailed: false,
+    serverResponseCode: 'UNAVAILABLE',
+  });
+});
+
+test('a listing ends at its deadline although the server never answers', async () => {
+  await using server = await scripted({ SELECT: null });
+  const listing = withListClient(server.context, withPassword, (client) => client.openMailbox('INBOX'), 200);
+  await expect(listing).rejects.toMatchObject({ code: 'MAIL_LIST_TIMEOUT' });
+});
+
+test('a server that ignores the goodbye delays a finished operation only for a moment', async () => {
+  await using server = await scripted({ LOGOUT: null });
+  const started = performance.now();
+  expect(await withClient(server.context, withPassword, async () => 'done')).toBe('done');
+  expect(performance.now() - started).toBeLessThan(4_000);
+});
+
+test('a lost connection is not a refusal', async () => {
+  await using server = await scripted({ 'UID STORE': 'drop' });
+  const work = withClient(server.context, withPassword, async (client) => {
+    await client.openMailbox('INBOX');
+    await client.addFlags([1], ['\\Seen']);
+  });
+  await expect(work).rejects.toMatchObject({ code: 'NoConnection', refused: false });
+});

@@ -1,0 +1,223 @@
+import {
+  type FolderPathChange,
+  isBelow,
+  isInbox,
+  type MailFolder,
+  samePath,
+  validPath,
+} from '../../shared/mail/folder.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { fail } from '../kit/mail-input.ts';
+import type { ImapClient, ImapFolder, Namespace } from './imap/imap-client.ts';
+import { ImapFailure } from './imap/imap-failure.ts';
+import { isSelectableFolder } from './imap/imap-values.ts';
+import { findSpamFolder } from './mail-folder-roles.ts';
+
+type Tree = { folders: readonly ImapFolder[]; namespace: Namespace };
+type Verb = 'создать' | 'переименовать' | 'переместить' | 'удалить';
+
+const SERVICE_ATTRIBUTES = /^\\(all|archive|drafts|flagged|important|inbox|junk|sent|spam|starred|trash)$/i;
+const NO_SUBFOLDERS = 'В этой папке нельзя создавать вложенные папки.';
+
+/** The folders that can hold mail, with their counts, as the page shows them. */
+export async function listMailFolders(client: ImapClient): Promise<MailFolder[]> {
+  const folders = await client.listFolders({ counts: true });
+  const namespace = await client.namespace();
+  const spam = findSpamFolder(folders);
+  return folders.filter(isSelectableFolder).map((folder) => {
+    const { path, name, delimiter, parentPath, total, unread, specialUse = null } = folder;
+    // A server that keeps everything under "INBOX." shows those folders as its top level.
+    const isTopLevel = delimiter && namespace.prefix && parentPath + delimiter === namespace.prefix;
+    return {
+      path,
+      name,
+      specialUse: folder === spam ? '\\Junk' : specialUse,
+      ...(delimiter !== undefined && { delimiter }),
+      parentPath: isTopLevel ? '' : parentPath,
+      ...folderPermissions(folder, namespace),
+      ...(total !== undefined && { total }),
+      ...(unread !== undefined && { unread }),
+    };
+  });
+}
+
+function folderPermissions(
+  folder: ImapFolder,
+  namespace: Namespace,
+): Pick<MailFolder, 'protected' | 'canCreateChild'> {
+  const known = folder.delimiter ?? namespace.delimiter;
+  const isClosed = hasAttribute(folder, '\\noinferiors') || known === '';
+  return { ...(isProtected(folder) && { protected: true }), ...(isClosed && { canCreateChild: false }) };
+}
+
+export async function createFolder(
+  client: ImapClient,
+  { parentPath, name }: { parentPath?: string; name: string },
+): Promise<{ path: string }> {
+  if (parentPath !== undefined) validPath(parentPath);
+  const tree = await readTree(client);
+  const { folders, namespace } = tree;
+  const parent = parentPath === undefined ? undefined : findFolder(tree, parentPath);
+  const delimiter = parent
+    ? openDelimiter(tree, parent)
+    : (namespace.delimiter ?? folders[0]?.delimiter ?? '');
+  const path = (parent ? parent.path + delimiter : namespace.prefix) + validName(name, delimiter);
+  assertSafeTarget(tree, path);
+  if (folders.some((folder) => folder.path === path)) conflict();
+  if (!(await confirmed('создать', client.createFolder(path)))) conflict();
+  return { path };
+}
+
+export async function renameFolder(
+  client: ImapClient,
+  input: { path: string; name: string },
+): Promise<FolderPathChange> {
+  validPath(input.path);
+  const tree = await readTree(client);
+  const folder = findMutableFolder(tree, input.path, 'переименовать');
+  const delimiter = delimiterOf(tree, folder);
+  const target = parentPart(tree, folder.path, delimiter) + validName(input.name, delimiter);
+  return changePath(client, tree, folder, target, 'переименовать');
+}
+
+export async function moveFolder(
+  client: ImapClient,
+  { path, parentPath }: { path: string; parentPath?: string },
+): Promise<FolderPathChange> {
+  validPath(path);
+  if (parentPath !== undefined) validPath(parentPath);
+  const tree = await readTree(client);
+  const folder = findMutableFolder(tree, path, 'переместить');
+  const delimiter = delimiterOf(tree, folder);
+  const parent = parentPath === undefined ? undefined : findFolder(tree, parentPath);
+  if (parent && (parent === folder || isBelow(parent.path, folder.path, delimiter))) {
+    fail('Нельзя переместить папку в неё саму или в её вложенную папку.');
+  }
+  const newDelimiter = parent ? openDelimiter(tree, parent) : (tree.namespace.delimiter ?? delimiter);
+  if (newDelimiter !== delimiter) fail('Почтовый сервер использует разные разделители для этих папок.');
+  const leaf = folder.path.slice(parentPart(tree, folder.path, delimiter).length);
+  const target = (parent ? parent.path + delimiter : tree.namespace.prefix) + leaf;
+  return changePath(client, tree, folder, target, 'переместить');
+}
+
+export async function deleteFolder(client: ImapClient, { path }: { path: string }): Promise<void> {
+  validPath(path);
+  const tree = await readTree(client);
+  const folder = findMutableFolder(tree, path, 'удалить');
+  if (hasAttribute(folder, '\\haschildren') || descendants(tree, folder).length > 0) {
+    fail('Сначала удалите или переместите вложенные папки.', 'FOLDER_NOT_EMPTY');
+  }
+  await confirmed('удалить', client.deleteFolder(folder.path));
+}
+
+/** The server renames what lies below along with the folder. Everything is checked before it is asked. */
+async function changePath(
+  client: ImapClient,
+  tree: Tree,
+  folder: ImapFolder,
+  target: string,
+  verb: Verb,
+): Promise<FolderPathChange> {
+  assertSafeTarget(tree, target);
+  const { path: previousPath } = folder;
+  if (target === previousPath) return { path: target, previousPath, renamedPaths: [] };
+  const delimiter = delimiterOf(tree, folder);
+  const below = descendants(tree, folder);
+  if (below.some(isProtected)) fail(`Нельзя ${verb} папку, в которой находятся служебные папки.`);
+  if (tree.folders.some(({ path }) => path === target || isBelow(path, target, delimiter))) conflict();
+  const renamedPaths = [folder, ...below].map(({ path }): [string, string] => [
+    path,
+    validPath(target + path.slice(previousPath.length)),
+  ]);
+  await confirmed(verb, client.renameFolder(previousPath, target));
+  return { path: target, previousPath, renamedPaths, delimiter };
+}
+
+async function readTree(client: ImapClient): Promise<Tree> {
+  const folders = await client.listFolders();
+  const existing = folders.filter((folder) => !hasAttribute(folder, '\\nonexistent'));
+  return { folders: existing, namespace: await client.namespace() };
+}
+
+function findFolder({ folders }: Tree, path: string): ImapFolder {
+  return folders.find((folder) => samePath(folder.path, path)) ?? missing();
+}
+
+function findMutableFolder(tree: Tree, path: string, verb: Verb): ImapFolder {
+  const folder = findFolder(tree, path);
+  if (isProtected(folder)) fail(`Служебную папку нельзя ${verb}.`);
+  assertSafeTarget(tree, folder.path);
+  return folder;
+}
+
+function isProtected(folder: ImapFolder): boolean {
+  const isMarked = [...folder.flags].some((flag) => SERVICE_ATTRIBUTES.test(flag));
+  return isInbox(folder.path) || folder.specialUse !== undefined || isMarked;
+}
+
+function hasAttribute({ flags }: ImapFolder, attribute: string): boolean {
+  return [...flags].some((flag) => flag.toLowerCase() === attribute);
+}
+
+/** A path that a command may name. The server's answer to any other could hit a different folder. */
+function assertSafeTarget({ namespace }: Tree, path: string): void {
+  validPath(path);
+  if (isInbox(path)) fail('Входящие — служебная папка.');
+  if (!path.startsWith(namespace.prefix)) {
+    fail('Этот сервер не поддерживает изменение папки в данном разделе.');
+  }
+}
+
+function validName(name: unknown, delimiter: string): string {
+  if (typeof name !== 'string' || name.trim() === '') return fail('Введите название почтовой папки.');
+  const leaf = validPath(name).trim();
+  const isSplit = delimiter !== '' && leaf.includes(delimiter);
+  return isSplit ? fail(`Название папки не должно содержать разделитель «${delimiter}».`) : leaf;
+}
+
+function delimiterOf({ namespace }: Tree, folder: ImapFolder): string {
+  return folder.delimiter ?? namespace.delimiter ?? '';
+}
+
+/** The delimiter of a folder that can take subfolders. */
+function openDelimiter(tree: Tree, parent: ImapFolder): string {
+  const delimiter = delimiterOf(tree, parent);
+  return delimiter === '' || hasAttribute(parent, '\\noinferiors') ? fail(NO_SUBFOLDERS) : delimiter;
+}
+
+/** Everything before the last component, and at least the namespace's prefix. */
+function parentPart({ namespace }: Tree, path: string, delimiter: string): string {
+  const end = delimiter === '' ? 0 : path.lastIndexOf(delimiter) + 1;
+  return path.slice(0, Math.max(end, namespace.prefix.length));
+}
+
+function descendants(tree: Tree, folder: ImapFolder): ImapFolder[] {
+  const delimiter = delimiterOf(tree, folder);
+  return tree.folders.filter(({ path }) => isBelow(path, folder.path, delimiter));
+}
+
+/** The answer of a changing command, with what the user should know when it fails. */
+async function confirmed<Answer>(verb: Verb, command: Promise<Answer>): Promise<Answer> {
+  try {
+    return await command;
+  } catch (error) {
+    const code = error instanceof ImapFailure ? error.serverResponseCode : undefined;
+    if (code === 'ALREADYEXISTS') return conflict();
+    if (code === 'NONEXISTENT') return missing();
+    if (code === 'NOPERM' || code === 'CANNOT' || code === 'NOTSUPPORTED') {
+      return fail('Почтовый сервер отклонил изменение папки.');
+    }
+    throw new UserError(
+      `Не удалось ${verb} папку на почтовом сервере. Проверьте доступ к папке и обновите список.`,
+      { cause: error },
+    );
+  }
+}
+
+function missing(): never {
+  return fail('Папка отсутствует на сервере. Обновите список папок.', 'FOLDER_MISSING');
+}
+
+function conflict(): never {
+  return fail('Папка с таким названием уже существует.', 'FOLDER_CONFLICT');
+}

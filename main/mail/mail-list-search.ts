@@ -1,0 +1,71 @@
+import { fail } from '../kit/mail-input.ts';
+import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap/imap-client.ts';
+import { isServerRefusal } from './imap/imap-failure.ts';
+
+const FIRST_SPAN = 1_024;
+const WIDEST_SPAN = 1_048_576;
+const SCAN_SIZE = 96;
+
+/** UIDs, newest first. A refused search must not look like a folder without matches. */
+export async function searchNewestFirst(client: ImapClient, criteria: SearchCriteria): Promise<number[]> {
+  try {
+    return (await client.search(criteria)).reverse();
+  } catch (error) {
+    if (isServerRefusal(error)) return fail('Не удалось получить список писем.', 'SEARCH_FAILED');
+    throw error;
+  }
+}
+
+/**
+ * Up to `wanted` + 1 matching UIDs below the boundary, newest first; the last one only tells that there are more.
+ * It looks at a widening span of UIDs, so that a huge folder is never searched whole for one page.
+ */
+export async function findPageUids(
+  client: ImapClient,
+  criteria: SearchCriteria,
+  wanted: number,
+  beforeUid: number | undefined,
+): Promise<number[]> {
+  const uidNext = client.mailbox?.uidNext;
+  if (!uidNext) {
+    const range = beforeUid === undefined ? {} : { uid: `1:${beforeUid - 1}` };
+    const all = { ...criteria, ...range };
+    const uids = await searchNewestFirst(client, Object.keys(all).length > 0 ? all : { all: true });
+    return uids.slice(0, wanted + 1);
+  }
+  const found: number[] = [];
+  let end = Math.min(uidNext, beforeUid ?? uidNext) - 1;
+  let span = FIRST_SPAN;
+  while (end > 0 && found.length <= wanted) {
+    const start = Math.max(1, end - span + 1);
+    const uids = await searchNewestFirst(client, { ...criteria, uid: `${start}:${end}` });
+    found.push(...uids.slice(0, wanted + 1 - found.length));
+    end = start - 1;
+    if (uids.length < wanted) span = Math.min(span * 2, WIDEST_SPAN);
+  }
+  return found;
+}
+
+/** Messages that only their fetched data can tell apart, and below which UID the next page starts. */
+export async function findMatchingPage(
+  client: ImapClient,
+  criteria: SearchCriteria,
+  wanted: number,
+  beforeUid: number | undefined,
+  items: FetchItems,
+  matches: (row: FetchedMessage) => boolean,
+): Promise<{ rows: FetchedMessage[]; boundary: number | undefined }> {
+  const matching: FetchedMessage[] = [];
+  let next = beforeUid;
+  while (next !== 1 && matching.length <= wanted) {
+    const uids = await findPageUids(client, criteria, SCAN_SIZE, next);
+    const scanned = uids.slice(0, SCAN_SIZE);
+    if (scanned.length === 0) break;
+    const rows = await client.fetch(scanned, items);
+    matching.push(...rows.filter(matches).sort((a, b) => b.uid - a.uid));
+    if (uids.length <= SCAN_SIZE) break;
+    next = scanned.at(-1);
+  }
+  const rows = matching.slice(0, wanted);
+  return { rows, boundary: matching.length > wanted ? rows.at(-1)?.uid : undefined };
+}

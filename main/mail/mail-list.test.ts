@@ -1,0 +1,239 @@
+import { afterAll, beforeAll, describe, expect, test } from 'vitest';
+import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import type { ListPosition } from '../../shared/mail/listing.ts';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import type { StoredMessage } from '../../tests/mail-servers/maildir.ts';
+import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { listAcrossFolders, listMessages } from './mail-list.ts';
+import type { ListingOptions, MessagePage } from './mail-provider.ts';
+import { mailServiceContext } from './mail-service-context.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const context = mailServiceContext();
+let server: Dovecot;
+let account: PasswordAccount;
+
+beforeAll(async () => {
+  server = await startDovecot({ users: [user] });
+  account = testAccount(user, server);
+});
+afterAll(() => server.close());
+
+type Letter = Partial<StoredMessage> & { from?: string; subject?: string; body?: string; headers?: string[] };
+function letter({
+  from = 'boris@velmora.test',
+  subject = 'Привет',
+  body = 'Текст',
+  headers = [],
+  ...rest
+}: Letter) {
+  const type = headers.some((line) => /^content-type:/i.test(line))
+    ? []
+    : ['Content-Type: text/plain; charset=utf-8'];
+  const head = [`From: ${from}`, `Subject: =?utf-8?b?${Buffer.from(subject).toString('base64')}?=`];
+  return { source: [...head, ...type, ...headers, '', body, ''].join('\r\n'), ...rest };
+}
+const numbered = (from: number, to: number) =>
+  Array.from({ length: to - from + 1 }, (_, index) => letter({ subject: `№${from + index}` }));
+const page = (options: ListingOptions) =>
+  listMessages(context, account, { stable: true, ...options }) as Promise<MessagePage>;
+const subjects = ({ messages }: Pick<MessagePage, 'messages'>) => messages.map(({ subject }) => subject);
+
+test('paging reaches the oldest message, with nothing lost or doubled while new mail arrives', async () => {
+  await server.addMessages(user.email, 'Paging', numbered(1, 130));
+  const listed: string[] = [];
+  const sizes: number[] = [];
+  let position: ListPosition | null | undefined;
+  while (position !== null) {
+    const answer = await page({ folder: 'Paging', limit: 50, ...(position && { position }) });
+    await server.addMessages(user.email, 'Paging', [letter({ subject: 'Новое' })]);
+    listed.push(...subjects(answer));
+    sizes.push(answer.messages.length);
+    position = answer.next;
+  }
+  expect(sizes).toEqual([50, 50, 30]);
+  expect(listed).toEqual(numbered(1, 130).map((_, index) => `№${130 - index}`));
+});
+
+test('a folder that the server numbered anew is listed from the newest message', async () => {
+  await server.addMessages(user.email, 'Renewed', numbered(1, 3));
+  const first = await page({ folder: 'Renewed', limit: 1 });
+  await server.renewUidValidity(user.email, 'Renewed');
+  const answer = await page({ folder: 'Renewed', limit: 1, position: first.next as ListPosition });
+  expect(answer.reset).toBe(true);
+  expect(subjects(answer)).toEqual(['№3']);
+});
+
+describe('a folder of varied mail', () => {
+  const mixed = 'Content-Type: multipart/mixed; boundary=b';
+  const attached = [
+    '--b',
+    'Content-Type: text/plain',
+    '',
+    'См. вложение',
+    '--b',
+    'Content-Type: application/pdf',
+    '',
+    '%PDF',
+    '--b--',
+  ];
+  const html = [
+    '--b',
+    'Content-Type: text/html; charset=utf-8',
+    '',
+    '<p>Вёрстка</p>',
+    '--b',
+    'Content-Type: text/plain; charset=utf-8',
+    '',
+    'Простой текст',
+    '--b--',
+  ];
+  beforeAll(() =>
+    server.addMessages(user.email, 'Разное/Счета: 2026', [
+      letter({ subject: 'Счёт за воду', body: 'К оплате 300 рублей', read: true }),
+      letter({ subject: 'Отпуск', body: `${'х'.repeat(1500)} где-то тут спрятан счёт`, starred: true }),
+      letter({
+        subject: 'Договор',
+        from: 'Вера <Vera@velmora.test>',
+        headers: [mixed],
+        body: attached.join('\r\n'),
+      }),
+      letter({
+        subject: 'Новости',
+        from: 'vera@velmora.test.ru',
+        headers: ['Content-Type: multipart/alternative; boundary=b'],
+        body: html.join('\r\n'),
+      }),
+      letter({
+        subject: '',
+        headers: [
+          'Content-Type: text/plain; charset=koi8-r',
+          'Content-Transfer-Encoding: quoted-printable',
+          'Date: в пятницу',
+          'References: <a@x> <b@x>',
+          'In-Reply-To: <b@x>',
+          'Message-ID: <c@x>',
+        ],
+        body: '=F0=D2=C9=D7=\r\n=C5=D4',
+      }),
+    ]),
+  );
+  const list = (options: ListingOptions) => page({ folder: 'Разное/Счета: 2026', ...options });
+
+  test('shows each message with its preview, flags and conversation', async () => {
+    const { messages, next, inboxUnread } = await list({ inboxStatus: true });
+    expect(next).toBeNull();
+    expect(inboxUnread).toBe(0);
+    expect(messages.map(({ preview }) => preview.slice(0, 20))).toEqual([
+      'Привет',
+      'Простой текст',
+      'См. вложение',
+      'х'.repeat(20),
+      'К оплате 300 рублей',
+    ]);
+    expect(messages[0]).toMatchObject({
+      id: 'anna:%D0%A0%D0%B0%D0%B7%D0%BD%D0%BE%D0%B5%2F%D0%A1%D1%87%D0%B5%D1%82%D0%B0%3A%202026:5',
+      subject: '(Без темы)',
+      messageId: '<c@x>',
+      references: ['<a@x>', '<b@x>'],
+      inReplyTo: '<b@x>',
+      read: false,
+    });
+    expect(messages.at(-1)).toMatchObject({ read: true, starred: false, hasAttachments: false });
+  });
+
+  test.each<{ what: string; options: ListingOptions; found: string[] }>([
+    {
+      what: 'Cyrillic text in subject and body',
+      options: { query: 'счёт' },
+      found: ['Отпуск', 'Счёт за воду'],
+    },
+    { what: 'unread mail', options: { unreadOnly: true, query: 'счёт' }, found: ['Отпуск'] },
+    { what: 'starred mail', options: { starredOnly: true }, found: ['Отпуск'] },
+    {
+      what: 'attachments',
+      options: { filters: { from: '', attachmentsOnly: true } },
+      found: ['Договор'],
+    },
+    {
+      what: 'a part of the sender',
+      options: { filters: { from: 'vera@', attachmentsOnly: false } },
+      found: ['Новости', 'Договор'],
+    },
+    { what: 'one exact sender', options: { exactSender: 'vera@velmora.test' }, found: ['Договор'] },
+    { what: 'nothing', options: { query: 'нет такого' }, found: [] },
+  ])('is searched for $what', async ({ options, found }) => {
+    expect(subjects(await list(options))).toEqual(found);
+  });
+
+  test('shows where the search matched, also far into the text', async () => {
+    const { messages } = await list({ query: 'счёт' });
+    expect(messages.map(({ searchSnippet }) => searchSnippet)).toEqual([
+      expect.stringMatching(/^… .*спрятан счёт$/),
+      undefined,
+    ]);
+  });
+
+  test('tells what became of messages that were listed before', async () => {
+    const { messages } = await list({});
+    const uidValidity = messages[0]?.uidValidity ?? '';
+    const ref = (uid: number) => ({ accountId: 'anna', folder: 'Разное/Счета: 2026', uidValidity, uid });
+    const { observed } = await list({ limit: 1, verifyMessages: [ref(1), ref(99), ref(5)] });
+    expect(observed).toEqual([
+      { ...ref(1), read: true, starred: false },
+      { ...ref(99), missing: true },
+    ]);
+  });
+});
+
+test('every folder gives its own page and goes on from its own position', async () => {
+  await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
+  const positionFor = (path: string) => (path === 'Paging' ? null : undefined);
+  const { pages } = await listAcrossFolders(context, account, { stable: true, positionFor });
+  const byPath = new Map(pages.map((entry) => [entry.path, entry]));
+  expect(byPath.get('Paging')).toEqual({ path: 'Paging', position: null });
+  expect(byPath.get('Спам')?.page?.messages).toMatchObject([{ subject: 'Выигрыш', folderRole: '\\Junk' }]);
+  expect(byPath.get('INBOX')?.page).toMatchObject({ messages: [], next: null });
+});
+
+test.each([
+  { options: { limit: 101 }, message: 'Некорректный диапазон писем' },
+  { options: { offset: 1_000_001 }, message: 'Некорректный диапазон писем' },
+  { options: { query: 'я'.repeat(301) }, message: 'Некорректное поле: query' },
+  { options: { folder: '' }, message: 'Некорректная почтовая папка' },
+])('refuses $options', async ({ options, message }) => {
+  await expect(page(options)).rejects.toMatchObject({ message, code: 'VALIDATION' });
+});
+
+describe('a server that is not like the others', () => {
+  const list = async (script: Script, options: ListingOptions) => {
+    await using scripted = await startScriptedImap({
+      SELECT: '* 9 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK',
+      ...script,
+    });
+    const imap = { host: scripted.host, port: scripted.port, secure: true };
+    const answer = await listMessages(context, { ...account, imap }, options);
+    return { answer, commands: scripted.commands };
+  };
+
+  test.each([{ stable: true }, { stable: false }])(
+    'that refuses a search fails it ($stable)',
+    async ({ stable }) => {
+      const listing = list({ 'UID SEARCH': '$ NO [CANNOT] no' }, { stable, query: 'счёт' });
+      await expect(listing).rejects.toMatchObject({
+        code: 'SEARCH_FAILED',
+        message: 'Не удалось получить список писем.',
+      });
+    },
+  );
+
+  test('that names no next UID is searched whole', async () => {
+    const row =
+      '* 1 FETCH (UID 3 FLAGS () ENVELOPE (NIL "Да" NIL NIL NIL NIL NIL NIL NIL NIL) RFC822.SIZE 5)';
+    const script = { 'UID SEARCH': '* SEARCH 3 2\n$ OK', 'UID FETCH': `${row}\n$ OK` };
+    const { answer, commands } = await list(script, { stable: true, limit: 1, unreadOnly: true });
+    expect(answer).toMatchObject({ messages: [{ uid: 3 }], next: { beforeUid: 3, uidValidity: '7' } });
+    expect(commands.filter((command) => command.startsWith('UID SEARCH'))).toEqual(['UID SEARCH UNSEEN']);
+  });
+});

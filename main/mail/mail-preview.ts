@@ -1,0 +1,113 @@
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { BodyStructure, FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { htmlText } from './letter/html-text.ts';
+import { decodeText } from './letter/letter-text.ts';
+import { MAX_SEARCH_SNIPPET_EXPANSIONS, PREVIEW_BYTES, SEARCH_SNIPPET_BYTES } from './mail-limits.ts';
+import { headerMatches, matchSnippet, normalizeText } from './search-snippet.ts';
+
+const MAX_PREVIEW_LENGTH = 240;
+
+/** How many messages one listing may read further into, to show where the search matched. */
+type SnippetBudget = { remaining: number };
+export const newSnippetBudget = (): SnippetBudget => ({ remaining: MAX_SEARCH_SNIPPET_EXPANSIONS });
+
+/** The part of a message that its preview is made of. */
+export type PreviewPart = { section: string; type: string; encoding: string; charset: string };
+type PartOfMessage = { summary: MessageSummary; part: PreviewPart };
+type OnText = (message: PartOfMessage, text: string, isWhole: boolean) => void;
+
+/** Fills in what the page shows under the subject. A failure costs only the previews that are still missing. */
+export async function populatePreviews(
+  client: ImapClient,
+  rows: readonly FetchedMessage[],
+  summaries: readonly MessageSummary[],
+  matcher: RegExp | null = null,
+  budget = newSnippetBudget(),
+): Promise<void> {
+  const structures = new Map(rows.map(({ uid, bodyStructure }) => [uid, bodyStructure]));
+  const messages = summaries.flatMap((summary) => {
+    const part = previewPart(structures.get(summary.uid));
+    return part ? [{ summary, part }] : [];
+  });
+  const unexplained: PartOfMessage[] = [];
+  await fetchPreviewParts(client, messages, PREVIEW_BYTES, (message, text, isWhole) => {
+    const { summary } = message;
+    summary.preview = previewOf(text);
+    if (!matcher || addSnippet(summary, text, matcher)) return;
+    if (!isWhole && !headerMatches(summary, matcher)) unexplained.push(message);
+  });
+  if (!matcher) return;
+  const newestFirst = unexplained.sort((a, b) => b.summary.uid - a.summary.uid);
+  const deeper = newestFirst.slice(0, budget.remaining);
+  budget.remaining -= deeper.length;
+  await fetchPreviewParts(client, deeper, SEARCH_SNIPPET_BYTES, ({ summary }, text) => {
+    addSnippet(summary, text, matcher);
+  });
+}
+
+export function previewOf(text: string): string {
+  return normalizeText(text).slice(0, MAX_PREVIEW_LENGTH);
+}
+
+function addSnippet(summary: MessageSummary, text: string, matcher: RegExp): boolean {
+  const snippet = matchSnippet(text, matcher);
+  if (snippet !== '') summary.searchSnippet = snippet;
+  return snippet !== '';
+}
+
+/** Reads the beginning of each part, with one request for all messages that keep it in the same place. */
+export async function fetchPreviewParts(
+  client: ImapClient,
+  messages: readonly PartOfMessage[],
+  maxLength: number,
+  onText: OnText,
+): Promise<void> {
+  for (const [key, group] of Map.groupBy(messages, ({ part }) => part.section)) {
+    const byUid = new Map(group.map((message) => [message.summary.uid, message]));
+    let rows: FetchedMessage[];
+    try {
+      rows = await client.fetch([...byUid.keys()], { uid: true, bodyParts: [{ key, start: 0, maxLength }] });
+    } catch {
+      return;
+    }
+    for (const { uid, bodyParts } of rows) {
+      const message = byUid.get(uid);
+      const bytes = bodyParts?.get(key);
+      if (message && bytes) onText(message, await partText(bytes, message.part), bytes.length < maxLength);
+    }
+  }
+}
+
+/** Plain text is preferred to HTML, whichever comes first. */
+export function previewPart(structure: BodyStructure | undefined): PreviewPart | undefined {
+  const part = textPart(structure);
+  const section = part?.part ?? '1';
+  if (!part || !/^\d+(\.\d+)*$/.test(section)) return undefined;
+  return {
+    section,
+    type: part.type,
+    encoding: part.encoding?.toLowerCase() ?? '',
+    charset: part.parameters?.charset ?? '',
+  };
+}
+
+function textPart(part: BodyStructure | undefined): BodyStructure | undefined {
+  if (!part || part.disposition?.toLowerCase() === 'attachment') return undefined;
+  if (part.type === 'text/plain') return part;
+  const choices = (part.childNodes ?? []).flatMap((child) => textPart(child) ?? []);
+  const plain = choices.find(({ type }) => type === 'text/plain');
+  return plain ?? choices[0] ?? (part.type === 'text/html' ? part : undefined);
+}
+
+async function partText(bytes: Buffer, { type, encoding, charset }: PreviewPart): Promise<string> {
+  const text = await decodeText([transferDecoded(bytes, encoding)], charset);
+  return normalizeText(type === 'text/html' ? await htmlText(text) : text);
+}
+
+function transferDecoded(bytes: Buffer, encoding: string): Buffer {
+  if (encoding === 'base64') return Buffer.from(bytes.toString('latin1'), 'base64');
+  if (encoding !== 'quoted-printable') return bytes;
+  const text = bytes.toString('latin1').replace(/=[ \t]*\r?\n|=.?$/g, '');
+  const octet = (_: string, hex: string) => String.fromCharCode(Number.parseInt(hex, 16));
+  return Buffer.from(text.replace(/=([0-9a-f]{2})/gi, octet), 'latin1');
+}

@@ -1,0 +1,235 @@
+import type { Readable } from 'node:stream';
+import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { DeliveryResult, OutgoingMessage } from '../../shared/compose/draft.ts';
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { FolderPathChange, MailFolder } from '../../shared/mail/folder.ts';
+import type { ListPosition, MailActionKind } from '../../shared/mail/listing.ts';
+import type {
+  EncodedAttachment,
+  MessageRef,
+  MessageSummary,
+  MutationSummary,
+  ObservedMessage,
+  ThreadListing,
+} from '../../shared/mail/message.ts';
+
+/** A message of the account that is handed in beside it. */
+export type AccountMessageRef = {
+  folder: string;
+  uid: number;
+  uidValidity?: string;
+  methodEpoch?: number;
+  /** Take `folder` as a path even when it reads like a role ("sent"). */
+  exactFolder?: boolean;
+};
+
+/** The filters of a listing after the days were turned into instants. */
+export type ListingFilters = { from: string; since?: Date; before?: Date; attachmentsOnly: boolean };
+
+export type ListingOptions = {
+  folder?: string;
+  exactFolder?: boolean;
+  folderRole?: string;
+  limit?: number;
+  offset?: number;
+  query?: string;
+  stable?: boolean;
+  position?: ListPosition;
+  unreadOnly?: boolean;
+  starredOnly?: boolean;
+  filters?: ListingFilters;
+  exactSender?: string;
+  headersOnly?: boolean;
+  inboxStatus?: boolean;
+  emailId?: boolean;
+  verifyMessages?: MessageRef[];
+  snippetBudget?: { remaining: number };
+  cacheOnly?: boolean;
+  preferLive?: boolean;
+  groupByFolder?: boolean;
+  gmailHistoryId?: string | null;
+};
+
+/** One page of one folder, newest first. */
+export type MessagePage = {
+  messages: MessageSummary[];
+  /** The page after this one; null when the folder has no older message. */
+  next: ListPosition | null;
+  /** The position belonged to another UIDVALIDITY: the listing began again at the newest message. */
+  reset: boolean;
+  inboxUnread: number | null;
+  observed?: ObservedMessage[];
+  cached?: boolean;
+  offline?: boolean;
+  /** Why the server could not be asked, where the user has to know. */
+  error?: unknown;
+  gmailHistoryId?: string;
+  gmailHistoryDelta?: boolean;
+};
+export type OffsetMessagePage = {
+  messages: MessageSummary[];
+  total: number;
+  hasMore: boolean;
+  next?: undefined;
+};
+
+export type AcrossFoldersOptions = ListingOptions & {
+  /** Undefined: start at the newest message. Null: the folder is finished. */
+  positionFor: (path: string) => ListPosition | null | undefined;
+  folderPositions?: Record<string, ListPosition | null>;
+};
+export type FolderPage = {
+  path: string;
+  position: ListPosition | null | undefined;
+  page?: MessagePage;
+  error?: unknown;
+};
+export type FolderPages = {
+  pages: FolderPage[];
+  inboxUnread: number | null;
+  cached?: boolean;
+  offline?: boolean;
+  /** Why the server could not be asked, where the user has to know. */
+  error?: unknown;
+};
+
+export type BatchInput = {
+  folder: string;
+  uids: number[];
+  uidValidity?: string;
+  methodEpoch?: number;
+  action: MailActionKind;
+  destination?: string;
+};
+/** Takes a moved message back: the message `uid` in `folder`, moved to `destination`. */
+export type UndoMove = {
+  sourceUid: number;
+  uid: number;
+  folder: string;
+  uidValidity: string;
+  destination: string;
+  summary?: MutationSummary;
+};
+export type BatchResult = {
+  applied: number[];
+  missing?: number[];
+  moved?: boolean;
+  destination?: string;
+  undo: UndoMove[];
+  changes?: { read?: boolean; starred?: boolean };
+};
+
+export type InboxPosition = { uid: number; uidValidity: string };
+export type InboxNotificationPage = {
+  position: InboxPosition;
+  head: InboxPosition;
+  messages: MessageSummary[];
+};
+
+export type ArchiveSummary = MessageSummary & { flags: string[]; references: string[]; inReplyTo: string };
+export type FlagRecord = { uid: number; flags: string[]; read: boolean; starred: boolean };
+
+/** One pass over one folder for the archive downloader. Its operations are awaited one at a time. */
+export type ArchiveMailboxWindow = {
+  uidValidity: string;
+  headUid: number;
+  bounds(): Promise<{ first: number; last: number }>;
+  list(first: number, last: number, options?: { splitFetch?: boolean }): Promise<ArchiveSummary[]>;
+  listFlags(first: number, last: number): Promise<FlagRecord[]>;
+  nearestUid(first: number, last: number, older: boolean): Promise<number>;
+  /** The whole sources of the small ones among these listed messages, by UID, for the price of one question. */
+  fetchSmall?(rows: readonly ArchiveSummary[]): Promise<ReadonlyMap<number, Buffer>>;
+  download<Result>(
+    uid: number,
+    consume: (source: Readable, expectedSize: number) => Promise<Result>,
+    options?: {
+      summary?: ArchiveSummary;
+      /** The consumer may be called once more, when the first source was not what the server had announced. */
+      canRepeat?: boolean;
+    },
+  ): Promise<Result>;
+};
+
+/** Every mail operation of one account, whatever serves it. The stored account always comes first. */
+export type MailProvider = {
+  testConnection(
+    account: MailAccount,
+    accessToken?: string,
+    signal?: AbortSignal,
+  ): Promise<{ ok: true; account?: PublicMailAccount }>;
+  listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]>;
+  getInboxUnreadCount(account: MailAccount): Promise<number | null>;
+  createMailFolder(
+    account: MailAccount,
+    input: { parentPath?: string; name: string },
+    accessToken?: string,
+  ): Promise<{ path: string }>;
+  renameMailFolder(
+    account: MailAccount,
+    input: { path: string; name: string },
+    accessToken?: string,
+  ): Promise<FolderPathChange>;
+  moveMailFolder(
+    account: MailAccount,
+    input: { path: string; parentPath?: string },
+    accessToken?: string,
+  ): Promise<FolderPathChange>;
+  deleteMailFolder(account: MailAccount, input: { path: string }, accessToken?: string): Promise<void>;
+  listMessages(
+    account: MailAccount,
+    options: ListingOptions,
+    signal?: AbortSignal,
+  ): Promise<MessagePage | OffsetMessagePage>;
+  listAcrossFolders(
+    account: MailAccount,
+    options: AcrossFoldersOptions,
+    signal?: AbortSignal,
+  ): Promise<FolderPages>;
+  readMessage(
+    account: MailAccount,
+    ref: AccountMessageRef & { markRead?: boolean },
+  ): Promise<FormattedMessage>;
+  listThread(account: MailAccount, ref: AccountMessageRef): Promise<ThreadListing>;
+  readAttachments(
+    account: MailAccount,
+    ref: AccountMessageRef & { attachmentBundle?: boolean },
+    indices: number[],
+    signal?: AbortSignal,
+  ): Promise<EncodedAttachment[]>;
+  readAttachment(
+    account: MailAccount,
+    ref: AccountMessageRef & { index: number },
+  ): Promise<Omit<EncodedAttachment, 'size'>>;
+  withRawMessages(
+    account: MailAccount,
+    refs: MessageRef[],
+    consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
+  ): Promise<void>;
+  sendMessage(account: MailAccount, message: OutgoingMessage): Promise<DeliveryResult>;
+  updateFlags(
+    account: MailAccount,
+    input: AccountMessageRef & { read?: boolean; starred?: boolean },
+    signal?: AbortSignal,
+  ): Promise<{ ok: true }>;
+  moveMessage(
+    account: MailAccount,
+    input: AccountMessageRef & { action?: string; destination?: string; exactDestination?: boolean },
+  ): Promise<{ ok: true; destination: string }>;
+  batchMessages(account: MailAccount, input: BatchInput, signal?: AbortSignal): Promise<BatchResult>;
+  inboxNotificationPage(
+    account: MailAccount,
+    position?: InboxPosition,
+    options?: { includeRead?: boolean; signal?: AbortSignal },
+  ): Promise<InboxNotificationPage>;
+  resolveMailReminder(
+    account: MailAccount,
+    ref: { folder: string; uid: number; uidValidity: string },
+    signal?: AbortSignal,
+  ): Promise<Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>>>;
+  withArchiveMailbox<Result>(
+    account: MailAccount,
+    path: string,
+    operation: (window: ArchiveMailboxWindow) => Promise<Result>,
+    signal?: AbortSignal,
+  ): Promise<Result>;
+};

@@ -1,0 +1,146 @@
+import { Readable } from 'node:stream';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { FormattedMessage } from '../../shared/mail/document.ts';
+import type { EncodedAttachment, MessageRef, ThreadListing } from '../../shared/mail/message.ts';
+import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
+import {
+  readArchivedAttachments,
+  readArchivedMessage,
+  validateAttachmentIndices,
+} from './letter/stored-letter.ts';
+import { withArchiveMailbox } from './mail-archive-window.ts';
+import { type DirectAccount, withClient } from './mail-connection.ts';
+import { openReferredFolder, referredFolder } from './mail-folder-roles.ts';
+import { MAX_MESSAGE_BYTES } from './mail-limits.ts';
+import type { AccountMessageRef } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
+import { collectThread } from './mail-threads.ts';
+import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
+
+/** Most letters come in one piece. A larger one is never held whole, nor does it hold up the process. */
+const PIECE_BYTES = 512 * 1024;
+
+type OpenMessage = {
+  client: ImapClient;
+  account: DirectAccount;
+  folder: string;
+  uid: number;
+  row: FetchedMessage;
+  source: Readable;
+};
+
+export function readMessage(
+  context: MailServiceContext,
+  account: MailAccount,
+  ref: AccountMessageRef & { markRead?: boolean },
+): Promise<FormattedMessage> {
+  return withMessage(context, account, ref, async ({ client, account, folder, uid, row, source }) => {
+    const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
+    const message = await readArchivedMessage(summary, source);
+    if (ref.markRead === false) return message;
+    // A letter that can't be marked is still a letter that was read.
+    const isMarked = client.addFlags([uid], ['\\Seen']).then(
+      () => true,
+      () => summary.read,
+    );
+    return { ...message, read: await isMarked };
+  });
+}
+
+export async function readAttachments(
+  context: MailServiceContext,
+  account: MailAccount,
+  ref: AccountMessageRef & { attachmentBundle?: boolean },
+  indices: number[],
+  signal?: AbortSignal,
+): Promise<EncodedAttachment[]> {
+  const isBundle = ref.attachmentBundle === true;
+  validateAttachmentIndices(indices, isBundle);
+  return withMessage(
+    context,
+    account,
+    ref,
+    ({ source }) => readArchivedAttachments(source, indices, isBundle),
+    signal,
+  );
+}
+
+export async function listThread(
+  context: MailServiceContext,
+  account: MailAccount,
+  ref: AccountMessageRef,
+): Promise<ThreadListing> {
+  const uid = messageUid(ref.uid);
+  folderName(ref.folder);
+  return withClient(context, account, async (client, account) =>
+    collectThread(client, {
+      sourceFolder: await referredFolder(client, ref),
+      uid,
+      validateSource: () => assertMailboxEpoch(client, ref.uidValidity),
+      getEpoch: () => mailboxEpoch(client),
+      serialize: (folder, row, epoch) => serializeMessage(account, folder, row, epoch),
+    }),
+  );
+}
+
+/** Streams the raw letters of one folder, the next one only when the one before was consumed. */
+export async function withRawMessages(
+  context: MailServiceContext,
+  account: MailAccount,
+  refs: MessageRef[],
+  consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
+): Promise<void> {
+  const [first] = refs;
+  if (!first) return;
+  await withArchiveMailbox(context, account, first.folder, async ({ uidValidity, download }) => {
+    if (first.uidValidity !== uidValidity) {
+      fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
+    }
+    for (const ref of refs) await download(ref.uid, (source, size) => consume(source, size, ref));
+  });
+}
+
+async function withMessage<Result>(
+  context: MailServiceContext,
+  account: MailAccount,
+  ref: AccountMessageRef,
+  operation: (message: OpenMessage) => Promise<Result>,
+  signal?: AbortSignal,
+): Promise<Result> {
+  const uid = messageUid(ref.uid);
+  folderName(ref.folder);
+  return withClient(
+    context,
+    account,
+    async (client, account) => {
+      const folder = await openReferredFolder(client, ref);
+      const [row] = await client.fetch([uid], SUMMARY_ITEMS);
+      if (!row) return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
+      assertMessageSize(row.size ?? 0);
+      const source = Readable.from(readSource(client, uid), { objectMode: false });
+      const result = await operation({ client, account, folder, uid, row, source });
+      signal?.throwIfAborted();
+      return result;
+    },
+    undefined,
+    signal,
+  );
+}
+
+function assertMessageSize(size: number): void {
+  if (size > MAX_MESSAGE_BYTES) fail('Письмо превышает лимит 30 МБ', 'TOO_LARGE');
+}
+
+async function* readSource(client: ImapClient, uid: number): AsyncGenerator<Buffer> {
+  for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
+    const [row] = await client.fetch([uid], { uid: true, source: { start, maxLength: PIECE_BYTES } });
+    // Behind its last byte a letter may have an empty piece or none.
+    const piece = row?.source ?? Buffer.alloc(0);
+    if (!row || start + piece.length === 0) return fail('Не удалось загрузить письмо', 'NOT_FOUND');
+    assertMessageSize(start + piece.length);
+    isWhole = piece.length < PIECE_BYTES;
+    yield piece;
+  }
+}

@@ -1,0 +1,148 @@
+import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
+import { SUMMARY_ITEMS } from './message-summary.ts';
+import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
+
+const MAX_FOLDERS = 24;
+const MAX_CANDIDATES_PER_FOLDER = 100;
+const MAX_THREAD_MESSAGES = 80;
+const IDS_PER_SEARCH = 5;
+const MAX_SEARCH_ROUNDS = 4;
+const THREAD_ITEMS = { ...SUMMARY_ITEMS, headers: THREAD_HEADER_FIELDS };
+
+const THREAD_EXCLUDED = ['\\Noselect', '\\NonExistent', '\\Drafts', '\\Junk', '\\Trash'];
+const PRIORITIES = ['\\Inbox', '\\Sent', '\\Archive', '\\All'];
+
+type ThreadFolder = Pick<ImapFolder, 'path'> & { specialUse?: string | null } & Partial<
+    Pick<ImapFolder, 'flags'>
+  >;
+
+/** Where a conversation is looked for: first the message's own folder, then where letters usually are. */
+export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: string): string[] {
+  const isSearched = ({ path, specialUse, flags }: ThreadFolder) =>
+    path !== '' && !THREAD_EXCLUDED.some((role) => role === specialUse || flags?.has(role));
+  const priority = ({ specialUse }: ThreadFolder) => {
+    const place = PRIORITIES.indexOf(specialUse ?? '');
+    return place < 0 ? PRIORITIES.length : place;
+  };
+  const searched = folders.filter(isSearched).sort((a, b) => priority(a) - priority(b));
+  return [...new Set([sourceFolder, 'INBOX', ...searched.map(({ path }) => path)])];
+}
+
+type ThreadSource = {
+  sourceFolder: string;
+  uid: number;
+  /** Runs while the source folder is open; throws when it is no longer the folder that was meant. */
+  validateSource(): void;
+  /** UIDVALIDITY of the open folder. */
+  getEpoch(): string;
+  serialize(folder: string, row: FetchedMessage, epoch: string): MessageSummary;
+};
+
+/** Gathers the conversation of one message from the folders of its mailbox, oldest message first. */
+export async function collectThread(client: ImapClient, source: ThreadSource): Promise<ThreadListing> {
+  const { sourceFolder, uid, validateSource, getEpoch, serialize } = source;
+  await client.openMailbox(sourceFolder, { readOnly: true });
+  validateSource();
+  const [anchor] = await client.fetch([uid], THREAD_ITEMS);
+  if (!anchor) throw new UserError('Письмо больше не существует в этой папке.');
+  const summary = serialize(sourceFolder, anchor, getEpoch());
+  if (threadMetadata(anchor).links.size === 0) return { messages: [summary], partial: false };
+
+  const folders = await client.listFolders().catch(() => undefined);
+  const paths = folders ? threadFolders(folders, sourceFolder) : [sourceFolder];
+  const search = new ThreadSearch(client, source, folders ?? []);
+  search.isPartial = !folders || paths.length > MAX_FOLDERS;
+  search.begin(anchor, summary);
+  for (let round = 0; round < MAX_SEARCH_ROUNDS; round += 1) {
+    const wanted = search.nextIds();
+    for (const folder of wanted.length > 0 ? paths.slice(0, MAX_FOLDERS) : []) {
+      await search.searchFolder(folder, wanted).catch(() => {
+        search.isPartial = true;
+      });
+    }
+  }
+  return search.result();
+}
+
+/** What a search for a conversation has found and which ids it still has to follow. */
+class ThreadSearch {
+  /** Set when messages of the conversation may be missing. */
+  isPartial = false;
+  readonly #client: ImapClient;
+  readonly #source: ThreadSource;
+  readonly #roles: Map<string, string | undefined>;
+  readonly #found = new Map<string, MessageSummary>();
+  readonly #processed = new Map<string, Set<number>>();
+  readonly #scheduled = new Set<string>();
+  #frontier: string[] = [];
+
+  constructor(client: ImapClient, source: ThreadSource, folders: readonly ImapFolder[]) {
+    this.#client = client;
+    this.#source = source;
+    this.#roles = new Map(folders.map(({ path, specialUse }) => [path, specialUse]));
+  }
+
+  get #isFull(): boolean {
+    return this.#found.size >= MAX_THREAD_MESSAGES;
+  }
+
+  begin(anchor: FetchedMessage, summary: MessageSummary): void {
+    const { id, references, parents } = threadMetadata(anchor);
+    // The first reference is the root, which leads to the most messages.
+    this.#follow([references[0], id, ...parents, ...references]);
+    this.#add(this.#source.sourceFolder, anchor, id, summary);
+  }
+
+  nextIds(): string[] {
+    return this.#isFull ? [] : this.#frontier.splice(0, IDS_PER_SEARCH);
+  }
+
+  async searchFolder(folder: string, wanted: readonly string[]): Promise<void> {
+    if (this.#isFull) return;
+    const { sourceFolder, validateSource, getEpoch, serialize } = this.#source;
+    await this.#client.openMailbox(folder, { readOnly: true });
+    if (folder === sourceFolder) validateSource();
+    const epoch = getEpoch();
+    const known = this.#processed.get(folder);
+    const hits = (await this.#client.search(anyHeader(wanted))).filter((uid) => !known?.has(uid));
+    if (hits.length === 0) return;
+    if (hits.length > MAX_CANDIDATES_PER_FOLDER) this.isPartial = true;
+    const newest = hits.sort((a, b) => b - a).slice(0, MAX_CANDIDATES_PER_FOLDER);
+    for (const row of await this.#client.fetch(newest, THREAD_ITEMS)) {
+      const { id, links } = threadMetadata(row);
+      // The server finds an id also as a piece of a longer one.
+      if (this.#isFull || !wanted.some((wantedId) => links.has(wantedId))) continue;
+      this.#add(folder, row, id, serialize(folder, row, epoch));
+      this.#follow(links);
+    }
+  }
+
+  result(): ThreadListing {
+    const instant = ({ date }: MessageSummary) => Date.parse(date) || 0;
+    return {
+      messages: [...this.#found.values()].sort((a, b) => instant(a) - instant(b)),
+      partial: this.isPartial || this.#isFull || this.#frontier.length > 0,
+    };
+  }
+
+  #add(folder: string, { uid }: FetchedMessage, id: string | undefined, message: MessageSummary): void {
+    this.#processed.set(folder, (this.#processed.get(folder) ?? new Set()).add(uid));
+    const key = id ?? `${folder}\0${uid}`;
+    const folderRole = this.#roles.get(folder);
+    if (!this.#found.has(key)) this.#found.set(key, { ...message, ...(folderRole && { folderRole }) });
+  }
+
+  #follow(ids: Iterable<string | undefined>): void {
+    for (const id of ids) {
+      if (id === undefined || this.#scheduled.has(id)) continue;
+      this.#scheduled.add(id);
+      this.#frontier.push(id);
+    }
+  }
+}
+
+function anyHeader(ids: readonly string[]): SearchCriteria {
+  return { or: ids.flatMap((id) => THREAD_HEADER_FIELDS.map((field) => ({ header: { [field]: id } }))) };
+}

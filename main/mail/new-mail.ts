@@ -1,0 +1,89 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { ImapClient } from './imap/imap-client.ts';
+import { isServerRefusal } from './imap/imap-failure.ts';
+import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
+import { type DirectAccount, withClient } from './mail-connection.ts';
+import type { InboxNotificationPage, InboxPosition, MailProvider } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
+import { serializeMessage } from './message-summary.ts';
+
+const UIDS_PER_LOOK = 8_192;
+const MESSAGES_PER_PAGE = 16;
+
+/** What arrived in the inbox after `position`, oldest first. The first look only tells where to go on from. */
+export function inboxNotificationPage(
+  context: MailServiceContext,
+  account: MailAccount,
+  position?: InboxPosition,
+  options: { includeRead?: boolean; signal?: AbortSignal } = {},
+): Promise<InboxNotificationPage> {
+  const { includeRead = false, signal } = options;
+  const look = async (client: ImapClient, direct: DirectAccount): Promise<InboxNotificationPage> => {
+    await client.openMailbox('INBOX');
+    const uidValidity = mailboxEpoch(client);
+    const head = { uid: await highestUid(client), uidValidity };
+    if (!position || position.uidValidity !== uidValidity) return { position: head, head, messages: [] };
+    if (head.uid <= position.uid) return { position, head, messages: [] };
+
+    const upper = Math.min(head.uid, position.uid + UIDS_PER_LOOK);
+    const found = await searchNewMail(client, `${position.uid + 1}:${upper}`, includeRead);
+    const uids = found.slice(0, MESSAGES_PER_PAGE);
+    const rows =
+      uids.length > 0 ? await client.fetch(uids, { envelope: true, flags: true, internalDate: true }) : [];
+    const messages = rows
+      .toSorted((a, b) => a.uid - b.uid)
+      .map((row) => ({
+        ...serializeMessage(direct, 'INBOX', row, uidValidity),
+        ...arrival(row.internalDate),
+      }))
+      .filter(({ read }) => includeRead || !read);
+    const examined = found.length > MESSAGES_PER_PAGE ? uids.at(-1) : undefined;
+    return { position: { uid: examined ?? upper, uidValidity }, head, messages };
+  };
+  return withClient(context, account, look, undefined, signal);
+}
+
+/** Makes sure that the message of a reminder still exists. */
+export async function resolveMailReminder(
+  context: MailServiceContext,
+  account: MailAccount,
+  ref: Parameters<MailProvider['resolveMailReminder']>[1],
+  signal?: AbortSignal,
+): ReturnType<MailProvider['resolveMailReminder']> {
+  const { uidValidity } = ref;
+  if (!/^[1-9]\d{0,19}$/.test(uidValidity)) fail('Некорректная версия папки.');
+  const folder = folderName(ref.folder);
+  const uid = messageUid(ref.uid);
+  const look = async (client: ImapClient, { id: accountId }: DirectAccount) => {
+    await client.openMailbox(folder, { readOnly: true });
+    assertMailboxEpoch(client, uidValidity);
+    const rows = await client.fetch([uid], { uid: true });
+    signal?.throwIfAborted();
+    if (!rows.some((row) => row.uid === uid)) fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
+    return { accountId, folder, uid, uidValidity };
+  };
+  return withClient(context, account, look, undefined, signal);
+}
+
+async function highestUid(client: ImapClient): Promise<number> {
+  const { exists = 0, uidNext } = client.mailbox ?? {};
+  if (uidNext) return uidNext - 1;
+  if (exists === 0) return 0;
+  const [last] = await client.fetchBySequence(String(exists), { uid: true });
+  return last?.uid ?? 0;
+}
+
+async function searchNewMail(client: ImapClient, uid: string, includeRead: boolean): Promise<number[]> {
+  try {
+    return await client.search({ uid, ...(!includeRead && { seen: false }) });
+  } catch (error) {
+    if (isServerRefusal(error)) return fail('Не удалось проверить новые письма.', 'SEARCH_FAILED');
+    throw error;
+  }
+}
+
+function arrival(internalDate: Date | string | undefined): { arrivalAt?: number } {
+  const arrivalAt = new Date(internalDate ?? Number.NaN).getTime();
+  return Number.isNaN(arrivalAt) ? {} : { arrivalAt };
+}

@@ -1,0 +1,62 @@
+import {
+  isUid,
+  type MessageRef,
+  type MessageSummary,
+  type ObservedMessage,
+} from '../../shared/mail/message.ts';
+import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
+import { mailboxEpoch } from './imap/imap-values.ts';
+import { MAX_LIST_VERIFY_UIDS } from './mail-limits.ts';
+
+type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'accountId'>;
+
+/**
+ * Asks what became of messages that an earlier page showed. Nothing is answered unless the server's reply is sound:
+ * a message must never be taken for gone because of a failed question.
+ */
+export async function observeRetainedMessages(
+  client: ImapClient,
+  accountId: string,
+  uidValidity: string,
+  page: readonly MessageSummary[],
+  references: readonly Reference[],
+): Promise<ObservedMessage[] | undefined> {
+  const folder = client.mailbox?.path;
+  if (!folder || !/^[1-9]\d{0,19}$/.test(uidValidity) || mailboxEpoch(client) !== uidValidity)
+    return undefined;
+  const uids = retainedUids(accountId, folder, uidValidity, page, references);
+  if (uids.length === 0) return undefined;
+  const rows = await client.fetch(uids, { uid: true, flags: true }).catch(() => undefined);
+  if (!rows || mailboxEpoch(client) !== uidValidity) return undefined;
+  const found = new Map(rows.map((row) => [row.uid, row]));
+  if (rows.some((row) => !isSound(row, uids))) return undefined;
+  return uids.map((uid) => {
+    const flags = found.get(uid)?.flags;
+    const state = flags
+      ? { read: flags.has('\\Seen'), starred: flags.has('\\Flagged') }
+      : ({ missing: true } as const);
+    return { accountId, folder, uidValidity, uid, ...state };
+  });
+}
+
+function retainedUids(
+  accountId: string,
+  folder: string,
+  uidValidity: string,
+  page: readonly MessageSummary[],
+  references: readonly Reference[],
+): number[] {
+  const shown = new Set(page.map(({ uid }) => uid));
+  const uids = new Set<number>();
+  for (const ref of references) {
+    if (uids.size === MAX_LIST_VERIFY_UIDS) break;
+    const isHere = ref.folder === folder && ref.uidValidity === uidValidity;
+    const isOurs = ref.accountId === undefined || ref.accountId === accountId;
+    if (isHere && isOurs && isUid(ref.uid) && !shown.has(ref.uid)) uids.add(ref.uid);
+  }
+  return [...uids];
+}
+
+function isSound({ uid, flags }: FetchedMessage, asked: readonly number[]): boolean {
+  return flags instanceof Set && asked.includes(uid);
+}

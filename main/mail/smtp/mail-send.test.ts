@@ -1,0 +1,200 @@
+import { simpleParser } from 'mailparser';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { PasswordAccount } from '../../../shared/accounts/account.ts';
+import type { OutgoingMessage } from '../../../shared/compose/draft.ts';
+import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { withClient } from '../mail-connection.ts';
+import { mailServiceContext } from '../mail-service-context.ts';
+import { sendMessage } from './mail-send.ts';
+import { buildLetter, recipients } from './outgoing-letter.ts';
+import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const context = mailServiceContext();
+const letter = { to: 'boris@velmora.test', subject: 'Смета', text: 'Добрый день' };
+let imap: Dovecot;
+let smtp: Smtp;
+let account: PasswordAccount;
+
+beforeAll(async () => {
+  imap = await startDovecot({ users: [user] });
+  smtp = await startSmtp({ users: [user] });
+  account = testAccount(user, imap, smtp);
+});
+afterAll(async () => {
+  await imap.close();
+  await smtp.close();
+});
+beforeEach(() => {
+  smtp.onMessage = 'accept';
+  smtp.refusedRecipients.clear();
+  smtp.received.length = 0;
+});
+
+const sentCopies = () =>
+  withClient(context, account, async (client) => {
+    await client.openMailbox('Отправленные');
+    const copies = await client.fetch('1:*', { flags: true, source: true });
+    return copies.map(({ flags, source }) => ({ isRead: flags?.has('\\Seen'), source }));
+  });
+
+test('a letter arrives as it was written, keeps its hidden recipients hidden and is filed once', async () => {
+  const png = 'iVBORw0KGgo=';
+  const result = await sendMessage(context, account, {
+    ...letter,
+    to: 'boris@velmora.test; vera@velmora.test',
+    bcc: 'hidden@velmora.test',
+    bodyDocument: { blocks: [{ type: 'heading1', text: 'Смета на «Дом»' }] },
+    mailSignature: {
+      blocks: [
+        { type: 'text', text: 'Анна', style: 'bold' },
+        { type: 'image', mimeType: 'image/png', content: png, alt: '' },
+      ],
+    },
+    inReplyTo: '<2@x>',
+    references: Array.from({ length: 150 }, (_, n) => `<${n}@x>`),
+    attachments: [{ filename: 'Смета №5.txt', contentBase64: Buffer.from('итого').toString('base64') }],
+  });
+  expect(result).toEqual({
+    messageId: expect.stringMatching(/^<[\w-]{36}@velmora\.test>$/),
+    accepted: ['boris@velmora.test', 'vera@velmora.test', 'hidden@velmora.test'],
+    rejected: [],
+    sentCopySaved: true,
+  });
+
+  const source = smtp.received[0]?.source ?? Buffer.alloc(0);
+  const received = await simpleParser(source, { keepCidLinks: true });
+  expect(String(source)).not.toContain('hidden');
+  expect(received).toMatchObject({
+    subject: 'Смета',
+    messageId: result.messageId,
+    inReplyTo: '<2@x>',
+    from: { value: [{ name: 'Анна', address: user.email }] },
+    text: 'Смета на «Дом»\n\n-- \nАнна',
+  });
+  expect(received.references).toHaveLength(100);
+  expect([received.references?.[0], received.references?.[99]]).toEqual(['<0@x>', '<149@x>']);
+  const [picture, file] = received.attachments;
+  expect([file?.filename, String(file?.content)]).toEqual(['Смета №5.txt', 'итого']);
+  expect(picture?.content.toString('base64')).toBe(png);
+  expect(received.html).toContain(`<h1 style="margin:0 0 8px;">Смета на «Дом»</h1>`);
+  expect(received.html).toContain(`<img src="cid:${picture?.cid}"`);
+
+  expect(await sentCopies()).toEqual([{ isRead: true, source }]);
+});
+
+test('a plain letter stays plain, and one with a designed signature becomes HTML', async () => {
+  const built = async (message: Partial<OutgoingMessage>) =>
+    simpleParser((await buildLetter(context, account, { ...letter, ...message }, false)).raw);
+  expect((await built({})).html).toBe(false);
+  const signed = await built({
+    text: 'a < b\nc',
+    mailSignature: { blocks: [{ type: 'link', text: '', href: 'https://velmora.ru' }] },
+  });
+  expect(signed.html).toBe(
+    '<div style="white-space:pre-wrap;">a &lt; b<br>c</div>' +
+      '<div style="margin-top:16px;">-- <br><div><a href="https://velmora.ru">https://velmora.ru</a></div></div>',
+  );
+});
+
+test('a copy that the provider has filed by itself is not filed again', async () => {
+  const composeMail: typeof context.composeMail = async (options) => {
+    const source = await context.composeMail(options);
+    await imap.addMessages(user.email, 'Отправленные', [{ source }]);
+    return source;
+  };
+  const before = await sentCopies();
+  await sendMessage({ ...context, composeMail }, account, letter);
+  expect(await sentCopies()).toHaveLength(before.length + 1);
+});
+
+test('a copy that cannot be filed is a warning, for the letter is sent', async () => {
+  const elsewhere = { ...account, imap: { ...account.imap, port: 1 } };
+  const result = await sendMessage(context, elsewhere, letter);
+  expect(result).toMatchObject({
+    sentCopySaved: false,
+    warning: expect.stringContaining('Повторная отправка не требуется.'),
+  });
+  expect(smtp.received).toHaveLength(1);
+});
+
+const at = () => `SMTP localhost:${smtp.port} (TLS)`;
+test.each([
+  [
+    'refuses every recipient',
+    () => smtp.refusedRecipients.add(letter.to),
+    () =>
+      `${at()}, этап «получатели». Сервер не принял получателей. Проверьте адреса и правила отправки. Код SMTP 550.`,
+  ],
+  [
+    'refuses the letter',
+    () => {
+      smtp.onMessage = 'refuse';
+    },
+    () => `${at()}, этап «передача письма». Сервер отклонил письмо. Код SMTP 554.`,
+  ],
+  [
+    'takes the letter and is gone',
+    () => {
+      smtp.onMessage = 'drop';
+    },
+    () =>
+      `${at()}, этап «подтверждение отправки». Сервер не подтвердил результат. Письмо могло быть принято.`,
+  ],
+])('a server that %s', async (_, prepare, message) => {
+  prepare();
+  const copies = await sentCopies();
+  const failure = await sendMessage(context, account, letter).catch((error: unknown) => error);
+  expect(failure).toMatchObject({ code: 'MAIL_SMTP_SEND', message: expect.stringContaining(message()) });
+  expect(await sentCopies()).toHaveLength(copies.length);
+});
+
+test('a wrong password and a port without a server are named, and the password is not', async () => {
+  const wrong = sendMessage(context, { ...account, password: 'wrong-one' }, letter);
+  await expect(wrong).rejects.toThrow(
+    `${at()}, этап «авторизация». Не удалось войти на SMTP-сервер. Проверьте имя пользователя, пароль и разрешение на отправку. Код SMTP 535.`,
+  );
+  const closed = sendMessage(context, { ...account, smtp: { ...account.smtp, port: 1 } }, letter);
+  await expect(closed).rejects.toThrow('SMTP localhost:1 (TLS), этап «подключение».');
+});
+
+test('an encryption failure says that the letter may have arrived only once it was on its way', () => {
+  const failure = { code: 'ESOCKET', originalCode: 'ERR_SSL_BAD_RECORD', command: 'CONN' };
+  expect(smtpSendError(account, failure, false).message).toContain(
+    'этап «шифрование». Не удалось установить TLS.',
+  );
+  expect(smtpSendError(account, failure, true).message).toContain('этап «подтверждение отправки».');
+});
+
+test.each([
+  ['before the letter left', false, 'этап «SMTP-сеанс»'],
+  ['after it', true, 'Письмо могло быть принято.'],
+])('a connection lost %s says so', (_, isHandedOver, text) => {
+  const error = smtpSendError(account, { code: 'ECONNECTION', command: 'CONN' }, isHandedOver);
+  expect(error.message).toContain(text);
+  expect(error instanceof UnconfirmedDelivery).toBe(isHandedOver);
+});
+
+test('one refused recipient does not keep the letter from the others', async () => {
+  smtp.refusedRecipients.add('gone@velmora.test');
+  const result = await sendMessage(context, account, { ...letter, cc: 'gone@velmora.test' });
+  expect(result).toMatchObject({ accepted: [letter.to], rejected: ['gone@velmora.test'] });
+});
+
+test.each<[Partial<OutgoingMessage>, string]>([
+  [{ to: '' }, 'Добавьте получателя'],
+  [{ to: 'boris@velmora.test,' }, 'Некорректное поле: email'],
+  [{ subject: 'a\r\nBcc: all@velmora.test' }, 'Некорректное поле: subject'],
+  [{ inReplyTo: '<1@x>\r\nBcc: a@b.ru' }, 'Некорректное поле: inReplyTo'],
+  [{ attachments: [{ filename: 'a', contentBase64: 'aGk\n' }] }, 'Некорректное вложение'],
+  [{ attachments: Array(21).fill({ filename: 'a', contentBase64: '' }) }, 'Не более 20 вложений'],
+])('a letter with %j is refused before anything is sent', async (changes, message) => {
+  await expect(sendMessage(context, account, { ...letter, ...changes })).rejects.toThrow(message);
+  expect(smtp.received).toEqual([]);
+});
+
+test('at most 100 people get one letter', () => {
+  expect(() => recipients(Array(101).fill('a@b.ru'), 'cc')).toThrow('Не более 100 получателей');
+});

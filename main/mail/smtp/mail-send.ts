@@ -1,0 +1,105 @@
+import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import { PRESETS } from '../../../shared/accounts/presets.ts';
+import type { DeliveryResult, OutgoingMessage } from '../../../shared/compose/draft.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { fail } from '../../kit/mail-input.ts';
+import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
+import { resolveFolder } from '../mail-folder-roles.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
+import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
+import { bytesAsStream } from './slices.ts';
+import { smtpTransport } from './smtp-connection.ts';
+import { smtpSendError } from './smtp-send-error.ts';
+
+const NO_SENT_COPY =
+  'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
+
+/** Delivers a letter and keeps a copy. Once the server has taken it, nothing that follows is a failure. */
+export async function sendMessage(
+  context: MailServiceContext,
+  input: MailAccount,
+  message: OutgoingMessage,
+): Promise<DeliveryResult> {
+  const account = directAccount(input);
+  const isOverGmailApi = isManagedGmail(account);
+  const letter = await buildLetter(context, account, message, isOverGmailApi);
+  if (isOverGmailApi) {
+    if (!context.sendGmail) return fail('Подключение Gmail API недоступно.', 'GMAIL_API_UNAVAILABLE');
+    return context.sendGmail(account, letter);
+  }
+  const delivery = await deliver(context, account, letter);
+  try {
+    if (!filesOwnCopy(account)) await fileSentCopy(context, account, letter);
+    return { ...delivery, sentCopySaved: true };
+  } catch {
+    return { ...delivery, warning: NO_SENT_COPY };
+  }
+}
+
+async function deliver(
+  context: MailServiceContext,
+  account: DirectAccount,
+  { raw, messageId, recipients }: OutgoingLetter,
+): Promise<DeliveryResult> {
+  let isHandedOver = false;
+  let token: string | undefined;
+  try {
+    // A token that was lent to this computer is handed back when the server refuses it.
+    if (account.oauth && account.cloudConnection) token = await context.getAccessToken(account);
+    const transport = await smtpTransport(context, account, token);
+    transport.use('stream', ({ message }, done) => {
+      const open = message.createReadStream.bind(message);
+      // The letter flows only after the server has asked for it.
+      message.createReadStream = () =>
+        open().once('resume', () => {
+          isHandedOver = true;
+        });
+      done();
+    });
+    try {
+      const envelope = { from: account.email, to: recipients };
+      const { accepted, rejected } = await transport.sendMail({
+        envelope,
+        raw: bytesAsStream(raw),
+        messageId,
+      });
+      return {
+        messageId,
+        accepted: addressTexts(accepted),
+        rejected: addressTexts(rejected),
+        sentCopySaved: false,
+      };
+    } finally {
+      transport.close();
+    }
+  } catch (error) {
+    if (errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
+    if (!noteAccessFailure(context, account, token, error)) {
+      throw smtpSendError(account, error, isHandedOver);
+    }
+    const message = 'SMTP отклонил вход. Velmora обновляет доступ. Повторите отправку после обновления.';
+    throw new UserError(message, { code: 'MAIL_CLOUD_AUTH_REJECTED', cause: error });
+  }
+}
+
+function addressTexts(addresses: readonly (string | { address: string })[] = []): string[] {
+  return addresses.map((entry) => (typeof entry === 'string' ? entry : entry.address));
+}
+
+/** A search right after the sending could miss the copy that Gmail itself makes. */
+function filesOwnCopy({ smtp, imap }: DirectAccount): boolean {
+  return smtp.host === PRESETS.gmail.smtp.host && imap.host === PRESETS.gmail.imap.host;
+}
+
+async function fileSentCopy(
+  context: MailServiceContext,
+  account: DirectAccount,
+  { raw, messageId }: OutgoingLetter,
+): Promise<void> {
+  await withClient(context, account, async (client) => {
+    const folder = await resolveFolder(client, 'Sent');
+    await client.openMailbox(folder);
+    const copies = await client.search({ header: { 'message-id': messageId } });
+    if (copies.length === 0) await client.append(folder, raw, ['\\Seen']);
+  });
+}

@@ -1,0 +1,137 @@
+import { randomUUID } from 'node:crypto';
+import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
+import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
+import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
+import {
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENTS,
+  MAX_REFERENCES,
+  type OutgoingMessage,
+} from '../../../shared/compose/draft.ts';
+import { escapeHtmlLines } from '../../../shared/html.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { matches } from '../../../shared/text.ts';
+import { cleanString, email, fail } from '../../kit/mail-input.ts';
+import { safeFilename } from '../letter/attachment-content.ts';
+import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
+import type { DirectAccount } from '../mail-connection.ts';
+import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
+import { base64AsStream, isBase64 } from './slices.ts';
+
+const MAX_RECIPIENTS = 100;
+
+/** A letter that is ready to leave. */
+export type OutgoingLetter = {
+  raw: Buffer;
+  messageId: string;
+  recipients: string[];
+  inReplyTo: string;
+};
+
+/** Checks what the user wrote and builds the one message that leaves and is kept. */
+export async function buildLetter(
+  context: MailServiceContext,
+  account: DirectAccount,
+  message: OutgoingMessage,
+  keepBcc: boolean,
+): Promise<OutgoingLetter> {
+  const to = recipients(message.to, 'to', true);
+  const cc = recipients(message.cc, 'cc');
+  const bcc = recipients(message.bcc, 'bcc');
+  const subject = cleanString(message.subject ?? '', 'subject', 2_000, false);
+  const body = letterBody(message);
+  const attachments = await normalizeAttachments(message.attachments);
+  const inReplyTo = message.inReplyTo === undefined ? '' : cleanString(message.inReplyTo, 'inReplyTo', 1_000);
+  const references = conversationIds(message.references);
+  const messageId = `<${randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
+  const signature = renderMessageSignature(message.mailSignature, messageId);
+
+  const raw = await context.composeMail({
+    from: { name: account.displayName, address: account.email },
+    to,
+    cc,
+    bcc,
+    subject,
+    messageId,
+    ...(inReplyTo && { inReplyTo }),
+    ...(references.length > 0 && { references }),
+    ...signedBody(body, signature),
+    attachments: [
+      ...attachments.map(({ contentBase64, ...rest }) => ({
+        ...rest,
+        content: base64AsStream(contentBase64),
+      })),
+      ...signature.attachments,
+    ],
+    newline: 'windows',
+    disableFileAccess: true,
+    disableUrlAccess: true,
+    keepBcc,
+  });
+  if (raw.length > MAX_MESSAGE_BYTES) return fail('Готовое письмо превышает лимит 30 МБ', 'TOO_LARGE');
+  return { raw, messageId, recipients: [...to, ...cc, ...bcc], inReplyTo };
+}
+
+/** Addresses given as a list or as one text, separated by commas or semicolons. */
+export function recipients(value: unknown, field: string, required = false): string[] {
+  if (value === undefined || value === null || value === '') {
+    return required ? fail('Добавьте получателя') : [];
+  }
+  const entries: unknown[] = Array.isArray(value) ? value : String(value).split(/[,;]/);
+  if (entries.length > MAX_RECIPIENTS) return fail('Не более 100 получателей');
+  if (required && entries.length === 0) return fail(`Не заполнено поле ${field}`);
+  return entries.map((entry) => email(isRecord(entry) ? entry.address : entry));
+}
+
+type Body = { text: string; html: string | undefined };
+
+function letterBody(message: OutgoingMessage): Body {
+  const document = normalizeComposeDocument(message.bodyDocument);
+  const text = document ? composeDocumentText(document) : message.text;
+  if (typeof text !== 'string' || text.length > MAX_LETTER_TEXT || text.includes('\0')) {
+    return fail('Некорректный текст письма');
+  }
+  return { text, html: document && composeDocumentHtml(document) };
+}
+
+/** The body with the signature below the separator that mail programs know. */
+function signedBody({ text, html }: Body, signature: RenderedSignature): { text: string; html?: string } {
+  const signedText = signature.text
+    ? [text, `-- \n${signature.text}`].filter((part) => part !== '').join('\n\n')
+    : text;
+  if (!signature.html) return { text: signedText, ...(html !== undefined && { html }) };
+  const body = html ?? `<div style="white-space:pre-wrap;">${escapeHtmlLines(text)}</div>`;
+  return { text: signedText, html: `${body}<div style="margin-top:16px;">-- <br>${signature.html}</div>` };
+}
+
+/** Of a very long conversation its root and the latest messages, among them the one that is answered. */
+function conversationIds(references: unknown): string[] {
+  if (references === undefined) return [];
+  const ids: unknown[] = [references].flat();
+  const kept = ids.length > MAX_REFERENCES ? [ids[0], ...ids.slice(1 - MAX_REFERENCES)] : ids;
+  return kept.map((id) => cleanString(id, 'references', 1_000));
+}
+
+type OutgoingAttachment = { filename: string; contentType: string; contentBase64: string };
+
+/** Checks the attachments without decoding them: that happens piece by piece while the letter is built. */
+export async function normalizeAttachments(input: unknown): Promise<OutgoingAttachment[]> {
+  if (input === undefined) return [];
+  if (!Array.isArray(input) || input.length > MAX_ATTACHMENTS) return fail('Не более 20 вложений');
+  let total = 0;
+  const attachments: OutgoingAttachment[] = [];
+  for (const value of input) {
+    const { contentBase64, contentType, filename } = isRecord(value) ? value : {};
+    if (typeof contentBase64 !== 'string' || !(await isBase64(contentBase64)))
+      return fail('Некорректное вложение');
+    total += Buffer.byteLength(contentBase64, 'base64');
+    if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
+    attachments.push({
+      filename: safeFilename(filename),
+      contentType: matches(contentType, /^[\w.+-]+\/[\w.+-]+$/) ? contentType : 'application/octet-stream',
+      contentBase64,
+    });
+  }
+  return attachments;
+}

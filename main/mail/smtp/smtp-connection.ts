@@ -1,0 +1,82 @@
+import { connect, type Socket } from 'node:net';
+import type { Readable } from 'node:stream';
+import type { SendMailOptions } from 'nodemailer';
+import type SMTPTransport from 'nodemailer/lib/smtp-transport';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { credentials, directAccount, SERVER_PATIENCE } from '../mail-connection.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
+
+export type SmtpOptions = SMTPTransport.Options;
+type LeavingMessage = { createReadStream(): Readable };
+export type SmtpTransport = {
+  sendMail(message: SendMailOptions): Promise<SMTPTransport.SentMessageInfo>;
+  verify(): Promise<true>;
+  /** Lets `prepare` change a message just before it leaves. */
+  use(step: 'stream', prepare: (mail: { message: LeavingMessage }, done: () => void) => void): unknown;
+  close(): void;
+};
+type SocketTarget = { host: string; port: number; connectionTimeout: number };
+
+/** Sending goes over one connection that the program opens itself and that is always protected by TLS. */
+export async function smtpTransport(
+  context: MailServiceContext,
+  input: MailAccount,
+  accessToken?: string,
+  signal?: AbortSignal,
+): Promise<SmtpTransport> {
+  const account = directAccount(input);
+  const { host, port, secure } = account.smtp;
+  const login = await credentials(context, account, accessToken);
+  const target = { host, port, connectionTimeout: SERVER_PATIENCE.connectionTimeout };
+  return context.createTransport({
+    host,
+    port,
+    secure,
+    requireTLS: !secure,
+    auth: 'accessToken' in login ? { type: 'OAuth2', ...login } : login,
+    tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
+    ...SERVER_PATIENCE,
+    disableFileAccess: true,
+    disableUrlAccess: true,
+    logger: false,
+    debug: false,
+    getSocket(_options, callback) {
+      connectSmtpSocket(target, signal).then(
+        (connection) => callback(null, { connection }),
+        (error: Error) => callback(error, undefined),
+      );
+    },
+  });
+}
+
+/**
+ * The SMTP library asks DNS servers itself. The system's resolver also knows the names of a company's network
+ * behind a VPN and those of the hosts file.
+ */
+function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<Socket> {
+  const { host, port, connectionTimeout } = target;
+  const { promise, resolve, reject } = Promise.withResolvers<Socket>();
+  if (signal?.aborted) return Promise.reject(signal.reason);
+  const socket = connect({ host, port });
+  const cancel = () => {
+    reject(signal?.reason);
+    socket.destroy();
+  };
+  const timer = setTimeout(() => {
+    const message = `Истекло время подключения к SMTP-серверу ${host}`;
+    reject(Object.assign(new Error(message), { code: 'ETIMEDOUT', timeoutType: 'CONNECT_TIMEOUT' }));
+    socket.destroy();
+  }, connectionTimeout);
+  signal?.addEventListener('abort', cancel, { once: true });
+  socket.once('error', reject);
+  socket.once('connect', () => {
+    clearTimeout(timer);
+    socket.off('error', reject);
+    resolve(socket);
+  });
+  socket.once('close', () => {
+    clearTimeout(timer);
+    signal?.removeEventListener('abort', cancel);
+  });
+  return promise;
+}

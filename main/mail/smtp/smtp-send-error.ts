@@ -1,0 +1,135 @@
+import type { ServerConfig } from '../../../shared/accounts/account.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { serverAddress, tlsMode } from '../connection-test.ts';
+import type { DirectAccount } from '../mail-connection.ts';
+
+type Stage = { stage: string; reason: string };
+
+/** The letter may have arrived: the server took it, or part of it, and never answered. */
+export class UnconfirmedDelivery extends UserError {}
+
+/**
+ * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
+ * password. `isHandedOver` is true once the letter itself was on its way to the server, and absent when nobody knows.
+ */
+export function smtpSendError(account: DirectAccount, error: unknown, isHandedOver?: boolean): UserError {
+  const { smtp } = account;
+  const failure = readFailure(error);
+  const failed = failedStage(account, failure, isHandedOver);
+  const { stage, reason } = failed;
+  const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
+  const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
+  const Failure = failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : UserError;
+  return new Failure(message, { code: 'MAIL_SMTP_SEND', cause: error });
+}
+
+type Failure = ReturnType<typeof readFailure>;
+
+function readFailure(error: unknown) {
+  const { code, originalCode, command, timeoutType, responseCode, message } = isRecord(error) ? error : {};
+  const codes = [code, originalCode].filter((value) => typeof value === 'string');
+  const replyCode = Number(responseCode);
+  return {
+    code: codes[0] === code ? codes[0] : undefined,
+    command: String(command ?? ''),
+    timeoutType,
+    replyCode,
+    isRefusal: replyCode >= 400 && replyCode <= 599,
+    text: error instanceof Error ? error.message : String(message ?? ''),
+    hasCode: (pattern: RegExp) => codes.some((value) => pattern.test(value)),
+  };
+}
+
+const UNFINISHED: Stage = { stage: 'SMTP-сеанс', reason: 'Сервер не завершил SMTP-операцию.' };
+const UNKNOWN_OUTCOME: Stage = {
+  stage: 'подтверждение отправки',
+  reason:
+    'Сервер не подтвердил результат. Письмо могло быть принято. Проверьте «Отправленные» или уточните получение у адресата перед повтором.',
+};
+
+/** The first rule that fits decides. */
+function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedOver?: boolean): Stage {
+  const { code, command, timeoutType, replyCode, isRefusal, text, hasCode } = failure;
+  if (isHandedOver && !isRefusal) return UNKNOWN_OUTCOME;
+  if (hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/)) {
+    const reason = 'Не удалось найти SMTP-сервер по имени. Проверьте адрес, рабочую сеть или VPN.';
+    return { stage: 'поиск сервера', reason };
+  }
+  if (
+    timeoutType === 'GREETING_TIMEOUT' ||
+    (code === 'ETIMEDOUT' && /^Greeting never received[.!]?$/i.test(text))
+  ) {
+    const reason =
+      'TCP-соединение открыто, но SMTP-сервер не прислал приветствие. Уточните у администратора порт и режим шифрования.';
+    return { stage: 'приветствие', reason };
+  }
+  if (
+    command === 'GREETING' ||
+    (code === 'EPROTOCOL' && /^Invalid greeting[.!]?\s*(?:response=|:|$)/i.test(text))
+  ) {
+    const reason = 'Сервер не открыл SMTP-сеанс. Уточните у администратора порт и режим шифрования.';
+    return { stage: 'приветствие', reason };
+  }
+  if (hasCode(/CERT|SELF_SIGNED|UNABLE_TO_VERIFY|UNABLE_TO_GET_ISSUER/)) {
+    const reason =
+      'Не удалось проверить сертификат SMTP-сервера. Уточните имя сервера и настройки доверия у администратора.';
+    return { stage: 'проверка сертификата', reason };
+  }
+  if (
+    command === 'STARTTLS' ||
+    timeoutType === 'UPGRADE_TIMEOUT' ||
+    hasCode(/^(?:ETLS$|ERR_SSL_|ERR_TLS_)/)
+  ) {
+    return { stage: 'шифрование', reason: tlsAdvice(smtp) };
+  }
+  if (code === 'EAUTH' || /^AUTH(?: |$)/.test(command) || /^(?:MAIL_OAUTH_|MICROSOFT_)/.test(code ?? '')) {
+    const reason = oauth
+      ? 'Не удалось подтвердить вход. Проверьте разрешения на отправку или войдите в аккаунт через браузер снова.'
+      : 'Не удалось войти на SMTP-сервер. Проверьте имя пользователя, пароль и разрешение на отправку.';
+    return { stage: 'авторизация', reason };
+  }
+  if (command === 'MAIL FROM') {
+    const reason =
+      code === 'EMESSAGE' && !isRefusal
+        ? 'Письмо превышает допустимый размер для этого сервера.'
+        : 'Сервер не принял отправителя. Проверьте разрешение на отправку с этого адреса.';
+    return { stage: 'отправитель', reason };
+  }
+  if (command === 'RCPT TO') {
+    const reason = 'Сервер не принял получателей. Проверьте адреса и правила отправки.';
+    return { stage: 'получатели', reason };
+  }
+  if (command === 'DATA' && isRefusal) {
+    const reason = replyCode < 500 ? 'Сервер временно не принял письмо.' : 'Сервер отклонил письмо.';
+    return { stage: 'передача письма', reason };
+  }
+  if (command === 'EHLO' || command === 'HELO' || isRefusal) {
+    const isTemporary = isRefusal && replyCode < 500;
+    return isTemporary ? { ...UNFINISHED, reason: 'Сервер временно отклонил SMTP-операцию.' } : UNFINISHED;
+  }
+  if (
+    timeoutType === 'CONNECT_TIMEOUT' ||
+    hasCode(/^(?:ECONNREFUSED|EHOSTUNREACH|ENETUNREACH|EADDRNOTAVAIL)$/)
+  ) {
+    const reason = 'Не удалось установить соединение с SMTP-сервером. Проверьте порт, сеть или VPN.';
+    return { stage: 'подключение', reason };
+  }
+  if (
+    command === 'DATA' ||
+    command === 'CONN' ||
+    hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
+  ) {
+    // A connection that broke before the letter left has sent nothing, and the user need not look for it.
+    return isHandedOver === false ? UNFINISHED : UNKNOWN_OUTCOME;
+  }
+  const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';
+  return { stage: 'отправка', reason };
+}
+
+function tlsAdvice(smtp: ServerConfig): string {
+  if (smtp.port === 587 && smtp.secure) {
+    return 'Не удалось установить TLS. Если на сервере порт 587 использует STARTTLS, выберите этот режим.';
+  }
+  return `Не удалось установить ${tlsMode(smtp)}. Сверьте порт и режим шифрования с настройками сервера.`;
+}

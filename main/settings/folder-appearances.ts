@@ -1,0 +1,62 @@
+import { type Badge, normalizeBadge } from '../../shared/accounts/badge.ts';
+import { validPath } from '../../shared/mail/folder.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { folderAppearanceScope, readSharedEntries, withSharedEntry } from './mailbox-scope.ts';
+
+/** Folder path to its mark. An empty mark tells other devices that the folder has none any more. */
+type Appearances = Record<string, Badge>;
+
+/** The marks of an account's folders as they are stored; undefined when it has none. */
+export function accountFolderAppearances(
+  profile: ProfileDocument,
+  accountId: string,
+): Appearances | undefined {
+  const scope = folderAppearanceScope(profile, accountId);
+  if (scope) {
+    const shared = readSharedEntries(profile.sharedFolderAppearances, scope.ownerId);
+    const entry = shared.entries[scope.id];
+    if (isRecord(entry)) return Object.keys(entry).length > 0 ? entry : undefined;
+    if (shared.migrated.includes(scope.id)) return undefined;
+  }
+  return profile.folderAppearances?.[accountId];
+}
+
+/** Replaces all marks of an account's folders. `resets` names the folders that lose theirs. */
+export function writeFolderAppearances(
+  profile: ProfileDocument,
+  accountId: string,
+  appearances: Appearances,
+  resets: readonly string[] = [],
+): void {
+  const scope = folderAppearanceScope(profile, accountId);
+  if (scope) {
+    const entry = { ...Object.fromEntries(resets.map((path) => [path, {}])), ...appearances };
+    profile.sharedFolderAppearances = withSharedEntry(profile.sharedFolderAppearances, scope, entry);
+    return;
+  }
+  const { [accountId]: _replaced, ...others } = profile.folderAppearances ?? {};
+  const hasMarks = Object.keys(appearances).length > 0;
+  profile.folderAppearances = hasMarks ? { ...others, [accountId]: appearances } : others;
+}
+
+/** The usable marks of a stored value. */
+export function cleanFolderAppearances(value: unknown, keepResets = false): Appearances {
+  if (!isRecord(value)) return {};
+  return Object.fromEntries(
+    Object.entries(value).flatMap(([path, appearance]) => {
+      const mark = readMark(path, appearance);
+      const isReset = keepResets && isRecord(appearance) && Object.keys(appearance).length === 0;
+      return mark && (mark.emoji || mark.color || isReset) ? [[path, mark]] : [];
+    }),
+  );
+}
+
+function readMark(path: string, appearance: unknown): Badge | undefined {
+  try {
+    validPath(path);
+    return isRecord(appearance) ? normalizeBadge(appearance) : undefined;
+  } catch {
+    return undefined;
+  }
+}

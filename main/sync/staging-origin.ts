@@ -1,0 +1,31 @@
+import { createHash } from 'node:crypto';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { isHttpsOrigin, SYNC_ORIGIN } from './sync-origin.ts';
+
+/** Names the program and its profile directory when it is built for a test service. */
+export const STAGING_PRODUCT_NAME = 'Velmora Mail Staging';
+export const STAGING_APP_ID = 'ru.velmora.mail.staging';
+
+export function validateStagingOrigin(value: unknown): string {
+  const isTestService =
+    typeof value === 'string' &&
+    isHttpsOrigin(value) &&
+    URL.parse(value)?.hostname !== URL.parse(SYNC_ORIGIN)?.hostname;
+  // The refused value is not repeated: it may hold a password.
+  if (!isTestService) {
+    throw new UserError('Укажите HTTPS-адрес тестового сервера без пути и данных для входа.');
+  }
+  return value;
+}
+
+/** The test service that a packaged build was made for; `stagingSync` comes from the package manifest. */
+export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown): string | undefined {
+  if (!packaged || stagingSync === undefined) return undefined;
+  return validateStagingOrigin(isRecord(stagingSync) ? stagingSync.origin : undefined);
+}
+
+/** Names the profile directory of one test service. */
+export function stagingProfileKey(origin: string): string {
+  return createHash('sha256').update(validateStagingOrigin(origin)).digest('hex').slice(0, 24);
+}

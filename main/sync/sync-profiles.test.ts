@@ -1,0 +1,94 @@
+import { expect, test } from 'vitest';
+import { testDraft } from '../../tests/test-draft.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { getPackagedStagingOrigin, stagingProfileKey } from './staging-origin.ts';
+import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
+import { activateSyncProfile, profileDrafts } from './sync-profiles.ts';
+import { restoreSyncState } from './sync-session.ts';
+
+const STAGING = 'https://test.example';
+const a = testDraft('a');
+const c = testDraft('c');
+const old = testDraft('old');
+
+test('each sync user of this computer gets back exactly what they left', () => {
+  const profile: ProfileDocument = {
+    accounts: [],
+    drafts: [a],
+    unknown: 1,
+    sync: { email: 'A@b.ru', userId: 'u1' },
+  };
+  const signIn = (email: string, userId: string) => {
+    activateSyncProfile(profile, { email, userId });
+    profile.sync = { email, userId };
+  };
+  signIn('a@b.ru', 'u1');
+  expect(profile).toMatchObject({ drafts: [a], syncProfileOwner: 'u1' });
+  signIn('c@d.ru', 'u2');
+  expect(profile).toMatchObject({ accounts: [], drafts: [], syncProfileOwner: 'u2' });
+  expect(profile).not.toHaveProperty('unknown');
+  profile.drafts = [c];
+  expect(profileDrafts(profile)).toEqual([c, a]);
+  signIn('a@b.ru', 'u1');
+  expect(profile).toMatchObject({ drafts: [a], unknown: 1, syncProfileOwner: 'u1' });
+  expect(Object.keys(profile.savedSyncProfiles ?? {})).toEqual(['user:u2']);
+  signIn('a@b.ru', 'u3');
+  expect(profile.drafts).toEqual([]);
+});
+
+test('a profile parked under its address is found when the service names the user', () => {
+  const profile: ProfileDocument = { accounts: [], sync: { email: 'new@b.ru' }, savedSyncProfiles: {} };
+  profile.savedSyncProfiles = { 'a@b.ru': { accounts: [], drafts: [old] } };
+  activateSyncProfile(profile, { email: 'a@b.ru', userId: 'u1' });
+  expect(profile.drafts).toEqual([old]);
+});
+
+const session = { email: 'a@b.ru', token: 't', vaultKey: 'k', credentialVersion: 2 } as const;
+const at = (serverUrl: string, more = {}) => ({ ...session, serverUrl, ...more });
+const { vaultKey, ...locked } = at(SYNC_ORIGIN, { dataKeyLocked: true });
+test.each([
+  { stored: at(SYNC_ORIGIN), origin: SYNC_ORIGIN, restored: at(SYNC_ORIGIN) },
+  { stored: at(SYNC_ORIGIN, { dataKeyLocked: true, auto: {} }), origin: SYNC_ORIGIN, restored: locked },
+  {
+    stored: at(STAGING, { legacyCopy: true }),
+    origin: STAGING,
+    restored: { serverUrl: STAGING, email: 'a@b.ru' },
+  },
+  { stored: at(STAGING), origin: SYNC_ORIGIN, restored: { email: 'a@b.ru' } },
+  { stored: at(SYNC_ORIGIN), origin: STAGING, restored: {} },
+  {
+    stored: { email: 'a@b.ru', serverUrl: SYNC_ORIGIN, auto: { passphrase: 'old' } },
+    origin: SYNC_ORIGIN,
+    restored: { email: 'a@b.ru', serverUrl: SYNC_ORIGIN, legacyPassphrase: 'old' },
+  },
+])(
+  'after a restart a session is used only in a form that its service takes (%#)',
+  ({ stored, origin, restored }) => {
+    expect(restoreSyncState(stored, origin)).toEqual(restored);
+  },
+);
+
+test('an origin is accepted only in its canonical form', () => {
+  expect(validateSyncOrigin(`${STAGING}/`)).toBe(STAGING);
+  const refused = [
+    'http://a.ru',
+    'https://a.ru:443',
+    'https://A.ru',
+    'https://a.ru./',
+    'https://a.ru/b',
+    'https://u@a.ru',
+  ];
+  for (const origin of [...refused, `https://${'a'.repeat(510)}.ru`]) {
+    expect(() => validateSyncOrigin(origin)).toThrow('Укажите HTTPS-адрес сервера синхронизации');
+  }
+});
+
+test('only a packaged build talks to a test service, with a profile of its own', () => {
+  expect(getPackagedStagingOrigin(false, { origin: STAGING })).toBeUndefined();
+  expect(getPackagedStagingOrigin(true, undefined)).toBeUndefined();
+  expect(getPackagedStagingOrigin(true, { origin: STAGING })).toBe(STAGING);
+  expect(stagingProfileKey(STAGING)).toMatch(/^[0-9a-f]{24}$/);
+  for (const origin of [undefined, `${STAGING}/`, SYNC_ORIGIN]) {
+    expect(() => getPackagedStagingOrigin(true, { origin })).toThrow('Укажите HTTPS-адрес тестового сервера');
+  }
+});

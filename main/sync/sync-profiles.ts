@@ -1,0 +1,46 @@
+import { isRecord } from '../../shared/records.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+
+/** These stay when the profile is handed to another user; every other key moves with its owner. */
+const STAYS = ['sync', 'savedSyncProfiles', 'syncProfileOwner'];
+
+/**
+ * Gives the profile to the user who signs in: the profile of the one before is parked, and a profile that the
+ * newcomer parked earlier comes back. The caller replaces `sync` right after.
+ */
+export function activateSyncProfile(
+  profile: ProfileDocument,
+  next: { email: string; userId?: string | undefined },
+): void {
+  const owner = profile.syncProfileOwner ?? profile.sync?.userId;
+  const address = profile.sync?.email?.toLowerCase();
+  const nextAddress = next.email.toLowerCase();
+  const sameUser = address === nextAddress && (!owner || !next.userId || owner === next.userId);
+  if (!address || sameUser) {
+    if (next.userId) profile.syncProfileOwner = next.userId;
+    return;
+  }
+
+  const parked: Record<string, ProfileDocument> = { ...profile.savedSyncProfiles };
+  const moving = Object.entries(profile).filter(([key]) => !STAYS.includes(key));
+  parked[owner ? `user:${owner}` : address] = Object.fromEntries(moving) as ProfileDocument;
+
+  let key = next.userId ? `user:${next.userId}` : nextAddress;
+  // A profile may have been parked before the service told user ids.
+  if (address !== nextAddress && !Object.hasOwn(parked, key)) key = nextAddress;
+  const restored = Object.hasOwn(parked, key) ? parked[key] : undefined;
+  delete parked[key];
+
+  for (const [name] of moving) delete profile[name];
+  Object.assign(profile, restored ?? { accounts: [], drafts: [] }, { savedSyncProfiles: parked });
+  if (next.userId) profile.syncProfileOwner = next.userId;
+  else delete profile.syncProfileOwner;
+}
+
+/** The drafts and recovery drafts of this profile and of every parked one. */
+export function profileDrafts(profile: ProfileDocument): unknown[] {
+  const parked = isRecord(profile.savedSyncProfiles) ? Object.values(profile.savedSyncProfiles) : [];
+  return [profile, ...parked].flatMap((owner) =>
+    [owner?.drafts, owner?.draftRecovery].flatMap((drafts) => (Array.isArray(drafts) ? drafts : [])),
+  );
+}

@@ -1,0 +1,100 @@
+import type { PageEvent } from '../bridge/page-script.ts';
+import type { DesktopShell, DesktopWindow, Tray, WindowOptions } from '../shell/desktop-shell.ts';
+
+/** How long a page may keep a session from ending, to save what was just written. */
+const SESSION_END_PATIENCE = 3_000;
+const RETRY_PAUSE = 250;
+
+export type MainWindow = {
+  open(options: Omit<WindowOptions, 'onClosed'>): Promise<DesktopWindow>;
+  /** The window while it is open. */
+  current(): DesktopWindow | undefined;
+  /** Shows the window, from wherever it is. False when there is none to show, or the program is ending. */
+  reveal(): Promise<boolean>;
+  send(event: PageEvent, payload?: unknown): void;
+  /** Closes the window and with it the program, unless the page refuses to be left. */
+  quit(): Promise<void>;
+  /** True from a request to quit on, unless the page refused, and while the user's session ends. */
+  isEnding(): boolean;
+  /** Settles when the window has closed for good. */
+  closed: Promise<void>;
+};
+
+/** The program's one window: when it hides, when it closes, and when closing it ends the program. */
+export function createMainWindow(shell: DesktopShell, appName: string): MainWindow {
+  const closed = Promise.withResolvers<void>();
+  let window: DesktopWindow | undefined;
+  let tray: Tray | undefined;
+  let isQuitting = false;
+  let isSessionEnding = false;
+  const isEnding = () => isQuitting || isSessionEnding;
+
+  async function reveal() {
+    if (isEnding() || !window) return false;
+    // A window that closes at this moment can't be shown any more.
+    return window.reveal().then(
+      () => true,
+      () => false,
+    );
+  }
+
+  async function quit() {
+    if (isEnding()) return;
+    isQuitting = true;
+    if (!window || (await window.close()) || isSessionEnding) return;
+    // The page is still saving a draft. The user sees it and quits again.
+    isQuitting = false;
+    await reveal();
+  }
+
+  async function endWithSession() {
+    if (isSessionEnding) return;
+    isSessionEnding = true;
+    const deadline = Date.now() + SESSION_END_PATIENCE;
+    while (window && !(await window.close())) {
+      if (Date.now() > deadline) return window.destroy();
+      await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
+    }
+  }
+
+  async function createTray(icon: string) {
+    if (shell.platform !== 'windows') return undefined;
+    const show = () => void reveal();
+    const menu = [
+      { label: `Открыть ${appName}`, onClick: show },
+      'separator' as const,
+      { label: 'Выйти', onClick: () => void quit() },
+    ];
+    // Without an icon the program runs too; closing its window then ends it.
+    return shell.createTray({ icon, tooltip: appName, onClick: show, menu }).catch(() => undefined);
+  }
+
+  shell.on('quit', quit);
+  shell.on('sessionEnd', endWithSession);
+  shell.on('activate', reveal);
+
+  return {
+    async open(options) {
+      window = await shell.openWindow({
+        ...options,
+        onClosed() {
+          window = undefined;
+          void tray?.remove();
+          closed.resolve();
+        },
+      });
+      tray = await createTray(options.icon);
+      if (tray || shell.platform === 'macos') await window.setCloseAction('hide');
+      return window;
+    },
+    current: () => window,
+    reveal,
+    send(event, payload) {
+      // The window may close at this moment; then there is nobody left to tell.
+      window?.send(event, payload).catch(() => {});
+    },
+    quit,
+    isEnding,
+    closed: closed.promise,
+  };
+}
