@@ -2,14 +2,14 @@ import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
+import type { DialogProps } from '../app/dialogs.tsx';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import type { DialogProps } from '../workspace/dialogs.tsx';
+import { groupChain, groupPath } from '../model/account-groups.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { groupChain, groupPath } from './account-groups.ts';
 import './account-forms.css';
 import { TextField } from '../kit/text-field.tsx';
 

@@ -1,8 +1,8 @@
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { Navigation } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/notices.ts';
 import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 
 export function createGroupActions(

@@ -1,10 +1,10 @@
 import { Download } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
+import type { DialogProps } from '../app/dialogs.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
-import type { DialogProps } from '../workspace/dialogs.tsx';
 import { ImagePreview } from './image-preview.tsx';
 import { type AttachmentPreview, openAttachmentPreview } from './open-preview.ts';
 import { PdfPreview } from './pdf-view.tsx';

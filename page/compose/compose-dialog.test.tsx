@@ -5,8 +5,8 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
 import type { DraftInput, PublicDraft } from '../../shared/compose/draft.ts';
-import { MailWorkspace } from '../workspace/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../workspace/scripted-bridge.ts';
+import { MailWorkspace } from '../app/mail-workspace.tsx';
+import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });

@@ -2,7 +2,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { AttachmentInfo } from '../../shared/mail/message.ts';
 import { withoutRepeatedInvitation } from '../attachments/invitation-files.ts';
 import { createStore } from '../kit/store.ts';
-import { messageRef } from '../messages/message-keys.ts';
+import { messageRef } from '../model/message-keys.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 

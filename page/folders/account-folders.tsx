@@ -1,10 +1,10 @@
+import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
+import { selectedAccountFolders } from '../model/known-folders.ts';
+import { sidebarFolders } from '../model/sidebar-folders.ts';
+import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
 import { type FolderActions, FolderTree } from './folder-tree.tsx';
-import { selectedAccountFolders } from './known-folders.ts';
-import { sidebarFolders } from './sidebar-folders.ts';
-import { type RealStandardFolderId, resolveDefaultFolders } from './standard-folders.ts';
 
 /** The folder tree of the selected account. */
 export function AccountFolders() {

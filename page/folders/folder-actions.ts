@@ -1,13 +1,13 @@
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { selectedAccountFolders } from '../model/known-folders.ts';
+import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
 import type { Navigation } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/notices.ts';
 import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
-import { selectedAccountFolders } from './known-folders.ts';
-import { type RealStandardFolderId, resolveDefaultFolders } from './standard-folders.ts';
 
 export function createFolderActions(
   core: WorkspaceCore,

@@ -1,11 +1,11 @@
 import { type FormEvent, useState } from 'react';
+import type { DialogProps } from '../app/dialogs.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { TextField } from '../kit/text-field.tsx';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
-import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {

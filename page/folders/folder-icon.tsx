@@ -1,7 +1,7 @@
 import { Folder } from 'lucide-react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { DEFAULT_FOLDERS } from './standard-folders.ts';
+import { DEFAULT_FOLDERS } from '../model/standard-folders.ts';
 
 type Props = { folder: MailFolder | undefined; mark: Badge };
 

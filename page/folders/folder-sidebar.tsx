@@ -1,24 +1,24 @@
 import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
+import { FOLDER_SCREENS, offeredScreens } from '../app/screens.ts';
 import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
-import { unavailableReason } from '../search/saved-search-actions.ts';
-import { SavedSearchList } from '../search/saved-search-list.tsx';
-import { LANDMARKS } from '../workspace/landmarks.ts';
-import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
-import { FOLDER_SCREENS, offeredScreens } from '../workspace/screens.ts';
-import { useWorkspace } from '../workspace/workspace.ts';
-import { AccountFolders } from './account-folders.tsx';
-import { FolderCounts } from './folder-counts.tsx';
-import { selectedAccountFolders } from './known-folders.ts';
-import { inboxUnreadTotal } from './sidebar-folders.ts';
+import { selectedAccountFolders } from '../model/known-folders.ts';
+import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
 import {
   DEFAULT_FOLDERS,
   type RealStandardFolderId,
   resolveDefaultFolders,
   type StandardFolder,
-} from './standard-folders.ts';
+} from '../model/standard-folders.ts';
+import { unavailableReason } from '../search/saved-search-actions.ts';
+import { SavedSearchList } from '../search/saved-search-list.tsx';
+import { LANDMARKS } from '../workspace/landmarks.ts';
+import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { AccountFolders } from './account-folders.tsx';
+import { FolderCounts } from './folder-counts.tsx';
 import './folders.css';
 
 export function FolderSidebar() {

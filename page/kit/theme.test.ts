@@ -4,7 +4,7 @@ import {
   APPEARANCE_THEMES,
   applyAppearance,
   DEFAULT_APPEARANCE,
-} from '../settings/appearance.ts';
+} from '../model/appearance.ts';
 
 /** Text variable on background variable, as the screen puts them together. */
 const PAIRS = [

@@ -1,13 +1,13 @@
 import { Download } from 'lucide-react';
 import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
+import { messageRef } from '../model/message-keys.ts';
+import { isCollecting } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
-import { messageRef } from './message-keys.ts';
 import { junkTest } from './message-place.ts';
-import { isCollecting } from './selection.ts';
 
 /** What can be done to the selected messages, for their toolbar and their menu. */
 export function bulkActionsFor(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction[] {

@@ -1,18 +1,18 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { applyDemoBatch } from '../demo/demo-mailbox.ts';
-import { sameFolderPath } from '../folders/standard-folders.ts';
+import { applyDemoBatch } from '../model/demo-mailbox.ts';
+import { flagChangesOf } from '../model/flag-changes.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
+import { isCollecting } from '../model/selection.ts';
+import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/notices.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
-import { flagChangesOf } from './flag-changes.ts';
 import { type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
-import { messageKey, messageRef } from './message-keys.ts';
-import { isCollecting } from './selection.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
 export type BulkOperations = ReturnType<typeof createBulkOperations>;

@@ -1,7 +1,7 @@
 import { Paperclip } from 'lucide-react';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
+import { hasDialog } from '../app/dialogs.tsx';
 import { formatListDate } from '../kit/format.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './draft-rows.css';
 

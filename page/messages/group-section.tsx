@@ -1,7 +1,7 @@
 import { ChevronDown, Folder, List, type LucideIcon, UserRound } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { IconButton } from '../kit/icon-button.tsx';
-import type { GroupingMode, MessageGroup } from './grouping.ts';
+import type { GroupingMode, MessageGroup } from '../model/grouping.ts';
 import './group-section.css';
 
 type MessageGroupSectionProps = {

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import { pluralRu } from '../kit/format.ts';
+import type { MessageGroup } from '../model/grouping.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { MessageGroupSection } from './group-section.tsx';
-import type { MessageGroup } from './grouping.ts';
-import { messageKey } from './message-keys.ts';
 import { MessageList } from './message-list.tsx';
 
 /** The list in groups by sender or by folder; only an open group has rows. */

@@ -1,11 +1,11 @@
 import { LoaderCircle } from 'lucide-react';
 import { type ReactNode, useEffect, useRef } from 'react';
+import { shownGroups } from '../model/grouping.ts';
+import { errorLine, filtersActive } from '../model/list-texts.ts';
 import { LANDMARKS } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
-import { shownGroups } from './grouping.ts';
-import { errorLine, filtersActive } from './list-texts.ts';
 import { MessageList } from './message-list.tsx';
 import { cursorSignature } from './sender-walk.ts';
 

@@ -1,11 +1,11 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { isInStandardFolder } from '../folders/standard-folders.ts';
 import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
-import { rowPositions } from '../reading/reading-sequence.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { isCollecting, isSelecting } from '../model/selection.ts';
+import { isInStandardFolder } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { messageKey } from './message-keys.ts';
+import { rowPositions } from './reading-sequence.ts';
 import { focusEdge, focusRow, rowByKey, tabPastRows } from './row-focus.ts';
-import { isCollecting, isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
 /** Keys pressed in the list pane. Answers whether the list took the key. */

@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
+import { hasDialog } from '../app/dialogs.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
+import { errorLine } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { errorLine } from './list-texts.ts';
 
 /** The lines above the list that tell what went wrong, each with the one thing to do about it. */
 export function ListNotices() {

@@ -13,8 +13,8 @@ import {
 } from 'lucide-react';
 import type { MailActionKind } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { isInStandardFolder } from '../folders/standard-folders.ts';
 import type { ContextMenuAction } from '../kit/context-menu.tsx';
+import { isInStandardFolder } from '../model/standard-folders.ts';
 
 /** What the user can do to messages. `rule` and `backup` open a dialog, the others change the mailbox. */
 export type BulkActionId =

@@ -1,15 +1,15 @@
 import { memo, useDeferredValue, useRef } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
-import { foldersOf } from '../folders/known-folders.ts';
-import { folderLabelOf } from '../folders/standard-folders.ts';
 import { formatListDate } from '../kit/format.ts';
+import { foldersOf } from '../model/known-folders.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { type MessageSelection, selectionKey } from '../model/selection.ts';
+import { folderLabelOf } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import type { FolderList, OpenMessage } from '../workspace/workspace-state.ts';
-import { messageKey } from './message-keys.ts';
 import { MessageRow } from './message-row.tsx';
 import { useNearness, watchNearness } from './nearness.ts';
-import { type MessageSelection, selectionKey } from './selection.ts';
 
 type RowFacts = {
   workspace: Workspace;

@@ -1,21 +1,21 @@
 import type { DragEvent } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MessageDropBindings } from '../folders/folder-tree.tsx';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { pluralRu } from '../kit/format.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { isCollecting } from '../model/selection.ts';
 import {
   DEFAULT_FOLDERS,
   type RealStandardFolderId,
   resolveDefaultFolders,
   STANDARD_FOLDER_SPECIAL_USE,
   sameFolderPath,
-} from '../folders/standard-folders.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
-import { pluralRu } from '../kit/format.ts';
-import type { Notices } from '../workspace/notices.ts';
+} from '../model/standard-folders.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { BulkOperations, Destinations } from './bulk-operations.ts';
-import { messageKey } from './message-keys.ts';
-import { isCollecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
 const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';

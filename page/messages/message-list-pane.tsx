@@ -1,8 +1,10 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
+import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { connectionText, listTitle, listTotal } from '../model/list-texts.ts';
+import { isSelecting } from '../model/selection.ts';
 import { ListFilters, SearchField, SearchScope } from '../search/search-field.tsx';
-import { hasDialog } from '../workspace/dialogs.tsx';
 import { LANDMARKS } from '../workspace/landmarks.ts';
 import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -10,8 +12,6 @@ import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { handleListKey } from './list-keys.ts';
 import { ListNotices } from './list-notices.tsx';
-import { connectionText, listTitle, listTotal } from './list-texts.ts';
-import { isSelecting } from './selection.ts';
 import { RowMenu, SelectionToolbar } from './selection-controls.tsx';
 import './message-list.css';
 

@@ -1,10 +1,10 @@
 import { memo, useMemo, useRef } from 'react';
+import { messageKey } from '../model/message-keys.ts';
+import { isCollecting } from '../model/selection.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { type ListFacts, MessageBlock, sameStretch } from './message-block.tsx';
-import { messageKey } from './message-keys.ts';
 import { useNearness, watchNearness } from './nearness.ts';
-import { isCollecting } from './selection.ts';
 
 const SECTION_SIZE = 200;
 const BLOCK_SIZE = 10;

@@ -1,16 +1,16 @@
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
-import { sameFolderPath } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import type { FlagChanges } from '../model/flag-changes.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
+import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf, withoutPreview } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/notices.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
-import type { FlagChanges } from './flag-changes.ts';
-import { messageKey, messageRef } from './message-keys.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
 

@@ -1,10 +1,10 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { foldersOf, selectedAccountFolders } from '../folders/known-folders.ts';
-import { isInStandardFolder, resolveDefaultFolders } from '../folders/standard-folders.ts';
 import { memoizeLast } from '../kit/memoize.ts';
+import { foldersOf, selectedAccountFolders } from '../model/known-folders.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { isInStandardFolder, resolveDefaultFolders } from '../model/standard-folders.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
-import { messageKey } from './message-keys.ts';
 
 const listedKeys = memoizeLast((messages: readonly MessageSummary[]) => new Set(messages.map(messageKey)));
 

@@ -4,8 +4,8 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { contextMenuTriggerProps } from '../kit/context-menu.tsx';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
+import { messageKey } from '../model/message-keys.ts';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from './message-indicators.tsx';
-import { messageKey } from './message-keys.ts';
 import { shownPreview, shownSender } from './row-texts.ts';
 import './message-row.css';
 

@@ -2,14 +2,14 @@ import { type FormEvent, useEffect, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { sidebarFolders } from '../folders/sidebar-folders.ts';
-import { DEFAULT_FOLDERS, sameFolderPath } from '../folders/standard-folders.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import { sidebarFolders } from '../model/sidebar-folders.ts';
+import { DEFAULT_FOLDERS, sameFolderPath } from '../model/standard-folders.ts';
 import type { Destinations } from './bulk-operations.ts';
 
 type Props = {

@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome } from '../kit/kept-focus.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { LANDMARKS } from '../workspace/landmarks.ts';
-import { messageKey } from './message-keys.ts';
 
 const ROWS = '.message-row-open, .message-group > button, .draft-row, .load-more:not(:disabled)';
 

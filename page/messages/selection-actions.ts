@@ -1,16 +1,16 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
-import { type ReadingSteps, rowPositions } from '../reading/reading-sequence.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
-import { shownGroups } from './grouping.ts';
-import { messageKey } from './message-keys.ts';
+import { shownGroups } from '../model/grouping.ts';
+import { messageKey } from '../model/message-keys.ts';
 import {
   isCollecting,
   isSelecting,
   type MessageSelection,
   selectionKey,
   updateMessageSelection,
-} from './selection.ts';
+} from '../model/selection.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import { type ReadingSteps, rowPositions } from './reading-sequence.ts';
 
 /** The keys held during a click. */
 type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };

@@ -1,10 +1,10 @@
 import { ListChecks } from 'lucide-react';
 import { pluralRu } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { isSelecting } from '../model/selection.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { bulkActionsFor } from './bulk-actions.ts';
 import { BulkActionsMenu, BulkSelectionToolbar } from './bulk-toolbar.tsx';
-import { isSelecting } from './selection.ts';
 import { selectedMessages } from './selection-actions.ts';
 
 /** Turns the checkboxes of the list on and off. */

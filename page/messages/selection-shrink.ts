@@ -1,7 +1,7 @@
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { type MessageSelection, selectionKey } from '../model/selection.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
-import { messageKey } from './message-keys.ts';
-import { type MessageSelection, selectionKey } from './selection.ts';
 
 /** What stays selected after an action, given the keys of the messages that leave. */
 export function shrinkSelection(

@@ -1,16 +1,16 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { filterSummaryLabel } from '../search/search-criteria.ts';
+import { failureLines, viewFolderLabel } from '../model/list-texts.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { collapseEmailCopies } from '../model/message-lists.ts';
+import { filterSummaryLabel } from '../model/search-criteria.ts';
+import { type MessageSelection, selectionKey } from '../model/selection.ts';
 import { focusListHeading } from '../workspace/landmarks.ts';
 import { readerClosed } from '../workspace/navigation.ts';
 import { isNarrowLayout } from '../workspace/pane-layout.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
-import { failureLines, viewFolderLabel } from './list-texts.ts';
-import { messageKey } from './message-keys.ts';
-import { collapseEmailCopies } from './message-lists.ts';
-import { type MessageSelection, selectionKey } from './selection.ts';
 import { collectSenderMessages } from './sender-walk.ts';
 
 export function createSenderSelection(core: WorkspaceCore) {

@@ -1,9 +1,9 @@
 import type { ListCursor, ListingError, MailListQuery } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FEED_PAGE_SIZE } from './feed/feed-state.ts';
+import { FEED_PAGE_SIZE } from '../model/feed-state.ts';
+import { feedScopeKey, messageKey } from '../model/message-keys.ts';
+import { sortMessageSummaries } from '../model/message-lists.ts';
 import { requestMessageList } from './feed/message-list-request.ts';
-import { feedScopeKey, messageKey } from './message-keys.ts';
-import { sortMessageSummaries } from './message-lists.ts';
 
 /** Tells one position of a listing from another, whatever the order of its scopes. */
 export function cursorSignature(cursor: ListCursor | undefined, offset: number): string {

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
 import { offers } from '../kit/bridge.ts';
-import { messageKey } from '../messages/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { type ExternalImageSource, loadExternalImages } from './external-images.ts';
 import { keepFrameFitting } from './frame-height.ts';
 import { forwardFrameKeys } from './frame-keys.ts';

@@ -2,7 +2,7 @@ import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
 import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
-import { letterKey, messageKey, messageRef } from '../messages/message-keys.ts';
+import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
 import type { ExternalImageSource } from './external-images.ts';

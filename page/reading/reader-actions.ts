@@ -1,13 +1,13 @@
 import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
+import { hasDialog } from '../app/dialogs.tsx';
 import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { messageKey } from '../messages/message-keys.ts';
+import { messageKey } from '../model/message-keys.ts';
 import type { DialogActions } from '../workspace/dialog-actions.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
-import type { Notices } from '../workspace/notices.ts';
 import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 

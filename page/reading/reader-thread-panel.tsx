@@ -6,7 +6,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { formatDay } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { AttachmentIndicator, ThreadCountBadge, threadCountLabel } from '../messages/message-indicators.tsx';
-import { messageKey, messageRef } from '../messages/message-keys.ts';
+import { messageKey, messageRef } from '../model/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { countHint, type KnownThread, shownThreadCount } from './thread-count.ts';
 

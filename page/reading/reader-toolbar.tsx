@@ -14,12 +14,12 @@ import {
   Trash2,
 } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { messageKey } from '../messages/message-keys.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
+import { readingPosition } from '../messages/reading-sequence.ts';
+import { messageKey } from '../model/message-keys.ts';
 import { reminderFor } from '../reminders/remind-later.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
-import { readingPosition } from './reading-sequence.ts';
 
 export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const { workspace, state, view } = useWorkspace();

@@ -1,10 +1,10 @@
-import { isInStandardFolder } from '../folders/standard-folders.ts';
+import { offersUndo } from '../app/toast.tsx';
 import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
-import { isCollecting, isSelecting } from '../messages/selection.ts';
+import { readingPosition } from '../messages/reading-sequence.ts';
 import { selectedMessages } from '../messages/selection-actions.ts';
-import { offersUndo } from '../workspace/toast.tsx';
+import { isCollecting, isSelecting } from '../model/selection.ts';
+import { isInStandardFolder } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { readingPosition } from './reading-sequence.ts';
 
 /** Where the arrow keys already have a meaning. */
 const ARROW_USERS =

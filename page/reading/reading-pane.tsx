@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { letterKey } from '../messages/message-keys.ts';
+import { letterKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { Letter, Loading } from './letter.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';

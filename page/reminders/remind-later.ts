@@ -1,8 +1,8 @@
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
+import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
-import { messageRef } from '../messages/message-keys.ts';
+import { messageRef } from '../model/message-keys.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
-import { hasDialog } from '../workspace/dialogs.tsx';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 

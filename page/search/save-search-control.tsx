@@ -4,7 +4,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { SAVED_SEARCH_NAME_MAX } from './search-criteria.ts';
+import { SAVED_SEARCH_NAME_MAX } from '../model/search-criteria.ts';
 import './search.css';
 
 type Props = {

@@ -1,13 +1,13 @@
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { hasSearchCriteria, normalizeSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
 import { scrollListToTop } from '../workspace/landmarks.ts';
 import { listLeft } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/notices.ts';
 import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { ListSearch, WorkspaceState } from '../workspace/workspace-state.ts';
-import { hasSearchCriteria, normalizeSearchCriteria, savedSearchOptions } from './search-criteria.ts';
 
 /** Why a saved search can't be opened; nothing when it can. */
 export function unavailableReason(

@@ -1,10 +1,14 @@
+import {
+  type SearchOptions,
+  toggleQuickFilterOption,
+  withoutQuickFilters,
+} from '../model/search-criteria.ts';
 import type { DialogActions } from '../workspace/dialog-actions.ts';
 import { focusListHeading, scrollListToTop } from '../workspace/landmarks.ts';
 import { listLeft } from '../workspace/navigation.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { ListSearch } from '../workspace/workspace-state.ts';
 import type { QuickFilter } from './quick-search-filters.tsx';
-import { type SearchOptions, toggleQuickFilterOption, withoutQuickFilters } from './search-criteria.ts';
 
 export function createSearchActions(core: WorkspaceCore, { openDialog }: DialogActions) {
   const { get, set } = core;

@@ -1,17 +1,17 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
-import { inboxUnreadTotal } from '../folders/sidebar-folders.ts';
+import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
-import { searchScopeLine, showsWholeInbox } from '../messages/list-texts.ts';
 import { SelectionToggle } from '../messages/selection-controls.tsx';
-import { hasDialog } from '../workspace/dialogs.tsx';
+import { searchScopeLine, showsWholeInbox } from '../model/list-texts.ts';
+import { defaultSavedSearchName, hasSearchCriteria } from '../model/search-criteria.ts';
+import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
 import { focusSearchField, LANDMARKS } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 import { FilterButton, QuickSearchFilters } from './quick-search-filters.tsx';
 import { SaveSearchControl } from './save-search-control.tsx';
-import { defaultSavedSearchName, hasSearchCriteria } from './search-criteria.ts';
 import './search.css';
 
 /** The search over all mailboxes. In a saved search of one folder it shows what that one asks for. */

@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from 'react';
+import type { DialogProps } from '../app/dialogs.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
-import type { DialogProps } from '../workspace/dialogs.tsx';
-import { type LooseSearchCriteria, savedSearchOptions } from './search-criteria.ts';
+import { type LooseSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
 
 /** What else a letter must have to be found. Nothing changes before it is applied. */
 export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<'searchOptions'>) {

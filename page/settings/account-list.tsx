@@ -4,14 +4,14 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { RailChip } from '../accounts/rail/account-entry.tsx';
+import { ArchiveSection, archiveProgress } from '../archive/archive-section.tsx';
+import { useArchiveStatus } from '../archive/archive-status.ts';
+import { OfflineReadingSection } from '../archive/offline-reading-section.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { ArchiveSection, archiveProgress } from './archive-section.tsx';
-import { useArchiveStatus } from './archive-status.ts';
-import { OfflineReadingSection } from './offline-reading-section.tsx';
 import './account-list.css';
 
 type Props = {

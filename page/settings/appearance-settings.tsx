@@ -8,7 +8,7 @@ import {
   SCALE_MAX,
   SCALE_MIN,
   SCALE_STEP,
-} from './appearance.ts';
+} from '../model/appearance.ts';
 import { AppearancePreview } from './appearance-preview.tsx';
 import './appearance-settings.css';
 

@@ -1,10 +1,10 @@
 import { useState } from 'react';
+import type { DialogProps } from '../app/dialogs.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { SettingsTab } from '../workspace/dialog-requests.ts';
-import type { DialogProps } from '../workspace/dialogs.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountList } from './account-list.tsx';
 import { AppearanceSettings } from './appearance-settings.tsx';

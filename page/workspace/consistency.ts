@@ -1,9 +1,9 @@
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
-import { sanitizeUnreadCounts } from '../accounts/unread-counts.ts';
-import { messageKey } from '../messages/message-keys.ts';
-import type { MessageSelection } from '../messages/selection.ts';
-import { criteriaKey } from '../search/search-criteria.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { criteriaKey } from '../model/search-criteria.ts';
+import type { MessageSelection } from '../model/selection.ts';
+import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
 import type { OpenDialog } from './dialog-requests.ts';
 import { listLeft, readerClosed } from './navigation.ts';
 import type { WorkspaceCore } from './workspace-core.ts';

@@ -1,10 +1,10 @@
-import type { GroupingMode } from '../messages/grouping.ts';
-import { messageKey } from '../messages/message-keys.ts';
+import type { GroupingMode } from '../model/grouping.ts';
+import { messageKey } from '../model/message-keys.ts';
 import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
 import { scrollListToTop } from './landmarks.ts';
-import type { Notices } from './notices.ts';
 import type { SnapshotKeeper } from './snapshot-keeper.ts';
+import type { Notices } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import { EMPTY_SEARCH, type MailScope, type WorkspaceState } from './workspace-state.ts';
 

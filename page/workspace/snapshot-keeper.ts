@@ -1,8 +1,8 @@
 import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../settings/appearance.ts';
-import type { Notices } from './notices.ts';
+import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../model/appearance.ts';
+import type { Notices } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
 export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;

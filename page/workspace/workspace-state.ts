@@ -6,12 +6,12 @@ import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { demoMessages } from '../demo/demo-messages.ts';
 import type { ContextMenuAnchor } from '../kit/context-menu.tsx';
-import { EMPTY_FEED, type MailFeed } from '../messages/feed/feed-state.ts';
-import type { GroupingMode } from '../messages/grouping.ts';
-import type { MessageSelection } from '../messages/selection.ts';
-import type { AutoAdvance, RetainedMessages } from '../reading/reading-sequence.ts';
-import type { SearchOptions } from '../search/search-criteria.ts';
-import { type LocalAppearance, loadAppearance } from '../settings/appearance.ts';
+import type { AutoAdvance, RetainedMessages } from '../messages/reading-sequence.ts';
+import { type LocalAppearance, loadAppearance } from '../model/appearance.ts';
+import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
+import type { GroupingMode } from '../model/grouping.ts';
+import type { SearchOptions } from '../model/search-criteria.ts';
+import type { MessageSelection } from '../model/selection.ts';
 import type { OpenDialog } from './dialog-requests.ts';
 
 /** What the mail view is restricted to; neither means all accounts. */

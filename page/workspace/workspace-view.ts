@@ -5,19 +5,19 @@ import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
-import { collectGroupAccountIds } from '../accounts/account-groups.ts';
-import { matchesDemoFilter } from '../demo/demo-mailbox.ts';
 import { DEMO_ACCOUNTS } from '../demo/demo-messages.ts';
 import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
-import type { GroupingMode } from '../messages/grouping.ts';
-import { collapseEmailCopies, sortMessageSummaries } from '../messages/message-lists.ts';
+import { collectGroupAccountIds } from '../model/account-groups.ts';
+import { matchesDemoFilter } from '../model/demo-mailbox.ts';
+import type { GroupingMode } from '../model/grouping.ts';
+import { collapseEmailCopies, sortMessageSummaries } from '../model/message-lists.ts';
 import {
   buildListQuery,
   criteriaKey,
   hasSearchCriteria,
   normalizeSearchCriteria,
-} from '../search/search-criteria.ts';
+} from '../model/search-criteria.ts';
 import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './workspace-state.ts';
 
 /** Everything the screen needs to know that follows from the state. */

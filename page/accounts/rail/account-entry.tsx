@@ -1,7 +1,7 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
 import { accountInitials } from '../../kit/format.ts';
-import type { UnreadCounts } from '../unread-counts.ts';
+import type { UnreadCounts } from '../../model/unread-counts.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 
 export type RailAccount = PublicMailAccount & {

@@ -4,7 +4,7 @@ import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import { useCollapsedBranches } from '../../kit/collapsed-branches.ts';
 import type { ContextMenuTrigger } from '../../kit/context-menu.tsx';
 import { IconButton } from '../../kit/icon-button.tsx';
-import { groupChain } from '../account-groups.ts';
+import { groupChain } from '../../model/account-groups.ts';
 import { AccountEntry, type RailAccount, RailChip } from './account-entry.tsx';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 

@@ -8,8 +8,8 @@ import {
   type ContextMenuAnchor,
   contextMenuTriggerProps,
 } from '../../kit/context-menu.tsx';
-import { collectGroupAccountIds } from '../account-groups.ts';
-import { sumUnreadCounts, type UnreadCounts } from '../unread-counts.ts';
+import { collectGroupAccountIds } from '../../model/account-groups.ts';
+import { sumUnreadCounts, type UnreadCounts } from '../../model/unread-counts.ts';
 import { AccountEntry, type RailAccount, railAccounts } from './account-entry.tsx';
 import { AccountGroupTree } from './account-group-tree.tsx';
 import { type FavoriteChange, useFavoriteAccounts } from './favorite-accounts.ts';

@@ -4,8 +4,8 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
+import { collectGroupAccountIds, groupChain } from '../../model/account-groups.ts';
 import { AccountGroupDialog } from '../account-group-dialog.tsx';
-import { collectGroupAccountIds, groupChain } from '../account-groups.ts';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
 
 const account = (id: string): PublicMailAccount => ({

@@ -1,13 +1,13 @@
 import { Moon, Sun } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import { hasDialog } from '../../app/dialogs.tsx';
+import { offeredScreens, RAIL_SCREENS } from '../../app/screens.ts';
 import { BrandMark } from '../../kit/brand.tsx';
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { accountInitials } from '../../kit/format.ts';
 import { memoizeLast } from '../../kit/memoize.ts';
-import { effectiveTheme, isDarkTheme } from '../../settings/appearance.ts';
-import { hasDialog } from '../../workspace/dialogs.tsx';
-import { offeredScreens, RAIL_SCREENS } from '../../workspace/screens.ts';
+import { effectiveTheme, isDarkTheme } from '../../model/appearance.ts';
 import { useWorkspace, type Workspace } from '../../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../../workspace/workspace-state.ts';
 import { ACCOUNT_COLORS } from '../account-colors.ts';

@@ -3,7 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
-import { testAccount } from '../../workspace/scripted-bridge.ts';
+import { testAccount } from '../../app/scripted-bridge.ts';
 import { SignatureSettingsEditor } from './signature-settings-editor.tsx';
 
 test('the first signature is that of the account at once, a second one only when it is chosen', async () => {

@@ -7,10 +7,10 @@ import {
   SIGNATURE_LENGTHS,
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
-import { groupChain } from '../../accounts/account-groups.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useSingleAction } from '../../kit/single-action.ts';
+import { groupChain } from '../../model/account-groups.ts';
 import { useFocusInside } from '../kept-place.ts';
 import { SignatureSelect, TemplateOptions } from './signature-select.tsx';
 import {

@@ -8,7 +8,7 @@ import {
   type SignatureSettings,
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
-import { groupChain } from '../../accounts/account-groups.ts';
+import { groupChain } from '../../model/account-groups.ts';
 
 const EMPTY_SIGNATURE_FIELDS: AccountSignatureFields = { title: '', website: '', personalUrl: '' };
 

@@ -1,6 +1,6 @@
 import { isManagedGmail, type PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { MailListQuery } from '../../../shared/mail/listing.ts';
-import { methodEpochsByAccount } from '../message-keys.ts';
+import { methodEpochsByAccount } from '../../model/message-keys.ts';
 
 const FEED_POLL_MS = 30_000;
 const FEED_SLOW_POLL_MS = 60_000;

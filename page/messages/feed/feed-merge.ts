@@ -1,8 +1,8 @@
 import type { CursorListing, ListCursor, ListPosition } from '../../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary, ObservedMessage } from '../../../shared/mail/message.ts';
-import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../message-keys.ts';
-import { mergeMessageSummaries } from '../message-lists.ts';
-import { FEED_PAGE_SIZE, type MailFeed } from './feed-state.ts';
+import { FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
+import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
+import { mergeMessageSummaries } from '../../model/message-lists.ts';
 
 const VERIFY_BATCH_MAX = 512;
 /** The UID validity of a message whose move is still queued. */

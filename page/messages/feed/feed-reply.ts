@@ -1,9 +1,9 @@
 import type { ListCursor } from '../../../shared/mail/listing.ts';
-import { feedScopeKey, scopeAccount } from '../message-keys.ts';
-import { mergeMessageSummaries } from '../message-lists.ts';
+import type { MailFeed } from '../../model/feed-state.ts';
+import { feedScopeKey, scopeAccount } from '../../model/message-keys.ts';
+import { mergeMessageSummaries } from '../../model/message-lists.ts';
 import type { Listing, LoadKind } from './feed-listing.ts';
 import type { FeedReply, LoadFacts } from './feed-merge.ts';
-import type { MailFeed } from './feed-state.ts';
 
 /** An answer of the archive never stands against one that the server gave before. */
 export function withoutStaleArchive(

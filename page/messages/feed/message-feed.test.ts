@@ -1,7 +1,7 @@
 import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import { messageKey } from '../message-keys.ts';
+import { messageKey } from '../../model/message-keys.ts';
 import { MessageFeed } from './message-feed.ts';
 import { listedMessage, SimulatedMailbox } from './simulated-mailbox.ts';
 

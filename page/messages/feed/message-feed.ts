@@ -1,11 +1,12 @@
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { ListCursor, MailListQuery } from '../../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
-import { sanitizeUnreadCounts } from '../../accounts/unread-counts.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import type { PageSignals } from '../../kit/page-signals.ts';
-import { feedScopeKey, messageKey } from '../message-keys.ts';
-import { fillMissingPreviews, mergeMessageSummaries } from '../message-lists.ts';
+import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
+import { feedScopeKey, messageKey } from '../../model/message-keys.ts';
+import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
+import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
 import { backedOff, type Listing, type LoadKind, listingKey, newListing } from './feed-listing.ts';
 import {
   applyObservedFlags,
@@ -18,7 +19,6 @@ import {
   verificationWindow,
 } from './feed-merge.ts';
 import { loadFacts, mergeNextPage, withOpenEnds, withoutStaleArchive } from './feed-reply.ts';
-import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from './feed-state.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
 const FOCUS_REFRESH_MIN_MS = 5_000;

@@ -1,7 +1,7 @@
 import type { ListPosition, MailListQuery } from '../../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
 import type { FeedReply } from './feed-merge.ts';
-import { EMPTY_FEED, type MailFeed } from './feed-state.ts';
 import type { FeedDependencies } from './message-feed.ts';
 
 /** Time that passes only when a test lets it: no test waits, and every order of events can be had. */

@@ -1,8 +1,8 @@
 import type { MailAction, MailActionResult, SearchFilters } from '../../shared/mail/listing.ts';
-import { sameFolderPath } from '../folders/standard-folders.ts';
-import { flagChangesOf } from '../messages/flag-changes.ts';
-import { messageKey, messageRef } from '../messages/message-keys.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
+import { flagChangesOf } from './flag-changes.ts';
+import { messageKey, messageRef } from './message-keys.ts';
+import { sameFolderPath } from './standard-folders.ts';
 
 /** The demo's own search: plain text in what a user sees of a message. */
 export function matchesDemoFilter(message: OpenMessage, query: string, filters: SearchFilters): boolean {

@@ -1,8 +1,8 @@
 import { CircleCheck, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
-import { useWorkspace } from './workspace.ts';
-import type { WorkspaceState } from './workspace-state.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
 
 /** Whether the last action can be taken back as long as its notice stands. */
 export function offersUndo({ toast, undo, demo }: WorkspaceState): boolean {

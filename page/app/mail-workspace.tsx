@@ -2,14 +2,19 @@ import { useLayoutEffect, useState } from 'react';
 import { Rail } from '../accounts/rail/rail.tsx';
 import { FolderSidebar } from '../folders/folder-sidebar.tsx';
 import { MessageListPane } from '../messages/message-list-pane.tsx';
+import { applyAppearance, saveAppearance } from '../model/appearance.ts';
 import { ReadingPane } from '../reading/reading-pane.tsx';
-import { applyAppearance, saveAppearance } from '../settings/appearance.ts';
+import {
+  createWorkspace,
+  useWorkspaceValue,
+  type Workspace,
+  WorkspaceContext,
+} from '../workspace/workspace.ts';
 import { OpenDialogs } from './dialogs.tsx';
 import { FocusKeeper } from './focus-keeper.ts';
 import { startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
-import { createWorkspace, useWorkspaceValue, type Workspace, WorkspaceContext } from './workspace.ts';
 import { WorkspaceShell } from './workspace-shell.tsx';
 
 /** How long the window stays empty for the mail that it opens with. Stored mail is there in a tenth of that. */

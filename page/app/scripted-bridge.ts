@@ -3,9 +3,9 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import { createWorkspace, type Workspace } from '../workspace/workspace.ts';
+import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { startWorkspace } from './start-workspace.ts';
-import { createWorkspace, type Workspace } from './workspace.ts';
-import { initialStateSnapshot } from './workspace-state.ts';
 
 export const testAccount: PublicMailAccount = {
   id: 'a',

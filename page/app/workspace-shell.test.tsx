@@ -2,8 +2,13 @@ import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import '../folders/folders.css';
-import { clampPaneWidth, computePaneLayout, readSavedWidths, type SavedWidths } from './pane-layout.ts';
-import { PaneResizeHandle } from './pane-resize-handle.tsx';
+import {
+  clampPaneWidth,
+  computePaneLayout,
+  readSavedWidths,
+  type SavedWidths,
+} from '../workspace/pane-layout.ts';
+import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
 
 test.each<[workspace: number, saved: SavedWidths, rail: number, folders: number, messages: number]>([

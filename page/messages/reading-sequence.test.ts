@@ -1,11 +1,11 @@
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
-import { shownGroups } from '../messages/grouping.ts';
-import { handleListKey } from '../messages/list-keys.ts';
-import { openWorkspace, scriptedBridge, until, wholeMessage } from '../workspace/scripted-bridge.ts';
-import { handleReadingKey } from './reading-keys.ts';
+import { openWorkspace, scriptedBridge, until, wholeMessage } from '../app/scripted-bridge.ts';
+import { shownGroups } from '../model/grouping.ts';
+import { handleReadingKey } from '../reading/reading-keys.ts';
+import { listedMessage } from './feed/simulated-mailbox.ts';
+import { handleListKey } from './list-keys.ts';
 import { readingPosition } from './reading-sequence.ts';
 
 const anna = { name: 'Анна', address: 'anna@example.com' };

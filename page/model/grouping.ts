@@ -1,10 +1,10 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { foldersOf } from '../folders/known-folders.ts';
-import { folderLabelOf, standardFolderOf } from '../folders/standard-folders.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import { foldersOf } from './known-folders.ts';
+import { folderLabelOf, standardFolderOf } from './standard-folders.ts';
 
 export type GroupingMode = 'list' | 'sender' | 'folder';
 

@@ -1,18 +1,18 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { foldersOf } from '../folders/known-folders.ts';
 import { memoizeLast } from '../kit/memoize.ts';
-import type { MailFeed } from '../messages/feed/feed-state.ts';
-import type { MessageFeed } from '../messages/feed/message-feed.ts';
-import { groupOf, shownGroups } from '../messages/grouping.ts';
-import { messageKey } from '../messages/message-keys.ts';
-import { mergeRetainedMessages } from '../messages/message-lists.ts';
-import type { MessageOperations } from '../messages/message-operations.ts';
-import type { RowPositions } from '../messages/selection.ts';
-import { cursorSignature } from '../messages/sender-walk.ts';
-import type { Notices } from '../workspace/notices.ts';
+import type { MailFeed } from '../model/feed-state.ts';
+import { groupOf, shownGroups } from '../model/grouping.ts';
+import { foldersOf } from '../model/known-folders.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { mergeRetainedMessages } from '../model/message-lists.ts';
+import type { RowPositions } from '../model/selection.ts';
+import type { Notices } from '../workspace/toasts.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import type { MessageFeed } from './feed/message-feed.ts';
+import type { MessageOperations } from './message-operations.ts';
+import { cursorSignature } from './sender-walk.ts';
 
 /** Messages opened from a group of unread ones: they stay in its reading sequence after they were read. */
 export type RetainedMessages = { view: string; group: string; messages: MessageSummary[] };

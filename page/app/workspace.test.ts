@@ -5,9 +5,9 @@ import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { openWorkspace, scriptedBridge, testAccount, until, wholeMessage } from './scripted-bridge.ts';
-import type { Workspace } from './workspace.ts';
-import { initialStateSnapshot } from './workspace-state.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const [third, second, first] = messages as [MessageSummary, MessageSummary, MessageSummary];

@@ -10,11 +10,11 @@ import {
   WifiOff,
 } from 'lucide-react';
 import { offers } from '../kit/bridge.ts';
-import type { DialogKey } from './dialog-requests.ts';
+import type { DialogKey } from '../workspace/dialog-requests.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
+import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { hasDialog } from './dialogs.tsx';
-import type { Workspace } from './workspace.ts';
-import type { WorkspaceState } from './workspace-state.ts';
-import type { WorkspaceView } from './workspace-view.ts';
 
 /** An entry that opens a screen of its own. */
 type ScreenEntry = {

@@ -1,6 +1,6 @@
 import { PanelLeft, ShieldCheck } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { useWorkspace } from './workspace.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
 
 export function TopBar() {
   const { workspace, state } = useWorkspace();

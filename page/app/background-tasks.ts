@@ -1,8 +1,8 @@
-import { sanitizeUnreadCounts } from '../accounts/unread-counts.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { followsSavedFolder } from './refresh-mail.ts';
-import type { Workspace } from './workspace.ts';
+import { followsSavedFolder } from '../messages/refresh-mail.ts';
+import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 
 const MINUTE = 60_000;
 const DRAFTS_POLL_MS = 20_000;

@@ -1,10 +1,10 @@
 import { readFavoriteAccounts } from '../accounts/rail/favorite-accounts.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { keepConsistent } from '../workspace/consistency.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 import { runTasks } from './background-tasks.ts';
-import { keepConsistent } from './consistency.ts';
 import { listenToMainProcess } from './main-process-events.ts';
 import { listenToShortcuts } from './shortcuts.ts';
-import type { Workspace } from './workspace.ts';
 
 /** Brings the screen to life, and ends everything it started when it goes. */
 export function startWorkspace(workspace: Workspace): () => void {

@@ -1,11 +1,11 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import { selectedAccountFolders } from '../folders/known-folders.ts';
-import { sidebarFolders } from '../folders/sidebar-folders.ts';
-import { DEFAULT_FOLDERS } from '../folders/standard-folders.ts';
 import { pluralRu } from '../kit/format.ts';
-import { filterSummaryLabel } from '../search/search-criteria.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
+import { selectedAccountFolders } from './known-folders.ts';
+import { filterSummaryLabel } from './search-criteria.ts';
+import { sidebarFolders } from './sidebar-folders.ts';
+import { DEFAULT_FOLDERS } from './standard-folders.ts';
 
 /** The name of the folder that is shown. */
 export function viewFolderLabel(state: WorkspaceState): string {

@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { focusHome, useKeptFocus } from '../kit/kept-focus.ts';
-import { letterKey, messageKey } from '../messages/message-keys.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
-import { focusReader } from './landmarks.ts';
-import { useWorkspace } from './workspace.ts';
+import { letterKey, messageKey } from '../model/message-keys.ts';
+import { focusReader } from '../workspace/landmarks.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
 
 /**
  * Gives the focus a place when what had it is gone, such as a letter that was archived by keyboard: the row where the

@@ -1,6 +1,6 @@
 import { type ReactNode, type SyntheticEvent, useState } from 'react';
-import { PaneResizeHandle } from './pane-resize-handle.tsx';
-import { PaneResizingContext, usePaneResizing } from './pane-resizing.ts';
+import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
+import { PaneResizingContext, usePaneResizing } from '../workspace/pane-resizing.ts';
 import './workspace.css';
 
 type Props = {

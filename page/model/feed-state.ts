@@ -1,5 +1,5 @@
-import type { ListCursor, ListingError } from '../../../shared/mail/listing.ts';
-import type { MessageSummary } from '../../../shared/mail/message.ts';
+import type { ListCursor, ListingError } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 
 export const FEED_PAGE_SIZE = 60;
 

@@ -1,9 +1,14 @@
 import { isCommand } from '../kit/key-events.ts';
-import { isSelecting } from '../messages/selection.ts';
+import { isSelecting } from '../model/selection.ts';
 import { handleReadingKey } from '../reading/reading-keys.ts';
-import { focusNextPane, focusSavedSearch, focusSearchField, isSidebarHidden } from './landmarks.ts';
-import { isNarrowLayout } from './pane-layout.ts';
-import type { Workspace } from './workspace.ts';
+import {
+  focusNextPane,
+  focusSavedSearch,
+  focusSearchField,
+  isSidebarHidden,
+} from '../workspace/landmarks.ts';
+import { isNarrowLayout } from '../workspace/pane-layout.ts';
+import type { Workspace } from '../workspace/workspace.ts';
 
 /** The keys that work everywhere in the window. */
 export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): void {

@@ -1,7 +1,7 @@
 import { type ComponentType, lazy, Suspense } from 'react';
 import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
-import type { DialogKey, DialogRequests } from './dialog-requests.ts';
-import { useWorkspace, type Workspace } from './workspace.ts';
+import type { DialogKey, DialogRequests } from '../workspace/dialog-requests.ts';
+import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
 
 /** What the screen behind a dialog gets. `onClose` closes this very dialog, even after a long wait. */
 export type DialogProps<Key extends DialogKey> = {

@@ -1,8 +1,8 @@
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import type { MessageFeed } from '../messages/feed/message-feed.ts';
-import type { Notices } from './notices.ts';
-import type { SnapshotKeeper } from './snapshot-keeper.ts';
-import type { WorkspaceCore } from './workspace-core.ts';
+import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
+import type { Notices } from '../workspace/toasts.ts';
+import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { MessageFeed } from './feed/message-feed.ts';
 
 /** Whether the view shows a saved search of one real folder, which another device may have moved. */
 export function followsSavedFolder({ get }: WorkspaceCore): boolean {

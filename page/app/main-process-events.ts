@@ -1,9 +1,9 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { messageKey } from '../messages/message-keys.ts';
-import type { Workspace } from './workspace.ts';
-import { EMPTY_SEARCH } from './workspace-state.ts';
+import { messageKey } from '../model/message-keys.ts';
+import type { Workspace } from '../workspace/workspace.ts';
+import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
 
 /** Answers what the main process tells by itself. */
 export function listenToMainProcess(workspace: Workspace, signal: AbortSignal): void {
