@@ -42,7 +42,7 @@ type Dependencies = {
   offersLocalReminders?: boolean;
   /** Ends an expired session first. */
   accountSync?: { publicState(): Promise<SyncPublicState> };
-  workspace?: {
+  sharedSettings?: {
     refresh(): unknown;
     error(profile: ProfileDocument): string | undefined;
     conflict(profile: ProfileDocument): boolean;
@@ -53,7 +53,7 @@ type Dependencies = {
 };
 
 export function createStateSnapshot(dependencies: Dependencies) {
-  const { load, version, syncOrigin, mutations, mailOAuth, accountSync, workspace, sharedDrafts } =
+  const { load, version, syncOrigin, mutations, mailOAuth, accountSync, sharedSettings, sharedDrafts } =
     dependencies;
   const { localDrafts, localSchedules, offersLocalReminders, cloudMail } = dependencies;
 
@@ -91,7 +91,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
 
   return {
     async getState() {
-      void workspace?.refresh();
+      void sharedSettings?.refresh();
       const sync = (await accountSync?.publicState()) ?? { email: '', connected: false };
       const profile = await load();
       const shared = await sharedDrafts?.state(profile);
@@ -100,7 +100,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         shared?.error ??
         (sync.dataKeyUnavailable &&
           'Ключ общих черновиков временно недоступен. Повторите синхронизацию в настройках.');
-      const workspaceSyncError = workspace?.error(profile);
+      const workspaceSyncError = sharedSettings?.error(profile);
       const appearance = effectiveAppearance(profile);
       const { accounts, railFavoriteAccounts } = profile;
       return {
@@ -110,14 +110,14 @@ export function createStateSnapshot(dependencies: Dependencies) {
         version,
         ...(sharedDraftError && { sharedDraftError }),
         ...(workspaceSyncError && { workspaceSyncError }),
-        ...(workspace?.conflict(profile) && { workspaceConflict: true }),
+        ...(sharedSettings?.conflict(profile) && { workspaceConflict: true }),
         mailMutations: mutations?.status(profile) ?? { pending: 0, failed: 0 },
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
         mailConnections: cloudMail?.capabilities(profile) ?? { providers: [] },
         browserSignIns: mailOAuth?.providers(profile) ?? [],
         ...(offersLocalReminders && { localMailReminders: true }),
         ...(appearance && { appearance }),
-        mailboxAppearance: workspace?.mailboxAppearance(profile) ?? {},
+        mailboxAppearance: sharedSettings?.mailboxAppearance(profile) ?? {},
         senderDisplayNames: senderNamesForAccounts(profile),
         offlineReading: profile.offlineReading === true,
         scheduledMail: [...(shared?.schedules ?? []), ...(localSchedules?.(profile) ?? [])],

@@ -3,10 +3,19 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
-export function findAccount({ accounts }: ProfileDocument, id: string): MailAccount {
+export function findAccount(
+  { accounts }: ProfileDocument,
+  id: string,
+  missing = 'Почтовый аккаунт не найден. Добавьте его в настройках.',
+): MailAccount {
   const account = accounts.find((stored) => stored.id === id);
-  if (!account) throw new UserError('Почтовый аккаунт не найден. Добавьте его в настройках.');
+  if (!account) throw new UserError(missing);
   return account;
+}
+
+/** For use inside a change of the profile. The user just had this account, so nothing is said about adding it. */
+export function findChangedAccount(profile: ProfileDocument, id: string): MailAccount {
+  return findAccount(profile, id, 'Почтовый аккаунт не найден.');
 }
 
 /** Refuses an address that another account already has. */

@@ -1,4 +1,4 @@
-import { isMailAddress } from '../../shared/compose/recipients.ts';
+import { isMailAddress } from '../../shared/mail/mail-address.ts';
 import { isUid } from '../../shared/mail/message.ts';
 import { isLine } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';

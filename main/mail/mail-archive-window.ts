@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isUid } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
@@ -17,7 +18,6 @@ const PREFIX_BYTES = 64 * 1024;
 /** Of the messages that are held in memory together. */
 const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;
 const INCOMPLETE_MESSAGE = 'Сервер не вернул полное содержимое письма.';
-const MAX_UID_NEXT = 4_294_967_296;
 type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
 /** Opens one folder for one pass of the archive downloader. Nothing on the server is changed. */
@@ -41,7 +41,7 @@ export async function withArchiveMailbox<Result>(
 
 async function highestUid(client: ImapClient): Promise<number> {
   const { exists = 0, uidNext = 0 } = client.mailbox ?? {};
-  if (uidNext > 1 && uidNext <= MAX_UID_NEXT) return uidNext - 1;
+  if (isUid(uidNext - 1)) return uidNext - 1;
   if (exists === 0) return 0;
   const [last] = await client.fetchBySequence(String(exists), { uid: true });
   return last ? messageUid(last.uid) : fail('Не удалось получить последний UID папки.', 'ARCHIVE_UIDNEXT');

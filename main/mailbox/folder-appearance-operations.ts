@@ -3,6 +3,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { findChangedAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { inputText } from '../kit/input-text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -26,8 +27,7 @@ export function createFolderAppearanceOperations({ mutate, queue }: Dependencies
       }
       const base = input.base && normalizeBadge(input.base);
       return mutate((profile) => {
-        const account = profile.accounts.find(({ id }) => id === accountId);
-        if (!account) throw new UserError('Почтовый аккаунт не найден.');
+        const account = findChangedAccount(profile, accountId);
         // Marks are kept by the server's path; they follow the folder when a queued change is done.
         const storedPath = queue.listingFolder(profile, account, path) ?? path;
         const { [storedPath]: mark, ...others } = accountFolderAppearances(profile, accountId) ?? {};

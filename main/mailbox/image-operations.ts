@@ -7,7 +7,7 @@ import {
 } from '../../shared/mail/external-images.ts';
 import type { ExternalImageInput } from '../../shared/mail/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { findAccount } from '../accounts/stored-account.ts';
+import { findAccount, findChangedAccount } from '../accounts/stored-account.ts';
 import { inputText } from '../kit/input-text.ts';
 import { type ExternalImageLoader, safeExternalImageUrl } from '../mail/letter/external-images.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -19,13 +19,13 @@ type Dependencies = ProfileStore & {
   recentImages: RecentImages;
   accountsChanged: () => void;
   /** The user has yet to choose between two versions of the shared settings. */
-  hasWorkspaceConflict?: (profile: ProfileDocument) => boolean;
+  hasSharedSettingsConflict?: (profile: ProfileDocument) => boolean;
 };
 
 /** Whether pictures from the network may load in an account's messages, and the loading of one. */
 export function createImageOperations(dependencies: Dependencies) {
   const { load, mutate, loadImage, recentImages, accountsChanged } = dependencies;
-  const { hasWorkspaceConflict = () => false } = dependencies;
+  const { hasSharedSettingsConflict = () => false } = dependencies;
 
   /** An allowance for one message covers its own pictures only; without one the account's policy decides. */
   function isAllowed(profile: ProfileDocument, url: string, input: ExternalImageInput): boolean {
@@ -37,7 +37,7 @@ export function createImageOperations(dependencies: Dependencies) {
     }
     const isTrustworthy =
       !account.cloudConnection ||
-      (isSharedPolicyUsable(profile, accountId) && !hasWorkspaceConflict(profile));
+      (isSharedPolicyUsable(profile, accountId) && !hasSharedSettingsConflict(profile));
     return isTrustworthy && allowsExternalMailImage(storedPolicy(profile, accountId), sender);
   }
 
@@ -54,8 +54,7 @@ export function createImageOperations(dependencies: Dependencies) {
       const policy = normalizeExternalImagePreferences(input, true);
       const base = input.base === undefined ? undefined : normalizeExternalImagePreferences(input.base, true);
       await mutate((profile) => {
-        const account = profile.accounts.find(({ id }) => id === accountId);
-        if (!account) throw new UserError('Почтовый аккаунт не найден.');
+        const account = findChangedAccount(profile, accountId);
         if (base && !isDeepStrictEqual(storedPolicy(profile, accountId), base)) {
           throw new UserError(IMAGE_POLICY_CHANGED);
         }

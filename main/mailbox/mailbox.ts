@@ -9,11 +9,11 @@ import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
 import { createChangeExecution } from './change-execution.ts';
+import { createChangeSubmission } from './change-submission.ts';
 import { createFolderAppearanceOperations } from './folder-appearance-operations.ts';
 import { createFolderOperations } from './folder-operations.ts';
 import { createImageOperations } from './image-operations.ts';
 import { createListingOperations } from './listing-operations.ts';
-import { createMessageChanges } from './message-changes.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 
@@ -60,7 +60,7 @@ export function createMailbox(dependencies: Dependencies) {
     queue,
     ...(localArchive && { archivedFolders: localArchive.folders }),
   });
-  const changes = createMessageChanges({
+  const changes = createChangeSubmission({
     load,
     queue,
     seedFolderCatalog: folders.seedFolderCatalog,

@@ -9,15 +9,15 @@ import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { BatchInput, MailProvider } from '../mail/mail-provider.ts';
 import { sameMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
+import type { ChangeSubmission } from './change-submission.ts';
 import { applyMailActions, moveBack } from './mail-actions.ts';
-import type { MessageChanges } from './message-changes.ts';
 import { isVersionedRef } from './message-reference.ts';
 import type { RecentImages } from './recent-images.ts';
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readMessage' | 'listThread' | 'batchMessages'>;
   queue: MailMutationQueue;
-  changes: MessageChanges;
+  changes: ChangeSubmission;
   describeError: (error: unknown) => string;
   accountsChanged: () => void;
   recentImages?: Pick<RecentImages, 'record'>;

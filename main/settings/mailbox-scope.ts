@@ -19,7 +19,7 @@ export function settingsOwner(profile: ProfileDocument): string | undefined {
   return profile.sync?.userId || profile.syncProfileOwner || undefined;
 }
 
-/** The mailboxes that take part in the shared workspace: account id to connection id. */
+/** The mailboxes that take part in the shared settings: account id to connection id. */
 export function accountRefs(profile: ProfileDocument, includeDisconnected = false): Map<string, string> {
   const userId = profile.sync?.userId;
   const linked = profile.accounts.filter(

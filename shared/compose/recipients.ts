@@ -1,3 +1,5 @@
+import { isMailAddress } from '../mail/mail-address.ts';
+
 /** The addresses in a recipient field. Names beside them, as other programs copy them, are left out. */
 export function recipientAddresses(text: string): string[] {
   return text
@@ -6,9 +8,6 @@ export function recipientAddresses(text: string): string[] {
     .map((entry) => (/<([^<>]*)>/.exec(entry)?.[1] ?? entry).trim())
     .filter((address) => address !== '');
 }
-
-export const isMailAddress = (text: string): boolean =>
-  text.length <= 320 && /^[^\s<>@]+@[^\s<>@]+\.[^\s<>@]+$/.test(text);
 
 /** The first address of a recipient field that is none, and what to say of it. */
 export function wrongRecipient(text: string): { address: string; problem: string } | undefined {

@@ -1,3 +1,4 @@
+import { isMailAddress } from '../mail/mail-address.ts';
 import type { MessageSummary } from '../mail/message.ts';
 import { isRecord, type JsonRecord } from '../records.ts';
 import { isIdentifier, isLine, matches } from '../text.ts';
@@ -23,7 +24,6 @@ type Accounts = readonly { id: string }[];
 
 const MAX_RULES = 50;
 const ACTIONS: readonly unknown[] = ['read', 'archive', 'spam', 'move'];
-const ADDRESS = /^[^\s@<>,;:"\\]+@[^\s@<>,;:"\\]+\.[^\s@<>,;:"\\]+$/;
 
 /** The usable rules of a list, in their order. With `strict` the first problem is thrown instead. */
 export function mailRules(value: unknown, accounts: Accounts, strict = false): MailRule[] {
@@ -94,7 +94,8 @@ function contactMatch(source: JsonRecord, rule: MailRule): Pick<MailRule, 'from'
     rule.action === 'move' &&
     rule.subject === '' &&
     !matches(source.from, /[\u0000-\u001f\u007f-\u009f]/) &&
-    ADDRESS.test(from) &&
+    isMailAddress(from) &&
+    !/[,;:"\\]/.test(from) &&
     new TextEncoder().encode(from).length <= 320;
   if (!isContactRule) throw new UserError('Укажите адрес контакта и папку для входящих писем.');
   return { from, fromMatch: 'address' };

@@ -1,5 +1,6 @@
 import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } from 'node:crypto';
 import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
+import { isUid } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -24,7 +25,6 @@ const MAX_METADATA_BYTES = 4096;
 const MAX_CONTENT_BYTES = METADATA_LENGTH_BYTES + MAX_METADATA_BYTES + MAX_MESSAGE_BYTES;
 export const MAX_BACKUP_BYTES = 1024 ** 3;
 export const MIN_BACKUP_BYTES = HEADER_BYTES + FRAME_OVERHEAD_BYTES + METADATA_LENGTH_BYTES + 1;
-const MAX_UID = 4_294_967_295;
 const CIPHER = 'aes-256-gcm';
 
 export type BackupMetadata = { email: string; folder: string; uid: number };
@@ -104,14 +104,12 @@ function readMetadata(json: Buffer): BackupMetadata {
     throw damagedBackup(error);
   }
   const { email, folder, uid } = isRecord(value) ? value : {};
-  if (!isAddress(email) || !isFolder(folder) || !isBackupUid(uid)) throw damagedBackup();
+  if (!isAddress(email) || !isFolder(folder) || !isUid(uid)) throw damagedBackup();
   return { email, folder, uid };
 }
 
 export const isAddress = (value: unknown): value is string => isLine(value, 320) && value !== '';
 export const isFolder = (value: unknown): value is string => isLine(value, 512) && value !== '';
-export const isBackupUid = (value: unknown): value is number =>
-  Number.isInteger(value) && Number(value) >= 1 && Number(value) <= MAX_UID;
 
 function uint32(value: number): Buffer {
   const bytes = Buffer.alloc(4);

@@ -1,9 +1,9 @@
 import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
-import type { MessageRef } from '../../../shared/mail/message.ts';
+import { isUid, type MessageRef } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine, matches } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { isBackupUid, isFolder } from './mail-backup-format.ts';
+import { isFolder } from './mail-backup-format.ts';
 
 /** The selected messages by the folder version that they are in, each in the order of the selection. */
 export function groupSelection(messages: unknown): MessageRef[][] {
@@ -27,7 +27,7 @@ function isSelectable(value: unknown): value is MessageRef {
     isLine(accountId, 128) &&
     accountId !== '' &&
     isFolder(folder) &&
-    isBackupUid(uid) &&
+    isUid(uid) &&
     matches(uidValidity, /^[1-9]\d{0,19}$/) &&
     (methodEpoch === undefined || (Number.isSafeInteger(methodEpoch) && Number(methodEpoch) >= 0))
   );

@@ -1,4 +1,5 @@
 import { createHmac, createSecretKey, type KeyObject } from 'node:crypto';
+import { isUid } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ArchivedRef } from './mail-archive.ts';
 
@@ -24,8 +25,6 @@ export type FolderVersion = {
   origin: number;
 };
 export type MessagePlace = FolderVersion & { id: string; uid: number; position: number };
-
-const MAX_UID = 2 ** 32 - 1;
 
 export function deriveKeys(masterKey: Uint8Array): ArchiveKeys {
   const derive = (purpose: string) => derivedKey(masterKey, `velmora-mail/archive/${purpose}/v1`);
@@ -92,9 +91,7 @@ export function epochName(uidValidity: unknown): string {
 }
 
 export function requireUid(uid: unknown): number {
-  if (typeof uid !== 'number' || !Number.isInteger(uid) || uid < 1 || uid > MAX_UID) {
-    throw new UserError('Некорректный UID письма.');
-  }
+  if (!isUid(uid)) throw new UserError('Некорректный UID письма.');
   return uid;
 }
 

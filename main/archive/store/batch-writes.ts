@@ -1,7 +1,7 @@
 import { diskLowOr } from './archive-error.ts';
 import { messageKeys } from './archive-keys.ts';
 import { type DiskSpace, spaceShare } from './disk-space.ts';
-import type { StoredFile } from './index/message-changes.ts';
+import type { StoredFile } from './index/message-writes.ts';
 import type { MailArchive, SmallLetter } from './mail-archive.ts';
 import { encryptedBytes, FRAME_BYTES } from './message-frames.ts';
 import type { OpenArchive } from './open-archive.ts';

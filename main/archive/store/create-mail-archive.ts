@@ -9,7 +9,6 @@ import { createDiskSpace, type MeasureSpace } from './disk-space.ts';
 import { createGarbageCollection } from './garbage-collection.ts';
 import type { AskIndex } from './index/index-client.ts';
 import type { ArchiveStorageUsage, MailArchive } from './mail-archive.ts';
-import { createMessageChanges } from './message-changes.ts';
 import { createMessageFiles } from './message-files.ts';
 import { gatherPage } from './message-listing.ts';
 import { createMessageStreams } from './message-streams.ts';
@@ -17,6 +16,7 @@ import { createMessageWrites } from './message-writes.ts';
 import { type OpenArchive, openArchive } from './open-archive.ts';
 import { createRunningWrites } from './running-writes.ts';
 import { createStagedFiles } from './staged-files.ts';
+import { createStoredMessageChanges } from './stored-message-changes.ts';
 
 type Dependencies = {
   /** Holds the index and the message files; nothing else may lie in it. */
@@ -126,7 +126,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     areStored: async (refs) => (await ready()).areStored(refs),
     put: createMessageWrites(writing),
     putAll: createBatchWrites(writing),
-    ...createMessageChanges({ ready, running, collectGarbage }),
+    ...createStoredMessageChanges({ ready, running, collectGarbage }),
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
       const uids = refs.map(({ uid }) => uid);
       return ask('markScanSeen', accountId, path, uidValidity, scan, uids);

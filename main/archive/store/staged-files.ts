@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { StoredFile } from './index/message-changes.ts';
+import type { StoredFile } from './index/message-writes.ts';
 import type { MessageFiles } from './message-files.ts';
 import type { OpenArchive } from './open-archive.ts';
 

@@ -6,9 +6,10 @@ import {
   MAX_TEMPLATES,
   TEMPLATE_LENGTHS,
 } from '../../../shared/compose/compose-preferences.ts';
+import { isMailAddress } from '../../../shared/mail/mail-address.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { findAccount } from '../../accounts/stored-account.ts';
+import { findAccount, findChangedAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 
@@ -21,8 +22,7 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
   /** Puts the changed entry first. */
   async function change(accountId: string, changes: Partial<ComposePreferences>, isConfigured = false) {
     return mutate((profile) => {
-      if (!profile.accounts.some(({ id }) => id === accountId))
-        throw new UserError('Почтовый аккаунт не найден.');
+      findChangedAccount(profile, accountId);
       if (isConfigured) {
         profile.configuredComposeAccounts = [
           ...new Set([...(profile.configuredComposeAccounts ?? []), accountId]),
@@ -81,8 +81,7 @@ export function rememberRecipients(
   const entry = entryOf(profile, accountId);
   const recipients = new Map<string, string>();
   for (const address of [...accepted, ...entry.recipients]) {
-    const isAddress =
-      address.length <= 320 && /^[^\s@<>;,]+@[^\s@<>;,.][^\s@<>;,]*\.[^\s@<>;,]*[^\s@<>;,.]$/.test(address);
+    const isAddress = isMailAddress(address) && !/[;,]/.test(address);
     const key = address.toLowerCase();
     if (isAddress && !recipients.has(key)) recipients.set(key, address);
   }

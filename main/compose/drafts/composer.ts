@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { findChangedAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -72,9 +73,7 @@ export function createComposer(dependencies: Dependencies) {
   }
 
   function editableDraft(profile: ProfileDocument, id: string, accountId: string): StoredDraft | undefined {
-    if (!profile.accounts.some((account) => account.id === accountId)) {
-      throw new UserError('Почтовый аккаунт не найден.');
-    }
+    findChangedAccount(profile, accountId);
     if (sending.isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
     assertNotScheduled(profile, id);
     return profile.drafts?.find((draft) => draft.id === id);

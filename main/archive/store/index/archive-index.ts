@@ -2,8 +2,8 @@ import { folderOperations } from './folder-records.ts';
 import { IndexDatabase } from './index-database.ts';
 import { keyOperations } from './key-rows.ts';
 import { linkedMessageOperations } from './linked-messages.ts';
-import { messageChangeOperations } from './message-changes.ts';
 import { messageReadingOperations } from './message-reading.ts';
+import { messageWriteOperations } from './message-writes.ts';
 import { removalOperations } from './removals.ts';
 import { scanOperations } from './scans.ts';
 import { storageUsageOperations } from './storage-usage.ts';
@@ -19,7 +19,7 @@ export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions)
   return {
     ...keyOperations(index),
     ...folderOperations(index),
-    ...messageChangeOperations(index),
+    ...messageWriteOperations(index),
     ...messageReadingOperations(index),
     ...scanOperations(index),
     ...removalOperations(index),

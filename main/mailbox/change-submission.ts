@@ -33,7 +33,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 };
 
 /** Checks the user's changes of messages and queues them; the answer is what listings show from now on. */
-export function createMessageChanges(dependencies: Dependencies) {
+export function createChangeSubmission(dependencies: Dependencies) {
   const { load, queue, seedFolderCatalog, archivedSummary } = dependencies;
 
   async function targetFolder(
@@ -113,4 +113,4 @@ export function createMessageChanges(dependencies: Dependencies) {
 
   return { submitBatch, submitFlags };
 }
-export type MessageChanges = ReturnType<typeof createMessageChanges>;
+export type ChangeSubmission = ReturnType<typeof createChangeSubmission>;

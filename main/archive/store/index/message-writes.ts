@@ -13,7 +13,7 @@ export type StoredFile = { blob: string; size: number; storedBytes: number };
 type Reconciled = { changed: number; deleted: number; damaged: number[] };
 type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position'>;
 
-export function messageChangeOperations(index: IndexDatabase) {
+export function messageWriteOperations(index: IndexDatabase) {
   const { sql } = index;
   const deleteMessage = (id: string) => deleteRow(index, id);
 

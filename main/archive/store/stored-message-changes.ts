@@ -26,7 +26,7 @@ type Changes = Pick<
  * Changes and deletes stored messages. A message that is just being stored and would be deleted is cancelled first, in
  * one go with the order to delete, so that it can't appear afterwards.
  */
-export function createMessageChanges({ ready, running, collectGarbage }: Dependencies): Changes {
+export function createStoredMessageChanges({ ready, running, collectGarbage }: Dependencies): Changes {
   /** Deletes step by step, then the files too. Nothing is stored meanwhile, or a step could take it for old. */
   async function deleteAll(archive: OpenArchive, deleteSome: () => Promise<number>): Promise<number> {
     const deletion = repeat(deleteSome, ready);
