@@ -2,13 +2,13 @@ import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { groupChain, groupPath } from '../model/account-groups.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './account-forms.css';
 import { TextField } from '../kit/text-field.tsx';
@@ -30,7 +30,7 @@ export default function GroupDialog({ workspace, request, onClose }: DialogProps
       groups={accountGroups}
       accounts={accounts}
       onSave={async (input) => {
-        await workspace.saveGroup(input);
+        await workspace.accounts.saveGroup(input);
         onClose();
       }}
       onClose={onClose}

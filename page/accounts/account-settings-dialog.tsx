@@ -1,5 +1,5 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { BrowserAccountDialog } from './browser-account-dialog.tsx';
 import { PasswordAccountDialog } from './password-account-dialog.tsx';

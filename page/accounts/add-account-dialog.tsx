@@ -2,7 +2,6 @@ import { Check, LoaderCircle, Plus } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { errorMessage } from '../kit/error-message.ts';
@@ -10,6 +9,7 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import {
   type ConnectForm,

@@ -1,20 +1,14 @@
 import type { SaveAccountGroupInput } from '../../shared/accounts/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
-import type { Navigation } from '../workspace/navigation.ts';
-import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 
-export function createGroupActions(
-  core: WorkspaceCore,
-  notices: Notices,
-  { openMailScope }: Navigation,
-  { patchSnapshot }: SnapshotKeeper,
-) {
+export function createGroupActions(workspace: WorkspaceBase) {
+  const { openMailScope, patchSnapshot } = workspace;
+
   /** A failure goes back to the dialog. */
   async function saveGroup(input: SaveAccountGroupInput): Promise<void> {
     const group = await requireDesktopBridge().saveAccountGroup(input);
-    const { accountGroups } = core.get().snapshot;
+    const { accountGroups } = workspace.get().snapshot;
     const known = accountGroups.some(({ id }) => id === group.id);
     patchSnapshot({
       accountGroups: known
@@ -22,7 +16,7 @@ export function createGroupActions(
         : [...accountGroups, group],
     });
     if (!input.id) openMailScope({ groupId: group.id });
-    notices.showToast(input.id ? 'Группа сохранена' : 'Группа создана');
+    workspace.showToast(input.id ? 'Группа сохранена' : 'Группа создана');
   }
 
   return { saveGroup };

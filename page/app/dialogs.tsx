@@ -1,14 +1,7 @@
 import { type ComponentType, lazy, Suspense } from 'react';
 import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
-import type { DialogKey, DialogRequests } from '../workspace/dialog-requests.ts';
-import { useWorkspace, type Workspace } from '../workspace/workspace.ts';
-
-/** What the screen behind a dialog gets. `onClose` closes this very dialog, even after a long wait. */
-export type DialogProps<Key extends DialogKey> = {
-  workspace: Workspace;
-  request: DialogRequests[Key];
-  onClose: () => void;
-};
+import type { DialogKey, DialogProps } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
 
 /** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
@@ -24,15 +17,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   externalImages: lazy(() => import('../settings/external-images-dialog.tsx')),
   mailBackup: lazy(() => import('../archive/mail-backup-dialog.tsx')),
   offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
-  move: ({ workspace, request, onClose }) => (
-    <MoveMessagesDialog
-      messages={request.messages}
-      accounts={workspace.view().accounts}
-      demo={workspace.get().demo}
-      onMove={(destinations) => workspace.runBulkAction(request.messages, 'move', destinations)}
-      onClose={onClose}
-    />
-  ),
+  move: MoveMessagesDialog,
   settings: lazy(() => import('../settings/settings-dialog.tsx')),
 };
 

@@ -4,14 +4,11 @@ import { FolderSidebar } from '../folders/folder-sidebar.tsx';
 import { MessageListPane } from '../messages/message-list-pane.tsx';
 import { applyAppearance, saveAppearance } from '../model/appearance.ts';
 import { ReadingPane } from '../reading/reading-pane.tsx';
-import {
-  createWorkspace,
-  useWorkspaceValue,
-  type Workspace,
-  WorkspaceContext,
-} from '../workspace/workspace.ts';
+import { useWorkspaceValue, type Workspace, WorkspaceContext } from '../workspace/workspace.ts';
+import { createWorkspace } from './create-workspace.ts';
 import { OpenDialogs } from './dialogs.tsx';
 import { FocusKeeper } from './focus-keeper.ts';
+import { FOLDER_SCREENS, RAIL_SCREENS } from './screens.ts';
 import { startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
@@ -72,8 +69,12 @@ function Screen() {
   }, [appearance, systemDark]);
   return (
     <>
-      <WorkspaceShell rail={<Rail />} scale={appearance.scale} focusEnabled={appearance.focus && !modalOpen}>
-        <FolderSidebar />
+      <WorkspaceShell
+        rail={<Rail screens={RAIL_SCREENS} />}
+        scale={appearance.scale}
+        focusEnabled={appearance.focus && !modalOpen}
+      >
+        <FolderSidebar screens={FOLDER_SCREENS} />
         <div className="main-area">
           <TopBar />
           <main className="panes" onPointerDownCapture={closeFolders}>

@@ -1,35 +1,12 @@
-import {
-  AlarmClock,
-  Bell,
-  BookUser,
-  Calendar,
-  Clock,
-  ListFilter,
-  type LucideIcon,
-  Settings,
-  WifiOff,
-} from 'lucide-react';
+import { AlarmClock, Bell, BookUser, Calendar, Clock, ListFilter, Settings, WifiOff } from 'lucide-react';
 import { offers } from '../kit/bridge.ts';
-import type { DialogKey } from '../workspace/dialog-requests.ts';
-import type { Workspace } from '../workspace/workspace.ts';
+import type { ScreenEntry } from '../workspace/screen-entry.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
-import { hasDialog } from './dialogs.tsx';
-
-/** An entry that opens a screen of its own. */
-type ScreenEntry = {
-  key: DialogKey;
-  label: string;
-  icon: LucideIcon;
-  offered(state: WorkspaceState, view: WorkspaceView): boolean;
-  open(workspace: Workspace): void;
-  /** Waits for the accounts. */
-  afterStart?: true;
-};
 
 const connected = ({ demo }: WorkspaceState, { accounts }: WorkspaceView) => !demo && accounts.length > 0;
 
-/** Below the accounts. */
+/** Below the accounts. An entry shows once its dialog is in the table of `dialogs.tsx`. */
 export const RAIL_SCREENS: ScreenEntry[] = [
   {
     key: 'notificationSettings',
@@ -93,11 +70,3 @@ export const FOLDER_SCREENS: ScreenEntry[] = [
     open: ({ openDialog }) => openDialog('mailReminders', {}),
   },
 ];
-
-export function offeredScreens(
-  entries: readonly ScreenEntry[],
-  state: WorkspaceState,
-  view: WorkspaceView,
-): ScreenEntry[] {
-  return entries.filter(({ key, offered }) => hasDialog(key) && offered(state, view));
-}

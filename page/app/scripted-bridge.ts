@@ -3,8 +3,8 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
-import { createWorkspace, type Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
+import { createWorkspace, type Workspace } from './create-workspace.ts';
 import { startWorkspace } from './start-workspace.ts';
 
 export const testAccount: PublicMailAccount = {

@@ -26,12 +26,12 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
 
 /** One step at a time: a letter that covers the list goes before the search that found it. */
 function goBack(workspace: Workspace): void {
-  const { get, set, view, closeOpenMessage, closeGlobalSearch, clearSelection } = workspace;
+  const { get, set, view, closeOpenMessage, search, selection } = workspace;
   if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
   else if (view().modalOpen) return;
   else if (get().openMessage && isNarrowLayout()) closeOpenMessage();
-  else if (isSelecting(get().selection, view().signature)) clearSelection();
-  else if (get().globalSearch) closeGlobalSearch();
+  else if (isSelecting(get().selection, view().signature)) selection.clearSelection();
+  else if (get().globalSearch) search.closeGlobalSearch();
 }
 
 function goToPane({ view }: Workspace, event: KeyboardEvent): void {
@@ -56,7 +56,7 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
   } else if (!event.shiftKey && (is('k') || is('f'))) {
     event.preventDefault();
     if (get().globalSearch && isNarrowLayout()) workspace.closeOpenMessage();
-    workspace.openGlobalSearch();
+    workspace.search.openGlobalSearch();
     focusSearchField();
   }
 }

@@ -3,12 +3,12 @@ import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { runTasks } from './background-tasks.ts';
-import { listenToMainProcess } from './main-process-events.ts';
 import { listenToShortcuts } from './shortcuts.ts';
 
 /** Brings the screen to life, and ends everything it started when it goes. */
 export function startWorkspace(workspace: Workspace): () => void {
-  const { get, set, view, feed } = workspace;
+  const { get, set, view } = workspace;
+  const { feed } = workspace.messages;
   const ended = new AbortController();
   const { signal } = ended;
 
@@ -24,7 +24,6 @@ export function startWorkspace(workspace: Workspace): () => void {
   followTitleBar(signal);
 
   if (window.velmora) {
-    listenToMainProcess(workspace, signal);
     runTasks(workspace, signal);
     void workspace.reporting(load(workspace, signal)).finally(() => set({ starting: false }));
   } else set({ starting: false });

@@ -1,13 +1,8 @@
 import { CircleCheck, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
+import { offersUndo } from '../workspace/toasts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
-
-/** Whether the last action can be taken back as long as its notice stands. */
-export function offersUndo({ toast, undo, demo }: WorkspaceState): boolean {
-  return undo !== undefined && undo.text === toast && undo.demo === demo;
-}
 
 export function Toast() {
   const { workspace, state } = useWorkspace();
@@ -25,7 +20,7 @@ export function Toast() {
               title={`Отменить (${SHORTCUT_MODIFIER_LABEL}+Z)`}
               aria-keyshortcuts="Control+Z Meta+Z"
               disabled={busy}
-              onClick={workspace.undoLastBulkAction}
+              onClick={workspace.messages.undoLastBulkAction}
             >
               Отменить
             </button>

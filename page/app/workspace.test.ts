@@ -28,7 +28,7 @@ test.each([
   const workspace = await open({
     readMessage: ({ uid }) => new Promise((resolve) => answers.push(() => resolve(wholeMessage(uid)))),
   });
-  const opened = [workspace.openMessage(third), workspace.openMessage(second)];
+  const opened = [workspace.messages.openMessage(third), workspace.messages.openMessage(second)];
   for (const index of order) {
     answers[index]?.();
     await opened[index];
@@ -48,8 +48,8 @@ test('a letter whose move failed while it was loading is read again, not left as
       throw new Error('Нет связи');
     },
   });
-  void workspace.openMessage(third);
-  await workspace.moveOpenMessage(third, 'archive');
+  void workspace.messages.openMessage(third);
+  await workspace.messages.moveOpenMessage(third, 'archive');
   await until(() => workspace.get().reading === 'complete');
   expect(workspace.get().openMessage?.text).toBe('Письмо 3 целиком');
   expect(workspace.get().errorText).toBe('Нет связи');
@@ -64,7 +64,7 @@ test('a letter is answered only once it was read whole', async () => {
     },
   });
   const forward = async () => {
-    await workspace.openMessage(third);
+    await workspace.messages.openMessage(third);
     workspace.startReply(wholeMessage(3), 'forward');
     return workspace.get().dialogs.map(({ key }) => key);
   };
@@ -88,7 +88,7 @@ test('a folder that is gone is left for the inbox, but not while its letter is r
   workspace.openAccount(testAccount.id);
   await reload();
   workspace.openFolder('Счета', true);
-  await workspace.openMessage(third);
+  await workspace.messages.openMessage(third);
   folders = [inbox];
   await reload();
   expect(workspace.get()).toMatchObject({ folder: 'Счета', openMessage: { uid: 3 } });
@@ -177,15 +177,15 @@ test('archiving several messages shows what was done, lets the user undo it and 
       );
     },
   });
-  workspace.selectAll(true);
-  await workspace.runBulkAction([third, second, first], 'archive');
+  workspace.selection.selectAll(true);
+  await workspace.messages.runBulkAction([third, second, first], 'archive');
   expect(workspace.get()).toMatchObject({
     toast: 'Перемещено: 2 из 3',
     errorText: 'anna@example.test: Папка недоступна. (1)',
     busy: false,
   });
   expect(workspace.get().selection?.keys.size).toBe(1);
-  await workspace.undoLastBulkAction();
+  await workspace.messages.undoLastBulkAction();
   expect(actions.slice(3)).toMatchObject([{ uid: 103, destination: 'INBOX' }, { uid: 102 }]);
   expect(workspace.get()).toMatchObject({ toast: 'Возвращено писем: 2 из 2', undo: undefined });
 });
@@ -203,10 +203,10 @@ test('one letter archived from the reader can be taken back too', async () => {
       return sent.map(() => ({ moved: true }));
     },
   });
-  await workspace.openMessage(third);
-  await workspace.moveOpenMessage(third, 'archive');
+  await workspace.messages.openMessage(third);
+  await workspace.messages.moveOpenMessage(third, 'archive');
   expect(workspace.get().undo?.text).toBe(workspace.get().toast);
-  await workspace.undoLastBulkAction();
+  await workspace.messages.undoLastBulkAction();
   expect(actions).toMatchObject([{ uid: 7, folder: 'Archive', destination: 'INBOX' }]);
 });
 
@@ -242,7 +242,7 @@ test('saving the starred view as a search keeps listing what it listed', async (
   workspace.openFolder('starred');
   const listed = workspace.view().listQuery;
   expect(listed).toMatchObject({ starredOnly: true, allFolders: true });
-  await workspace.saveSearch('Важное');
+  await workspace.search.saveSearch('Важное');
   expect(workspace.view().activeSearch?.name).toBe('Важное');
   expect(workspace.view().listQuery).toEqual(listed);
 });
@@ -257,8 +257,8 @@ test('when a mailbox signs in another way, nothing refers to its old messages an
   workspace.openAccount('a');
   workspace.openFolder('Проекты', true);
   await until(() => !workspace.get().feed.loading);
-  await workspace.openMessage(third);
-  workspace.selectAll(true);
+  await workspace.messages.openMessage(third);
+  workspace.selection.selectAll(true);
   epoch = 2;
   await workspace.refreshStateSnapshot();
   expect(workspace.get()).toMatchObject({

@@ -1,7 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -9,6 +8,7 @@ import { Modal } from '../kit/modal.tsx';
 import { PASSPHRASE_MIN, PassphraseField } from '../kit/passphrase-field.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 
 /** Takes the given messages along in one encrypted file; without messages, opens such a file. */
 export default function MailBackupDialog({ workspace, request, onClose }: DialogProps<'mailBackup'>) {

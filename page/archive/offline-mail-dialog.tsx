@@ -1,12 +1,12 @@
 import { useEffect, useState } from 'react';
 import type { OfflineMessage } from '../../shared/archive/operations.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { handleGridArrowKeys } from '../kit/grid-keys.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import './archive.css';
 
 /** The letters opened last, as texts that are there without any server. */

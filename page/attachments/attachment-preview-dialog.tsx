@@ -1,10 +1,10 @@
 import { Download } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { ImagePreview } from './image-preview.tsx';
 import { type AttachmentPreview, openAttachmentPreview } from './open-preview.ts';
 import { PdfPreview } from './pdf-view.tsx';
@@ -45,7 +45,11 @@ export default function AttachmentPreviewDialog(props: DialogProps<'attachmentPr
   const footer = (tools?: ReactNode) => (
     <footer className="preview-footer">
       {tools}
-      <button type="button" className="button" onClick={() => props.workspace.saveAttachmentFile(attachment)}>
+      <button
+        type="button"
+        className="button"
+        onClick={() => props.workspace.reading.saveAttachmentFile(attachment)}
+      >
         <Download />
         Скачать
       </button>

@@ -1,9 +1,8 @@
 import { type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
-import type { DialogRequests } from '../workspace/dialog-requests.ts';
+import type { DialogProps, DialogRequests } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
 import { ComposeFooter } from './compose-footer.tsx';

@@ -1,4 +1,3 @@
-import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { sidebarFolders } from '../model/sidebar-folders.ts';
@@ -29,41 +28,35 @@ export function AccountFolders() {
         else workspace.openFolder(path, true);
       }}
       actions={actions}
-      messageDropBindings={(path) => workspace.messageDropTarget(path, accountId)}
+      messageDropBindings={(path) => workspace.messages.messageDropTarget(path, accountId)}
     />
   );
 }
 
-function folderActions({ openDialog, moveFolder, get }: Workspace, accountId: string): FolderActions {
-  const edits = hasDialog('folder');
+function folderActions({ openDialog, folders, get }: Workspace, accountId: string): FolderActions {
   // The tree shows standard folders under Russian names; a dialog works on the folder as the server names it.
   const real = (path: string) => selectedAccountFolders(get()).find((folder) => folder.path === path);
   return {
-    ...(edits &&
-      offers('createMailFolder') && {
-        onCreate: (parent) => openDialog('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
-      }),
-    ...(edits &&
-      offers('renameMailFolder') && {
-        onRename: (folder) =>
-          openDialog('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
-      }),
-    ...(edits &&
-      offers('deleteMailFolder') && {
-        onDelete: (folder) => openDialog('folder', { kind: 'delete', accountId, folder }),
-      }),
-    ...(offers('moveMailFolder') && {
-      onMove: (folder, parentPath) => moveFolder(accountId, folder, parentPath),
+    ...(offers('createMailFolder') && {
+      onCreate: (parent) => openDialog('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
     }),
-    ...(edits &&
-      offers('moveMailFolder') && {
-        onChooseMove: (folder, destinations) =>
-          openDialog('folder', { kind: 'move', accountId, folder, destinations }),
-      }),
-    ...(hasDialog('folderAppearance') &&
-      offers('setMailFolderAppearance') && {
-        onEditAppearance: (path, appearance, inheritedAppearance) =>
-          openDialog('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
-      }),
+    ...(offers('renameMailFolder') && {
+      onRename: (folder) =>
+        openDialog('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
+    }),
+    ...(offers('deleteMailFolder') && {
+      onDelete: (folder) => openDialog('folder', { kind: 'delete', accountId, folder }),
+    }),
+    ...(offers('moveMailFolder') && {
+      onMove: (folder, parentPath) => folders.moveFolder(accountId, folder, parentPath),
+    }),
+    ...(offers('moveMailFolder') && {
+      onChooseMove: (folder, destinations) =>
+        openDialog('folder', { kind: 'move', accountId, folder, destinations }),
+    }),
+    ...(offers('setMailFolderAppearance') && {
+      onEditAppearance: (path, appearance, inheritedAppearance) =>
+        openDialog('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
+    }),
   };
 }

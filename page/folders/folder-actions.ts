@@ -4,18 +4,10 @@ import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
-import type { Navigation } from '../workspace/navigation.ts';
-import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 
-export function createFolderActions(
-  core: WorkspaceCore,
-  notices: Notices,
-  navigation: Navigation,
-  { refreshStateSnapshot }: SnapshotKeeper,
-) {
-  const { get, set } = core;
+export function createFolderActions(workspace: WorkspaceBase) {
+  const { get, set, refreshStateSnapshot } = workspace;
 
   /** The real path of the open folder, when one account is selected. */
   function openPath(): string | undefined {
@@ -39,14 +31,14 @@ export function createFolderActions(
     const path = newPath + rest;
     const { globalSearch, activeSearchId, exactFolder } = get();
     if (globalSearch) set({ folder: path, exactFolder: true });
-    else if (activeSearchId && exactFolder) navigation.switchFolder(path);
-    else navigation.openFolder(path, true);
+    else if (activeSearchId && exactFolder) workspace.switchFolder(path);
+    else workspace.openFolder(path, true);
   }
 
   async function afterFolderChange(toast: string): Promise<void> {
-    await notices.reporting(refreshStateSnapshot());
-    notices.raiseReload();
-    notices.showToast(toast);
+    await workspace.reporting(refreshStateSnapshot());
+    workspace.raiseReload();
+    workspace.showToast(toast);
   }
 
   async function moveFolder(accountId: string, folder: MailFolder, parentPath?: string): Promise<void> {
@@ -72,7 +64,7 @@ export function createFolderActions(
         name: value,
         ...(parentPath && { parentPath }),
       });
-      if (get().scope.accountId === accountId) navigation.openFolder(path, true);
+      if (get().scope.accountId === accountId) workspace.openFolder(path, true);
       return afterFolderChange('Папка создана');
     }
     const { folder } = request;
@@ -88,7 +80,7 @@ export function createFolderActions(
     }
     if (!offers('deleteMailFolder')) throw new Error('Удаление папок недоступно.');
     await requireDesktopBridge().deleteMailFolder({ accountId, path: folder.path });
-    if (openPathBelow(accountId, folder.path, folder.delimiter) !== undefined) navigation.openFolder('INBOX');
+    if (openPathBelow(accountId, folder.path, folder.delimiter) !== undefined) workspace.openFolder('INBOX');
     await afterFolderChange('Папка удалена');
   }
 
@@ -100,7 +92,7 @@ export function createFolderActions(
     if (!offers('setMailFolderAppearance')) throw new Error('Настройка оформления папок недоступна.');
     await requireDesktopBridge().setMailFolderAppearance({ ...place, ...appearance, base });
     await refreshStateSnapshot();
-    notices.showToast('Оформление папки сохранено');
+    workspace.showToast('Оформление папки сохранено');
   }
 
   return { moveFolder, submitFolderDialog, saveFolderAppearance };

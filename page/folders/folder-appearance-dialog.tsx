@@ -1,12 +1,12 @@
 import { type FormEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { folderAppearanceWithInheritance } from './folder-nodes.ts';
 
 type Marks = { appearance: Badge; inheritedAppearance: Badge };
@@ -27,7 +27,7 @@ export default function AppearanceDialog({ workspace, request, onClose }: Dialog
       {...request}
       folderPath={path}
       onSave={async (mark, base) => {
-        await workspace.saveFolderAppearance({ accountId, path }, mark, base);
+        await workspace.folders.saveFolderAppearance({ accountId, path }, mark, base);
         onClose();
       }}
       onReload={async () => {

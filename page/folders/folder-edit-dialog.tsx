@@ -1,11 +1,10 @@
 import { type FormEvent, useState } from 'react';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { TextField } from '../kit/text-field.tsx';
-import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
+import type { DialogProps, FolderEditRequest } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 type Props = {
@@ -23,7 +22,7 @@ export default function FolderDialog({ workspace, request, onClose }: DialogProp
       edit={request}
       accountEmail={accounts.find(({ id }) => id === request.accountId)?.email}
       onSave={async (value) => {
-        await workspace.submitFolderDialog(request, value);
+        await workspace.folders.submitFolderDialog(request, value);
         onClose();
       }}
       onClose={onClose}

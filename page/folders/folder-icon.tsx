@@ -1,7 +1,27 @@
-import { Folder } from 'lucide-react';
+import {
+  Archive,
+  FilePenLine,
+  Folder,
+  Inbox,
+  type LucideIcon,
+  OctagonAlert,
+  Send,
+  Star,
+  Trash2,
+} from 'lucide-react';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { DEFAULT_FOLDERS } from '../model/standard-folders.ts';
+import { DEFAULT_FOLDERS, type StandardFolderId } from '../model/standard-folders.ts';
+
+export const STANDARD_FOLDER_ICONS: Record<StandardFolderId, LucideIcon> = {
+  INBOX: Inbox,
+  starred: Star,
+  Sent: Send,
+  drafts: FilePenLine,
+  Archive,
+  Trash: Trash2,
+  Junk: OctagonAlert,
+};
 
 type Props = { folder: MailFolder | undefined; mark: Badge };
 
@@ -22,5 +42,6 @@ function roleIcon(folder: MailFolder | undefined) {
   if (!folder) return undefined;
   const role = (folder.specialUse?.replace(/^\\/, '') ?? folder.path).toLowerCase();
   const id = role === 'all' ? 'archive' : role;
-  return DEFAULT_FOLDERS.find((standard) => standard.id.toLowerCase() === id)?.icon;
+  const standard = DEFAULT_FOLDERS.find((candidate) => candidate.id.toLowerCase() === id);
+  return standard && STANDARD_FOLDER_ICONS[standard.id];
 }

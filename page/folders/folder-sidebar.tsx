@@ -1,6 +1,5 @@
 import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
-import { FOLDER_SCREENS, offeredScreens } from '../app/screens.ts';
 import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
@@ -16,12 +15,19 @@ import { unavailableReason } from '../search/saved-search-actions.ts';
 import { SavedSearchList } from '../search/saved-search-list.tsx';
 import { LANDMARKS } from '../workspace/landmarks.ts';
 import { PaneResizeHandle } from '../workspace/pane-resize-handle.tsx';
+import { offeredScreens, type ScreenEntry } from '../workspace/screen-entry.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountFolders } from './account-folders.tsx';
 import { FolderCounts } from './folder-counts.tsx';
+import { STANDARD_FOLDER_ICONS } from './folder-icon.tsx';
 import './folders.css';
 
-export function FolderSidebar() {
+type Props = {
+  /** Further entries below the folders. */
+  screens: readonly ScreenEntry[];
+};
+
+export function FolderSidebar({ screens }: Props) {
   const { workspace, state } = useWorkspace();
   const [major, minor] = state.snapshot.version.split('.');
   return (
@@ -51,7 +57,7 @@ export function FolderSidebar() {
       <nav className="folder-navigation" aria-label="Почтовые папки">
         <StandardFolders />
         <AccountFolders />
-        <MoreScreens />
+        <MoreScreens screens={screens} />
         <RetryFolders />
       </nav>
       <SyncStatus />
@@ -75,8 +81,8 @@ function StandardFolders() {
             return { id: search.id, name: search.name, ...(unavailable && { unavailable }) };
           })}
           activeId={view.activeSearch?.id}
-          onOpen={workspace.openSavedSearch}
-          onRemove={workspace.removeSearch}
+          onOpen={workspace.search.openSavedSearch}
+          onRemove={workspace.search.removeSearch}
           removingId={savedSearchWork === 'save' ? undefined : savedSearchWork}
         />
       )}
@@ -84,10 +90,11 @@ function StandardFolders() {
   ));
 }
 
-function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
+function StandardFolderEntry({ id, label }: StandardFolder) {
   const { workspace, state, view } = useWorkspace();
   const current = !state.globalSearch && !view.activeSearch && !state.exactFolder && state.folder === id;
   const unread = id === 'INBOX' ? inboxUnreadTotal(state, view) : 0;
+  const Icon = STANDARD_FOLDER_ICONS[id];
   const takesMessages = id !== 'starred' && id !== 'drafts';
   return (
     <button
@@ -96,7 +103,7 @@ function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
       aria-label={label}
       aria-current={current ? 'page' : undefined}
       onClick={() => workspace.openFolder(id)}
-      {...(takesMessages && workspace.messageDropTarget(id))}
+      {...(takesMessages && workspace.messages.messageDropTarget(id))}
     >
       <Icon />
       <span className="ellipsis">{label}</span>
@@ -106,9 +113,9 @@ function StandardFolderEntry({ id, label, icon: Icon }: StandardFolder) {
   );
 }
 
-function MoreScreens() {
-  const { workspace, state, view } = useWorkspace();
-  return offeredScreens(FOLDER_SCREENS, state, view).map(({ key, label, icon: Icon, open }) => (
+function MoreScreens({ screens }: Props) {
+  const { workspace } = useWorkspace();
+  return offeredScreens(screens, workspace).map(({ key, label, icon: Icon, open }) => (
     <button key={key} type="button" className="folder-entry" onClick={() => open(workspace)}>
       <Icon />
       <span className="ellipsis">{label}</span>

@@ -1,7 +1,6 @@
 import { Download } from 'lucide-react';
 import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
 import { messageRef } from '../model/message-keys.ts';
 import { isCollecting } from '../model/selection.ts';
@@ -29,13 +28,13 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       run: () => {
         const messages = selected.filter(concerned);
         if (id === 'move') workspace.openDialog('move', { messages });
-        else return workspace.runBulkAction(messages, id);
+        else return workspace.messages.runBulkAction(messages, id);
       },
       ...(primary(selected, place) && { placement: 'primary' }),
       ...(destructive && { destructive }),
     };
   });
-  if (!state.demo && offers('exportMailBackup') && hasDialog('mailBackup')) {
+  if (!state.demo && offers('exportMailBackup')) {
     actions.push(backupAction(workspace, selected));
   }
   return actions;

@@ -7,8 +7,7 @@ import { messageKey, messageRef } from '../model/message-keys.ts';
 import { isCollecting } from '../model/selection.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
@@ -19,8 +18,8 @@ export type BulkOperations = ReturnType<typeof createBulkOperations>;
 /** Account id to folder path. */
 export type Destinations = Record<string, string>;
 
-export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, notices: Notices) {
-  const { get, set } = core;
+export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed) {
+  const { get, set } = workspace;
 
   function runActions(actions: readonly MailAction[]): Promise<MailActionResult[]> {
     if (!get().demo) return runBatchMessages(actions);
@@ -73,14 +72,14 @@ export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, not
         );
       }
       const { openMessage: open, retained, selection } = get();
-      if (!closeReaderOf(core, removed) && open) set({ openMessage: changed(open) });
+      if (!closeReaderOf(workspace, removed) && open) set({ openMessage: changed(open) });
       if (retained) {
         const stay = retained.messages.filter((message) => !removed.has(messageKey(message)));
         set({ retained: { ...retained, messages: stay } });
       }
       if (selection) {
         const leaving = succeeded.size === actions.length ? removed : removed.union(succeeded);
-        set({ selection: shrinkSelection(selection, messages, leaving, changed, core.view()) });
+        set({ selection: shrinkSelection(selection, messages, leaving, changed, workspace.view()) });
       }
       if (!demo) refreshList();
     }
@@ -89,7 +88,7 @@ export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, not
     const count = flags ? succeeded.size : moved.size;
     const text = `${MESSAGE_ACTIONS[id].done}: ${count} из ${actions.length}`;
     set({
-      errorText: failureSummary(actions, results, core.view().accounts),
+      errorText: failureSummary(actions, results, workspace.view().accounts),
       undo: undo.length > 0 ? { text, actions: undo, demo } : undefined,
       toast: text,
     });
@@ -97,7 +96,7 @@ export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, not
 
   function refreshList(): void {
     feed.refresh();
-    if (get().scope.accountId) notices.reloadFolders();
+    if (get().scope.accountId) workspace.reloadFolders();
   }
 
   async function undoLastBulkAction(): Promise<void> {
@@ -112,10 +111,12 @@ export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, not
       const failed = undo.actions.filter((_, index) => results[index]?.error && !results[index]?.missing);
       const succeeded = results.filter(({ error }) => error === undefined).length;
       const text = `Возвращено писем: ${succeeded} из ${undo.actions.length}`;
-      closeReaderOf(core, gone);
+      closeReaderOf(workspace, gone);
       const { selection } = get();
       if (selection)
-        set({ selection: shrinkSelection(selection, undo.actions, gone, (message) => message, core.view()) });
+        set({
+          selection: shrinkSelection(selection, undo.actions, gone, (message) => message, workspace.view()),
+        });
       if (!demo) {
         feed.update((messages) => messages.filter((message) => !gone.has(messageKey(message))));
         refreshList();
@@ -123,7 +124,7 @@ export function createBulkOperations(core: WorkspaceCore, feed: MessageFeed, not
       set({
         undo: failed.length > 0 ? { text, actions: failed, demo } : undefined,
         toast: text,
-        errorText: failureSummary(undo.actions, results, core.view().accounts),
+        errorText: failureSummary(undo.actions, results, workspace.view().accounts),
       });
     } finally {
       set({ busy: false });

@@ -1,6 +1,5 @@
 import { Paperclip } from 'lucide-react';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
-import { hasDialog } from '../app/dialogs.tsx';
 import { formatListDate } from '../kit/format.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './draft-rows.css';
@@ -14,7 +13,6 @@ export function DraftRows({ drafts }: { drafts: readonly PublicDraft[] }) {
       key={draft.id}
       type="button"
       className="draft-row"
-      disabled={!hasDialog('compose')}
       onClick={() => workspace.openDialog('compose', { draft })}
     >
       <span>

@@ -85,7 +85,7 @@ function LoadMore() {
         // A page that can't be had is asked for again only when the user comes back to it.
         const isNew = asked.current !== position;
         asked.current = isNear ? position : '';
-        if (isNear && isNew) void workspace.feed.loadMore();
+        if (isNear && isNew) void workspace.messages.feed.loadMore();
       },
       { root, rootMargin: '1000px' },
     );
@@ -98,7 +98,7 @@ function LoadMore() {
       type="button"
       className="button plain load-more"
       disabled={loadingMore}
-      onClick={() => workspace.feed.loadMore()}
+      onClick={() => workspace.messages.feed.loadMore()}
     >
       {loadingMore && <LoaderCircle className="spin" />}
       {loadingMore ? 'Загрузка…' : 'Загрузить ещё'}

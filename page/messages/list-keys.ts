@@ -21,7 +21,7 @@ export function handleListKey(workspace: Workspace, event: KeyboardEvent): boole
   return take(event, () => {
     focusRow(row);
     const end = messageAt(workspace, row);
-    if (event.shiftKey && start && end) workspace.selectOnTo(start, end);
+    if (event.shiftKey && start && end) workspace.selection.selectOnTo(start, end);
   });
 }
 
@@ -52,13 +52,13 @@ function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean
   const action = () => {
     // On a Russian layout the key that carries A types another letter.
     if (event.code === 'KeyA' && isCommand(event) && !event.shiftKey && messages.length > 0) {
-      return () => workspace.selectAll(true);
+      return () => workspace.selection.selectAll(true);
     }
-    if (event.key === 'Escape' && selecting) return workspace.clearSelection;
+    if (event.key === 'Escape' && selecting) return workspace.selection.clearSelection;
     if (!isDelete) return undefined;
     const chosen = selecting ? selectedMessages(workspace) : meantBy(workspace, event);
     const movable = chosen.filter((message) => !isInStandardFolder(message, 'Trash'));
-    return movable.length > 0 ? () => workspace.runBulkAction(movable, 'trash') : undefined;
+    return movable.length > 0 ? () => workspace.messages.runBulkAction(movable, 'trash') : undefined;
   };
   return take(event, action());
 }

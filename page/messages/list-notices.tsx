@@ -1,5 +1,4 @@
 import type { ReactNode } from 'react';
-import { hasDialog } from '../app/dialogs.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorLine } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -18,10 +17,10 @@ export function ListNotices() {
           alert
           action={errorText ? 'Закрыть' : 'Повторить'}
           disabled={!errorText && (feed.loading || feed.refreshing || feed.loadingMore)}
-          onAction={() => (errorText ? workspace.showError('') : workspace.feed.retry())}
+          onAction={() => (errorText ? workspace.showError('') : workspace.messages.feed.retry())}
         >
           {error}{' '}
-          {refused && hasDialog('accountSettings') && (
+          {refused && (
             <button
               type="button"
               className="link-button"
@@ -50,7 +49,7 @@ export function ListNotices() {
           {snapshot.sharedDraftError}
         </NoticeLine>
       )}
-      {snapshot.workspaceConflict && hasDialog('workspaceConflict') && (
+      {snapshot.workspaceConflict && workspace.hasDialog('workspaceConflict') && (
         <NoticeLine action="Выбрать настройки" onAction={() => workspace.openDialog('workspaceConflict', {})}>
           {snapshot.workspaceSyncError}
         </NoticeLine>

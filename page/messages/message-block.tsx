@@ -107,12 +107,12 @@ const ListedMessage = memo(function ListedMessage(props: ListedMessageProps) {
       busy={props.busy}
       searchQuery={props.highlight}
       senderQuery={props.sender}
-      onActivate={(event) => workspace.activateRow(message, event)}
-      onToggle={(event) => workspace.toggleRow(message, event)}
-      onContextMenu={(opener, x, y) => workspace.openRowMenu(message, opener, x, y)}
-      onToggleStar={() => workspace.setMessageFlags(message, { starred: !message.starred })}
-      onMoveDragStart={(event) => workspace.startMessageDrag(message, event)}
-      onMoveDragEnd={workspace.endMessageDrag}
+      onActivate={(event) => workspace.selection.activateRow(message, event)}
+      onToggle={(event) => workspace.selection.toggleRow(message, event)}
+      onContextMenu={(opener, x, y) => workspace.selection.openRowMenu(message, opener, x, y)}
+      onToggleStar={() => workspace.messages.setMessageFlags(message, { starred: !message.starred })}
+      onMoveDragStart={(event) => workspace.messages.startMessageDrag(message, event)}
+      onMoveDragEnd={workspace.messages.endMessageDrag}
     />
   );
 });

@@ -13,16 +13,15 @@ import {
   STANDARD_FOLDER_SPECIAL_USE,
   sameFolderPath,
 } from '../model/standard-folders.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { BulkOperations, Destinations } from './bulk-operations.ts';
 import { selectedMessages } from './selection-actions.ts';
 
 const MESSAGES_DRAG_TYPE = 'application/x-velmora-messages';
 
 /** Moves messages by dragging rows onto folders. The messages stay in the page; the drag carries only its type. */
-export function createMessageDrag(core: WorkspaceCore, notices: Notices, { runBulkAction }: BulkOperations) {
-  const { get, set, view } = core;
+export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: BulkOperations) {
+  const { get, set, view } = workspace;
   let dragged: { view: string; messages: readonly MessageSummary[] } | undefined;
 
   function startMessageDrag(message: MessageSummary, event: DragEvent): void {
@@ -31,7 +30,7 @@ export function createMessageDrag(core: WorkspaceCore, notices: Notices, { runBu
       event.preventDefault();
       return;
     }
-    const selected = selectedMessages(core);
+    const selected = selectedMessages(workspace);
     const key = messageKey(message);
     const messages = selected.some((candidate) => messageKey(candidate) === key) ? selected : [message];
     event.dataTransfer.effectAllowed = 'move';
@@ -98,7 +97,7 @@ export function createMessageDrag(core: WorkspaceCore, notices: Notices, { runBu
         known ? everywhere : () => realFolders(accountIds, folder as RealStandardFolderId),
       );
     } catch (failure) {
-      notices.showError(errorMessage(failure));
+      workspace.showError(errorMessage(failure));
     }
   }
 

@@ -1,5 +1,4 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
-import { hasDialog } from '../app/dialogs.tsx';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { connectionText, listTitle, listTotal } from '../model/list-texts.ts';
@@ -12,7 +11,7 @@ import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { handleListKey } from './list-keys.ts';
 import { ListNotices } from './list-notices.tsx';
-import { RowMenu, SelectionToolbar } from './selection-controls.tsx';
+import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import './message-list.css';
 
 export function MessageListPane() {
@@ -37,7 +36,7 @@ export function MessageListPane() {
       <SearchField />
       <SearchScope />
       <div className="list-filters">
-        <ListFilters />
+        <ListFilters actions={<SelectionToggle />} />
       </div>
       <SelectionToolbar />
       <ListNotices />
@@ -96,7 +95,7 @@ function ListHeading() {
           <RefreshCw />
         </IconButton>
       )}
-      {view.draftsView && !state.demo && offers('previewDraftImport') && hasDialog('draftTransfer') && (
+      {view.draftsView && !state.demo && offers('previewDraftImport') && (
         <IconButton label="Перенести черновики" onClick={() => workspace.openDialog('draftTransfer', {})}>
           <ArrowRightLeft />
         </IconButton>
@@ -106,17 +105,17 @@ function ListHeading() {
           label="Обновить почту"
           disabled={!view.feedEnabled}
           busy={refreshing || feed.loadingMore}
-          onClick={workspace.refreshMail}
+          onClick={workspace.messages.refreshMail}
         >
           <RefreshCw className={refreshing ? 'spin' : ''} />
         </IconButton>
       )}
       {globalSearch && (
-        <IconButton label="Закрыть поиск" onClick={workspace.closeGlobalSearch}>
+        <IconButton label="Закрыть поиск" onClick={workspace.search.closeGlobalSearch}>
           <X />
         </IconButton>
       )}
-      {!state.demo && offers('restoreMailBackup') && hasDialog('mailBackup') && (
+      {!state.demo && offers('restoreMailBackup') && (
         <IconButton
           label="Восстановить письма из копии"
           onClick={() => workspace.openDialog('mailBackup', {})}

@@ -6,8 +6,7 @@ import type { FlagChanges } from '../model/flag-changes.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';
 import { closeReaderOf, withoutPreview } from '../workspace/navigation.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
@@ -21,21 +20,21 @@ const MOVES = {
 } as const;
 
 /** What can be done to one message: read it, mark it, move it. */
-export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, notices: Notices) {
-  const { get, set } = core;
+export function createMessageOperations(workspace: WorkspaceBase, feed: MessageFeed) {
+  const { get, set } = workspace;
 
   const isInbox = (folder: string) => sameFolderPath(folder, 'INBOX');
   const changeDemo = (messages: OpenMessage[]) => set({ demoMessages: messages });
 
   function listed(message: MessageRef): MessageSummary | undefined {
     const key = messageKey(message);
-    return core.view().messages.find((candidate) => messageKey(candidate) === key);
+    return workspace.view().messages.find((candidate) => messageKey(candidate) === key);
   }
 
   /** Opens a listed message, or one known only by its reference. Answers whether it is shown. */
   async function openMessage(
     target: MessageRef | MessageSummary,
-    report: (text: string) => void = notices.showError,
+    report: (text: string) => void = workspace.showError,
   ): Promise<boolean> {
     const summary = listed(target) ?? ('subject' in target ? target : undefined);
     const revision = get().openRevision + 1;
@@ -58,7 +57,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       const answer = await requireDesktopBridge().readMessage({ ...messageRef(target), ...known });
       if (get().openRevision !== revision) return false;
       set({
-        openMessage: summary ? withListedFacts(answer, summary, core.view().starredView) : answer,
+        openMessage: summary ? withListedFacts(answer, summary, workspace.view().starredView) : answer,
         reading: 'complete',
       });
       patchListedMessage(summary ?? answer, {
@@ -80,7 +79,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
     changes: FlagChanges & { hasAttachments?: true },
   ): void {
     const key = messageKey(message);
-    const copies = core.view().listMode === 'folder' && message.emailId !== undefined;
+    const copies = workspace.view().listMode === 'folder' && message.emailId !== undefined;
     const concerns = (candidate: MessageSummary) =>
       messageKey(candidate) === key ||
       (copies && candidate.accountId === message.accountId && candidate.emailId === message.emailId);
@@ -90,7 +89,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       changeDemo(get().demoMessages.map(patch));
       return;
     }
-    const listedRows = core.view().messages.filter(concerns);
+    const listedRows = workspace.view().messages.filter(concerns);
     const rows = listedRows.length > 0 ? listedRows : [message];
     const readChanged = changes.read !== undefined && rows.some(({ read }) => read !== changes.read);
     if (!rows.some((row) => differs(row, changes))) return;
@@ -99,7 +98,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
         ? { accountId: message.accountId, change: changes.read ? -1 : 1 }
         : undefined;
     feed.update((messages) => messages.map(patch), unread);
-    if (readChanged && message.accountId === get().scope.accountId) notices.reloadFolders();
+    if (readChanged && message.accountId === get().scope.accountId) workspace.reloadFolders();
   }
 
   async function setMessageFlags(message: MessageSummary, changes: FlagChanges): Promise<void> {
@@ -115,7 +114,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       const { openMessage: open } = get();
       if (open && messageKey(open) === messageKey(message)) set({ openMessage: { ...open, ...changes } });
     } catch (failure) {
-      notices.showError(errorMessage(failure));
+      workspace.showError(errorMessage(failure));
     }
   }
 
@@ -143,7 +142,7 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
       } catch (failure) {
         // The move ended the reading of the message. What the list knew of it must not pass for the letter.
         if (unfinished && get().openRevision === revision) void openMessage(message);
-        notices.showError(errorMessage(failure));
+        workspace.showError(errorMessage(failure));
         return;
       }
       const toInbox = kind === 'restore';
@@ -152,9 +151,9 @@ export function createMessageOperations(core: WorkspaceCore, feed: MessageFeed, 
         (messages) => messages.filter((candidate) => messageKey(candidate) !== key),
         change ? { accountId: message.accountId, change } : undefined,
       );
-      if (message.accountId === get().scope.accountId) notices.reloadFolders();
+      if (message.accountId === get().scope.accountId) workspace.reloadFolders();
     }
-    closeReaderOf(core, new Set([key]));
+    closeReaderOf(workspace, new Set([key]));
     set({ toast: done, undo: undo && { text: done, actions: [undo], demo: false } });
   }
 

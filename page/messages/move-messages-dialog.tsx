@@ -10,19 +10,16 @@ import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { sidebarFolders } from '../model/sidebar-folders.ts';
 import { DEFAULT_FOLDERS, sameFolderPath } from '../model/standard-folders.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import type { Destinations } from './bulk-operations.ts';
 
-type Props = {
-  messages: readonly MessageSummary[];
-  accounts: readonly PublicMailAccount[];
-  demo: boolean;
-  onMove: (destinations: Destinations) => Promise<void>;
-  onClose: () => void;
-};
 /** The folders that an account's messages can go to, or why they couldn't be loaded. */
 type Choice = { account: PublicMailAccount; folders: { path: string; label: string }[]; error?: string };
 
-export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }: Props) {
+export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<'move'>) {
+  const { messages } = request;
+  const { accounts } = workspace.view();
+  const { demo } = workspace.get();
   const [choices, setChoices] = useState<Choice[]>();
   const [attempt, setAttempt] = useState(0);
   const [chosen, setChosen] = useState<Destinations>({});
@@ -54,7 +51,7 @@ export function MoveMessagesDialog({ messages, accounts, demo, onMove, onClose }
   function submit(event: FormEvent) {
     event.preventDefault();
     void run(async () => {
-      await onMove(destinations);
+      await workspace.messages.runBulkAction(messages, 'move', destinations);
       onClose();
     });
   }

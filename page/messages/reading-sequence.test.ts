@@ -47,9 +47,9 @@ test('the arrow keys walk a group of unread letters, also back to those that wer
   const workspace = await openInGroups([...by(anna, 5), ...by(boris, 4), ...by(anna, 3)], {
     readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
   });
-  workspace.toggleQuickFilter('unread');
+  workspace.search.toggleQuickFilter('unread');
   await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
-  workspace.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
+  workspace.selection.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
   await until(() => workspace.get().reading === 'complete');
   const position = () => readingPosition(workspace.get(), workspace.view());
   expect(workspace.view().messages).toHaveLength(2);
@@ -88,9 +88,9 @@ test.each([
     },
   });
   await until(() => workspace.view().messages.length > 0);
-  workspace.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
+  workspace.selection.activateRow(workspace.view().messages[0] as MessageSummary, press(''));
   await until(() => workspace.get().reading === 'complete');
-  workspace.openNext();
+  workspace.messages.openNext();
   expect(workspace.get().autoAdvance).toBeDefined();
   await until(() => !workspace.get().autoAdvance);
   expect(workspace.get()).toMatchObject({ openMessage: { uid: opened }, toast });

@@ -6,8 +6,7 @@ import { foldersOf } from '../model/known-folders.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { mergeRetainedMessages } from '../model/message-lists.ts';
 import type { RowPositions } from '../model/selection.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
@@ -79,12 +78,11 @@ export function readingPosition(state: WorkspaceState, view: WorkspaceView): Rea
 export type ReadingSteps = ReturnType<typeof createReadingSteps>;
 
 export function createReadingSteps(
-  core: WorkspaceCore,
+  workspace: WorkspaceBase,
   feed: MessageFeed,
-  { showToast }: Notices,
   { openMessage }: MessageOperations,
 ) {
-  const { get, set, view } = core;
+  const { get, set, view, showToast } = workspace;
 
   /** Opens a message of the list, which stays in reach although reading takes it out of a list of unread ones. */
   function openListed(message: MessageSummary): void {
@@ -156,6 +154,6 @@ export function createReadingSteps(
     set({ autoAdvance: { ...loading, status: outcome === 'loaded' ? 'ready' : outcome } });
   }
 
-  core.subscribe(advance);
+  workspace.subscribe(advance);
   return { openListed, openPrevious, openNext };
 }

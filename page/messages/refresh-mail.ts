@@ -1,6 +1,5 @@
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
-import type { Notices } from '../workspace/toasts.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 
@@ -12,13 +11,8 @@ export function followsSavedFolder({ get }: WorkspaceCore): boolean {
   );
 }
 
-export function createRefreshMail(
-  core: WorkspaceCore,
-  feed: MessageFeed,
-  { reporting, reloadFolders }: Notices,
-  { refreshStateSnapshot }: SnapshotKeeper,
-) {
-  const { get, set } = core;
+export function createRefreshMail(workspace: WorkspaceBase, feed: MessageFeed) {
+  const { get, set, reporting, reloadFolders, refreshStateSnapshot } = workspace;
 
   /** What the user expects of "refresh": everything on the screen is asked for again. */
   async function refreshMail(): Promise<void> {
@@ -28,7 +22,7 @@ export function createRefreshMail(
     await reporting(
       (async () => {
         if (offers('retryMailArchive')) await requireDesktopBridge().retryMailArchive();
-        if (followsSavedFolder(core) && !get().savedSearchWork) await refreshStateSnapshot();
+        if (followsSavedFolder(workspace) && !get().savedSearchWork) await refreshStateSnapshot();
       })(),
     );
   }

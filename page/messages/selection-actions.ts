@@ -9,8 +9,10 @@ import {
   selectionKey,
   updateMessageSelection,
 } from '../model/selection.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import { type ReadingSteps, rowPositions } from './reading-sequence.ts';
+import { createSenderSelection } from './sender-selection.ts';
 
 /** The keys held during a click. */
 type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
@@ -18,8 +20,8 @@ type RowGesture = { ctrlKey: boolean; metaKey: boolean; shiftKey: boolean };
 const NONE: ReadonlySet<string> = new Set();
 
 /** What clicks, checkboxes and menus do to the selection of the list. */
-export function createSelectionActions(core: WorkspaceCore, { openListed }: ReadingSteps) {
-  const { get, set, view } = core;
+export function createSelectionActions(workspace: WorkspaceBase, { openListed }: ReadingSteps) {
+  const { get, set, view } = workspace;
 
   /** The selection of this very list. */
   function currentSelection(): MessageSelection | undefined {
@@ -115,6 +117,7 @@ export function createSelectionActions(core: WorkspaceCore, { openListed }: Read
     selectAll,
     toggleSelectionMode,
     clearSelection: () => set({ selection: undefined }),
+    ...createSenderSelection(workspace),
   };
 }
 

@@ -18,7 +18,7 @@ export function SelectionToggle() {
       className="small selection-toggle"
       pressed={selecting}
       disabled={state.busy}
-      onClick={workspace.toggleSelectionMode}
+      onClick={workspace.selection.toggleSelectionMode}
     >
       <ListChecks />
     </IconButton>
@@ -45,8 +45,8 @@ export function SelectionToolbar() {
         }
       }
       actions={bulkActionsFor(workspace, selected)}
-      onSelectAll={workspace.selectAll}
-      onClear={workspace.clearSelection}
+      onSelectAll={workspace.selection.selectAll}
+      onClear={workspace.selection.clearSelection}
     />
   );
 }
@@ -64,7 +64,7 @@ export function RowMenu() {
       opener={rowMenu.opener}
       count={selected.length}
       actions={bulkActionsFor(workspace, selected)}
-      onDismiss={workspace.closeRowMenu}
+      onDismiss={workspace.selection.closeRowMenu}
     />
   );
 }

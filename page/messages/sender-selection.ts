@@ -8,13 +8,13 @@ import { type MessageSelection, selectionKey } from '../model/selection.ts';
 import { focusListHeading } from '../workspace/landmarks.ts';
 import { readerClosed } from '../workspace/navigation.ts';
 import { isNarrowLayout } from '../workspace/pane-layout.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { collectSenderMessages } from './sender-walk.ts';
 
-export function createSenderSelection(core: WorkspaceCore) {
-  const { get, set, view } = core;
+export function createSenderSelection(workspace: WorkspaceBase) {
+  const { get, set, view } = workspace;
 
   /** Selects everything that one sender wrote, on all pages. Whatever ends the selection ends the search too. */
   async function selectAllFromSender(message: MessageSummary, sender: string): Promise<void> {
@@ -33,7 +33,7 @@ export function createSenderSelection(core: WorkspaceCore) {
       focusListHeading();
     }
     const walk = new AbortController();
-    const unsubscribe = core.subscribe(() => {
+    const unsubscribe = workspace.subscribe(() => {
       if (get().selection !== pending) walk.abort();
     });
     try {

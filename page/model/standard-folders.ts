@@ -1,19 +1,18 @@
-import { Archive, FilePenLine, Inbox, type LucideIcon, OctagonAlert, Send, Star, Trash2 } from 'lucide-react';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
-type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
-export type StandardFolder = { id: StandardFolderId; label: string; icon: LucideIcon };
+export type StandardFolderId = 'INBOX' | 'starred' | 'Sent' | 'drafts' | 'Archive' | 'Trash' | 'Junk';
+export type StandardFolder = { id: StandardFolderId; label: string };
 
 /** The folders of every view. "starred" and "drafts" are views of the page, never folders of a server. */
 export const DEFAULT_FOLDERS: readonly StandardFolder[] = [
-  { id: 'INBOX', label: 'Входящие', icon: Inbox },
-  { id: 'starred', label: 'Избранное', icon: Star },
-  { id: 'Sent', label: 'Отправленные', icon: Send },
-  { id: 'drafts', label: 'Черновики', icon: FilePenLine },
-  { id: 'Archive', label: 'Архив', icon: Archive },
-  { id: 'Trash', label: 'Корзина', icon: Trash2 },
-  { id: 'Junk', label: 'Спам', icon: OctagonAlert },
+  { id: 'INBOX', label: 'Входящие' },
+  { id: 'starred', label: 'Избранное' },
+  { id: 'Sent', label: 'Отправленные' },
+  { id: 'drafts', label: 'Черновики' },
+  { id: 'Archive', label: 'Архив' },
+  { id: 'Trash', label: 'Корзина' },
+  { id: 'Junk', label: 'Спам' },
 ];
 
 /** The mark by which a server names its standard folders; the inbox is known by its path. */

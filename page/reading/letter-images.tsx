@@ -38,7 +38,11 @@ export function BlockedImages({ message }: { message: OpenMessage }) {
   return (
     <p className="notice-line blocked-images">
       <span>Внешние изображения не загружены.</span>
-      <button type="button" className="link-button" onClick={() => workspace.overrideImages(message, true)}>
+      <button
+        type="button"
+        className="link-button"
+        onClick={() => workspace.reading.overrideImages(message, true)}
+      >
         Показать
       </button>
     </p>
@@ -63,10 +67,10 @@ export function ImageLine({ message }: { message: OpenMessage }) {
       enabled={enabled}
       sender={exactSender(message.from.address)}
       preferences={state.snapshot.externalImagePreferences[message.accountId]}
-      onToggle={() => workspace.overrideImages(message, !enabled)}
+      onToggle={() => workspace.reading.overrideImages(message, !enabled)}
       onRule={
         offers('getExternalImagePreferences', 'setExternalImagePreferences')
-          ? (kind) => workspace.toggleImageRule(message, kind)
+          ? (kind) => workspace.reading.toggleImageRule(message, kind)
           : undefined
       }
     />

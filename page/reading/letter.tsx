@@ -1,7 +1,6 @@
 import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
 import { Fragment } from 'react';
 import { colorAt } from '../accounts/account-colors.ts';
-import { hasDialog } from '../app/dialogs.tsx';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { accountInitials, formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
@@ -74,7 +73,11 @@ export function Letter({ message }: { message: OpenMessage }) {
         {state.reading === 'summary' && (
           <div className="notice-line notice-alert letter-failure" role="status">
             <span>Письмо не загрузилось, показано только его начало.</span>
-            <button type="button" className="link-button" onClick={() => workspace.openMessage(message)}>
+            <button
+              type="button"
+              className="link-button"
+              onClick={() => workspace.messages.openMessage(message)}
+            >
               Повторить
             </button>
           </div>
@@ -87,7 +90,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             document={message.document}
             appearance={message.documentAppearance}
             text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
-            openLink={workspace.openLink}
+            openLink={workspace.reading.openLink}
             externalImages={images}
             searchQuery={highlightQuery}
           />
@@ -97,12 +100,12 @@ export function Letter({ message }: { message: OpenMessage }) {
             message={messageRef(message)}
             attachments={attachments}
             available={!state.demo && !loading}
-            onSave={workspace.saveAttachmentFile}
+            onSave={workspace.reading.saveAttachmentFile}
             onPreview={(attachment, filename) =>
               workspace.openDialog('attachmentPreview', { attachment, filename, owner: view.syncOwner })
             }
             importing={state.calendarImportBusy}
-            onImport={workspace.importCalendarAttachment}
+            onImport={workspace.reading.importCalendarAttachment}
             onZipSaved={() => workspace.showToast('Архив вложений сохранён')}
           />
         )}
@@ -112,7 +115,7 @@ export function Letter({ message }: { message: OpenMessage }) {
           message={message}
           summary={view.messages.find((listed) => messageKey(listed) === messageKey(message))}
           reading={loading}
-          onOpen={(other) => workspace.openMessage(other)}
+          onOpen={(other) => workspace.messages.openMessage(other)}
         />
       )}
       <ReplyButtons message={message} />
@@ -125,7 +128,6 @@ export function Letter({ message }: { message: OpenMessage }) {
 function ReplyButtons({ message }: { message: OpenMessage }) {
   const { workspace, state } = useWorkspace();
   const whole = state.reading === 'complete' && (state.demo || message.text !== undefined);
-  if (!hasDialog('compose') && !state.demo) return null;
   const reply = (mode: 'reply' | 'replyAll' | 'forward') => () =>
     workspace.startReply(message as Parameters<typeof workspace.startReply>[0], mode);
   return (

@@ -1,30 +1,21 @@
 import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
-import { hasDialog } from '../app/dialogs.tsx';
 import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { messageKey } from '../model/message-keys.ts';
-import type { DialogActions } from '../workspace/dialog-actions.ts';
-import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
-export function createReaderActions(
-  core: WorkspaceCore,
-  notices: Notices,
-  { patchSnapshot }: SnapshotKeeper,
-  { openDialog }: DialogActions,
-) {
-  const { get, set } = core;
+export function createReaderActions(workspace: WorkspaceBase) {
+  const { get, set, patchSnapshot, openDialog } = workspace;
 
   async function saveAttachmentFile(attachment: AttachmentRef): Promise<void> {
-    notices.showError('');
-    await notices.reporting(
+    workspace.showError('');
+    await workspace.reporting(
       requireDesktopBridge()
         .saveAttachment(attachment)
-        .then((saved) => saved && notices.showToast('Вложение сохранено')),
+        .then((saved) => saved && workspace.showToast('Вложение сохранено')),
     );
   }
 
@@ -35,17 +26,17 @@ export function createReaderActions(
     try {
       const result = await requireDesktopBridge().importCalendarAttachment(attachment);
       const notice = formatCalendarImportSummary(result);
-      if (!hasDialog('calendar') || get().dialogs.length > 0) notices.showToast(notice);
+      if (!workspace.hasDialog('calendar') || get().dialogs.length > 0) workspace.showToast(notice);
       else openDialog('calendar', { ...(result.firstStart && { start: result.firstStart }), notice });
     } catch (failure) {
-      notices.showError(errorMessage(failure));
+      workspace.showError(errorMessage(failure));
     } finally {
       set({ calendarImportBusy: false });
     }
   }
 
   function openLink(address: string): void {
-    void notices.reporting(requireDesktopBridge().openExternal(address));
+    void workspace.reporting(requireDesktopBridge().openExternal(address));
   }
 
   /** Shows or hides the pictures of this one message. */
@@ -72,7 +63,7 @@ export function createReaderActions(
       externalImagePreferences: { ...get().snapshot.externalImagePreferences, [accountId]: saved },
     });
     if (get().imageOverride?.key === messageKey(message)) set({ imageOverride: undefined });
-    notices.showToast(
+    workspace.showToast(
       trusted ? 'Разрешение для изображений убрано' : 'Правило загрузки изображений сохранено',
     );
   }

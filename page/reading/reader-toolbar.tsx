@@ -26,7 +26,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const { busy } = state;
   const place = openMessagePlace(message, state, view);
   const key = messageKey(message);
-  const reminder = reminderFor(message, state, view);
+  const reminder = workspace.hasDialog('mailReminder') && reminderFor(message, state, view);
   const read = (view.messages.find((listed) => messageKey(listed) === key) ?? message).read;
   return (
     <div className="reader-toolbar" role="toolbar" aria-label="Действия с письмом">
@@ -36,21 +36,21 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
       <IconButton
         label="В архив"
         disabled={busy || place.archive}
-        onClick={() => workspace.moveOpenMessage(message, 'archive')}
+        onClick={() => workspace.messages.moveOpenMessage(message, 'archive')}
       >
         <Archive />
       </IconButton>
       <IconButton
         label={place.junk ? 'Не спам' : 'В спам'}
         disabled={busy}
-        onClick={() => workspace.runBulkAction([message], place.junk ? 'notSpam' : 'spam')}
+        onClick={() => workspace.messages.runBulkAction([message], place.junk ? 'notSpam' : 'spam')}
       >
         {place.junk ? <ShieldCheck /> : <OctagonAlert />}
       </IconButton>
       <IconButton
         label="В корзину"
         disabled={busy || place.trash}
-        onClick={() => workspace.moveOpenMessage(message, 'trash')}
+        onClick={() => workspace.messages.moveOpenMessage(message, 'trash')}
       >
         <Trash2 />
       </IconButton>
@@ -58,7 +58,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
         <IconButton
           label="Вернуть во входящие"
           disabled={busy}
-          onClick={() => workspace.moveOpenMessage(message, 'restore')}
+          onClick={() => workspace.messages.moveOpenMessage(message, 'restore')}
         >
           <Inbox />
         </IconButton>
@@ -76,7 +76,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
       <IconButton
         label={read ? 'Отметить непрочитанным' : 'Отметить прочитанным'}
         disabled={busy}
-        onClick={() => workspace.setMessageFlags(message, { read: !read })}
+        onClick={() => workspace.messages.setMessageFlags(message, { read: !read })}
       >
         {read ? <Mail /> : <MailOpen />}
       </IconButton>
@@ -85,7 +85,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
         className="star-button"
         pressed={message.starred}
         disabled={busy}
-        onClick={() => workspace.setMessageFlags(message, { starred: !message.starred })}
+        onClick={() => workspace.messages.setMessageFlags(message, { starred: !message.starred })}
       >
         <Star />
       </IconButton>
@@ -116,7 +116,7 @@ function Sequence() {
         label="Предыдущее письмо"
         disabled={!previous}
         shortcut={grouped ? { key: 'ArrowLeft', hint: '←' } : undefined}
-        onClick={workspace.openPrevious}
+        onClick={workspace.messages.openPrevious}
       >
         <ChevronUp />
       </IconButton>
@@ -125,7 +125,7 @@ function Sequence() {
         busy={state.autoAdvance !== undefined}
         disabled={!state.autoAdvance && !next && !canFetchNext}
         shortcut={grouped ? { key: 'ArrowRight', hint: '→' } : undefined}
-        onClick={workspace.openNext}
+        onClick={workspace.messages.openNext}
       >
         <ChevronDown />
       </IconButton>

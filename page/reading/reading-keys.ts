@@ -1,9 +1,9 @@
-import { offersUndo } from '../app/toast.tsx';
 import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
 import { readingPosition } from '../messages/reading-sequence.ts';
 import { selectedMessages } from '../messages/selection-actions.ts';
 import { isCollecting, isSelecting } from '../model/selection.ts';
 import { isInStandardFolder } from '../model/standard-folders.ts';
+import { offersUndo } from '../workspace/toasts.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
 /** Where the arrow keys already have a meaning. */
@@ -16,10 +16,10 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
   if (workspace.view().modalOpen || event.altKey || isIn(event, FIELDS)) return false;
   if (event.key === 'Escape') {
     const { selection } = workspace.get();
-    return take(event, selection?.sender && workspace.clearSelection);
+    return take(event, selection?.sender && workspace.selection.clearSelection);
   }
   if (event.code === 'KeyZ' && isCommand(event) && !event.shiftKey) {
-    return take(event, offersUndo(workspace.get()) && workspace.undoLastBulkAction);
+    return take(event, offersUndo(workspace.get()) && workspace.messages.undoLastBulkAction);
   }
   if (event.repeat || isCommand(event)) return false;
   if (event.key === 'Delete') return take(event, deletionInReader(workspace, event));
@@ -33,7 +33,7 @@ function deletionInReader(workspace: Workspace, event: KeyboardEvent): (() => vo
   if (isSelecting(selection, workspace.view().signature) || isInStandardFolder(openMessage, 'Trash')) {
     return undefined;
   }
-  return () => void workspace.runBulkAction([openMessage], 'trash');
+  return () => void workspace.messages.runBulkAction([openMessage], 'trash');
 }
 
 /** Selects everything by the sender of the one selected message, else of the open one. */
@@ -44,7 +44,7 @@ function senderSelection(workspace: Workspace): (() => void) | undefined {
   const selected = selectedMessages(workspace);
   const message = selected.length === 1 ? selected[0] : openMessage;
   if (!message?.from.address || !accountsInView.some(({ id }) => id === message.accountId)) return undefined;
-  return () => void workspace.selectAllFromSender(message, message.from.address);
+  return () => void workspace.selection.selectAllFromSender(message, message.from.address);
 }
 
 function stepInGroup(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
@@ -53,8 +53,8 @@ function stepInGroup(workspace: Workspace, event: KeyboardEvent): (() => void) |
   if (hasSelectedText(event.target)) return undefined;
   const { group, previous, next, canFetchNext } = readingPosition(state, workspace.view());
   if (group === undefined) return undefined;
-  if (event.key === 'ArrowLeft') return previous && workspace.openPrevious;
-  return event.key === 'ArrowRight' && (next || canFetchNext) ? workspace.openNext : undefined;
+  if (event.key === 'ArrowLeft') return previous && workspace.messages.openPrevious;
+  return event.key === 'ArrowRight' && (next || canFetchNext) ? workspace.messages.openNext : undefined;
 }
 
 /** In the page, or in the letter that passed the key on. */

@@ -4,9 +4,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { hasSearchCriteria, normalizeSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
 import { scrollListToTop } from '../workspace/landmarks.ts';
 import { listLeft } from '../workspace/navigation.ts';
-import type { SnapshotKeeper } from '../workspace/snapshot-keeper.ts';
-import type { Notices } from '../workspace/toasts.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { ListSearch, WorkspaceState } from '../workspace/workspace-state.ts';
 
 /** Why a saved search can't be opened; nothing when it can. */
@@ -20,12 +18,8 @@ export function unavailableReason(
   return undefined;
 }
 
-export function createSavedSearchActions(
-  core: WorkspaceCore,
-  notices: Notices,
-  { patchSnapshot }: SnapshotKeeper,
-) {
-  const { get, set, view } = core;
+export function createSavedSearchActions(workspace: WorkspaceBase) {
+  const { get, set, view, patchSnapshot } = workspace;
 
   function openSavedSearch(id: string): void {
     const { snapshot } = get();
@@ -93,7 +87,7 @@ export function createSavedSearchActions(
         localSearch: { ...localSearch, options: savedSearchOptions(criteria) },
       });
     }
-    notices.showToast('Поиск сохранён');
+    workspace.showToast('Поиск сохранён');
   }
 
   async function removeSearch(id: string): Promise<void> {
@@ -106,9 +100,9 @@ export function createSavedSearchActions(
         const { savedId, ...search } = globalSearch;
         set({ globalSearch: search });
       }
-      notices.showToast('Поиск удалён');
+      workspace.showToast('Поиск удалён');
     } catch (failure) {
-      notices.showError(errorMessage(failure));
+      workspace.showError(errorMessage(failure));
     }
   }
 

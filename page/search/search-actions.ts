@@ -3,15 +3,15 @@ import {
   toggleQuickFilterOption,
   withoutQuickFilters,
 } from '../model/search-criteria.ts';
-import type { DialogActions } from '../workspace/dialog-actions.ts';
 import { focusListHeading, scrollListToTop } from '../workspace/landmarks.ts';
 import { listLeft } from '../workspace/navigation.ts';
-import type { WorkspaceCore } from '../workspace/workspace-core.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { ListSearch } from '../workspace/workspace-state.ts';
 import type { QuickFilter } from './quick-search-filters.tsx';
+import { createSavedSearchActions } from './saved-search-actions.ts';
 
-export function createSearchActions(core: WorkspaceCore, { openDialog }: DialogActions) {
-  const { get, set } = core;
+export function createSearchActions(workspace: WorkspaceBase) {
+  const { get, set, openDialog } = workspace;
 
   /** Opens the search over all mailboxes, starting from the saved search that is shown. */
   function openGlobalSearch(): void {
@@ -100,5 +100,6 @@ export function createSearchActions(core: WorkspaceCore, { openDialog }: DialogA
     applySearchOptions,
     toggleQuickFilter,
     resetQuickFilters,
+    ...createSavedSearchActions(workspace),
   };
 }

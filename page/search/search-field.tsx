@@ -1,9 +1,8 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
-import { hasDialog } from '../app/dialogs.tsx';
+import type { ReactNode } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
-import { SelectionToggle } from '../messages/selection-controls.tsx';
 import { searchScopeLine, showsWholeInbox } from '../model/list-texts.ts';
 import { defaultSavedSearchName, hasSearchCriteria } from '../model/search-criteria.ts';
 import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
@@ -32,10 +31,10 @@ export function SearchField() {
         autoComplete="off"
         spellCheck={false}
         value={query}
-        onClick={workspace.openGlobalSearch}
-        onChange={(event) => workspace.typeSearch(event.target.value)}
+        onClick={workspace.search.openGlobalSearch}
+        onChange={(event) => workspace.search.typeSearch(event.target.value)}
         onKeyDown={(event) => {
-          if (event.key === 'Enter' && !event.nativeEvent.isComposing) workspace.commitSearch();
+          if (event.key === 'Enter' && !event.nativeEvent.isComposing) workspace.search.commitSearch();
         }}
       />
       {query ? (
@@ -44,10 +43,10 @@ export function SearchField() {
           className="small"
           onClick={() => {
             if (!globalSearch) {
-              workspace.changeSearch(() => ({ query: '' }));
+              workspace.search.changeSearch(() => ({ query: '' }));
               return;
             }
-            workspace.typeSearch('');
+            workspace.search.typeSearch('');
             focusSearchField();
           }}
         >
@@ -62,12 +61,12 @@ export function SearchField() {
         hasSearchCriteria(view.criteria) && (
           <SaveSearchControl
             suggestedName={defaultSavedSearchName(view.criteria)}
-            onSave={workspace.saveSearch}
+            onSave={workspace.search.saveSearch}
             disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
           />
         )}
-      {view.accounts.length > 0 && hasDialog('searchOptions') && (
-        <IconButton label="Параметры поиска" className="small" onClick={workspace.openSearchOptions}>
+      {view.accounts.length > 0 && (
+        <IconButton label="Параметры поиска" className="small" onClick={workspace.search.openSearchOptions}>
           <SlidersHorizontal />
         </IconButton>
       )}
@@ -90,8 +89,8 @@ export function SearchScope() {
         className="link-button"
         aria-label={state.globalSearch ? 'Сбросить фильтры' : undefined}
         onClick={() => {
-          if (state.globalSearch) workspace.resetQuickFilters();
-          else workspace.changeSearch(() => ({ options: EMPTY_SEARCH.options }));
+          if (state.globalSearch) workspace.search.resetQuickFilters();
+          else workspace.search.changeSearch(() => ({ options: EMPTY_SEARCH.options }));
         }}
       >
         Сбросить
@@ -100,7 +99,8 @@ export function SearchScope() {
   );
 }
 
-export function ListFilters() {
+/** The filters of the list; `actions` are further controls beside them. */
+export function ListFilters({ actions }: { actions: ReactNode }) {
   const { workspace, state, view } = useWorkspace();
   const { options, unreadOnly } = view.search;
   const unread = showsWholeInbox(state, view) ? inboxUnreadTotal(state, view) : 0;
@@ -112,9 +112,9 @@ export function ListFilters() {
         recent={options.recentDays === 7}
         advanced={Boolean(state.globalSearch && searchScopeLine(state, view))}
         unreadCount={unread}
-        onToggle={workspace.toggleQuickFilter}
-        onReset={workspace.resetQuickFilters}
-        actions={<SelectionToggle />}
+        onToggle={workspace.search.toggleQuickFilter}
+        onReset={workspace.search.resetQuickFilters}
+        actions={actions}
       />
     );
   }
@@ -122,13 +122,16 @@ export function ListFilters() {
   if (view.draftsView || emptyGroup) return null;
   return (
     <>
-      <FilterButton pressed={!unreadOnly} onClick={workspace.resetQuickFilters}>
+      <FilterButton pressed={!unreadOnly} onClick={workspace.search.resetQuickFilters}>
         Все письма
       </FilterButton>
-      <FilterButton pressed={unreadOnly} onClick={() => !unreadOnly && workspace.toggleQuickFilter('unread')}>
+      <FilterButton
+        pressed={unreadOnly}
+        onClick={() => !unreadOnly && workspace.search.toggleQuickFilter('unread')}
+      >
         Непрочитанные {unread > 0 && <span className="count">{unread}</span>}
       </FilterButton>
-      <SelectionToggle />
+      {actions}
     </>
   );
 }

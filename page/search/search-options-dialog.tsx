@@ -1,9 +1,9 @@
 import { type FormEvent, useState } from 'react';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { type LooseSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 
 /** What else a letter must have to be found. Nothing changes before it is applied. */
 export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<'searchOptions'>) {
@@ -19,7 +19,7 @@ export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<
   function apply(event: FormEvent) {
     event.preventDefault();
     if (isReversed) return;
-    workspace.applySearchOptions(savedSearchOptions(criteria), Boolean(unreadOnly));
+    workspace.search.applySearchOptions(savedSearchOptions(criteria), Boolean(unreadOnly));
     onClose();
   }
 

@@ -12,16 +12,11 @@ import { confirmStep } from '../kit/confirm.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
+import type { SettingsSectionProps } from './settings-sections.ts';
 import './account-list.css';
 
-type Props = {
-  /** Whether the settings wait for an action. They run one at a time. */
-  busy: boolean;
-  run: (action: () => Promise<void>) => Promise<void>;
-};
-
 /** The mailboxes of this computer, and what can be done with each. */
-export function AccountList({ busy, run }: Props) {
+export function AccountList({ busy, run }: SettingsSectionProps) {
   const { workspace, state } = useWorkspace();
   const { accounts, drafts, mailboxAppearance, mailMutations } = state.snapshot;
   const [removing, setRemoving] = useState<string>();

@@ -9,13 +9,15 @@ import {
   SCALE_MIN,
   SCALE_STEP,
 } from '../model/appearance.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
 import { AppearancePreview } from './appearance-preview.tsx';
 import './appearance-settings.css';
 
-type Props = { appearance: LocalAppearance; onChange: (change: Partial<LocalAppearance>) => void };
-
-export function AppearanceSettings({ appearance, onChange }: Props) {
+export function AppearanceSettings() {
+  const { workspace, state } = useWorkspace();
+  const { appearance } = state;
   const { theme, accent, scale, followSystem, focus, brightCalendar } = appearance;
+  const onChange = workspace.changeAppearance;
   return (
     <div className="appearance-settings">
       <AppearancePreview focus={focus} />

@@ -1,6 +1,5 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { type ExternalImagePreferences, IMAGE_POLICY_CHANGED } from '../../shared/mail/external-images.ts';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
@@ -8,6 +7,7 @@ import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './account-list.css';
 

@@ -1,23 +1,19 @@
 import { useState } from 'react';
-import type { DialogProps } from '../app/dialogs.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import type { SettingsTab } from '../workspace/dialog-requests.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { AccountList } from './account-list.tsx';
-import { AppearanceSettings } from './appearance-settings.tsx';
+import { SETTINGS_SECTIONS } from './settings-sections.ts';
 
-const TABS: { tab: SettingsTab; label: string }[] = [
-  { tab: 'accounts', label: 'Почтовые аккаунты' },
-  { tab: 'appearance', label: 'Темы и оформление' },
-];
-
-export default function SettingsDialog({ workspace, request, onClose }: DialogProps<'settings'>) {
+export default function SettingsDialog({ request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();
-  const [tab, setTab] = useState(TABS.some((known) => known.tab === request.tab) ? request.tab : 'accounts');
+  const [tab, setTab] = useState(
+    SETTINGS_SECTIONS.some((known) => known.tab === request.tab) ? request.tab : 'accounts',
+  );
   const { busy, failure, run } = useSingleAction();
+  const Content = SETTINGS_SECTIONS.find((section) => section.tab === tab)?.Content;
 
   function close() {
     if (!busy) onClose();
@@ -26,7 +22,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
   return (
     <Modal title="Настройки" wide onClose={close}>
       <nav className="settings-tabs" aria-label="Разделы настроек">
-        {TABS.map((choice) => (
+        {SETTINGS_SECTIONS.map((choice) => (
           <button
             key={choice.tab}
             type="button"
@@ -39,11 +35,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
           </button>
         ))}
       </nav>
-      {tab === 'appearance' ? (
-        <AppearanceSettings appearance={state.appearance} onChange={workspace.changeAppearance} />
-      ) : (
-        <AccountList busy={busy} run={run} />
-      )}
+      {Content && <Content busy={busy} run={run} />}
       {busy && <ProgressLine>Выполняем действие…</ProgressLine>}
       {failure && <InlineError>{failure}</InlineError>}
       <footer className="modal-actions">

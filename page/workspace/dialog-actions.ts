@@ -1,4 +1,4 @@
-import { type DialogKey, type DialogRequests, isKeyedDialog, type OpenDialog } from './dialog-requests.ts';
+import { type DialogKey, type DialogRequests, isFullDialog, type OpenDialog } from './dialog-requests.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
 export type DialogActions = ReturnType<typeof createDialogActions>;
@@ -9,11 +9,11 @@ export function createDialogActions(core: WorkspaceCore) {
   /** Opens a dialog over those that may stay, and answers its id. */
   function openDialog<Key extends DialogKey>(key: Key, request: DialogRequests[Key]): number {
     lastId += 1;
-    const replaces = isKeyedDialog(key);
+    const replaces = isFullDialog(key);
     const staying = core
       .get()
       .dialogs.filter(
-        (open) => open.key !== key && !(replaces && (isKeyedDialog(open.key) || isPreview(open))),
+        (open) => open.key !== key && !(replaces && (isFullDialog(open.key) || isPreview(open))),
       );
     core.set({ dialogs: [...staying, { id: lastId, key, request } as OpenDialog], foldersPaneOpen: false });
     return lastId;

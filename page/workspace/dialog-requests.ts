@@ -6,6 +6,7 @@ import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
+import type { Workspace } from './workspace.ts';
 
 export type SettingsTab = 'sync' | 'accounts' | 'calendars' | 'appearance';
 export type ComposeAction = { message: FormattedMessage; mode: 'reply' | 'replyAll' | 'forward' };
@@ -20,65 +21,67 @@ export type FolderEditRequest = { accountId: string } & (
   | { kind: 'move'; folder: MailFolder; destinations: MoveDestination[] }
 );
 
-/** The full dialogs. Opening one replaces the one before it. */
-type KeyedDialogs = {
-  account: object;
-  offline: object;
-  scheduled: object;
-  draftTransfer: object;
-  calendar: { start?: string; notice?: string };
-  workspaceConflict: object;
+type DialogKind<Request extends object> = { isFull: boolean; request?: Request };
+
+/** Opening a full dialog replaces the full one before it. */
+const full = <Request extends object = object>(): DialogKind<Request> => ({ isFull: true });
+/** Such a dialog can stand over a full one. */
+const side = <Request extends object = object>(): DialogKind<Request> => ({ isFull: false });
+
+/** What each dialog is opened with. The screens behind them are in `app/dialogs.tsx`. */
+const DIALOG_KINDS = {
+  account: full(),
+  accountSettings: side<{ accountId: string }>(),
+  addressBook: full(),
+  attachmentPreview: side<{ attachment: AttachmentRef; filename: string; owner: string | undefined }>(),
+  calendar: full<{ start?: string; notice?: string }>(),
+  compose: full<{ draft?: PublicDraft; action?: ComposeAction }>(),
+  draftTransfer: full(),
+  externalImages: side<{ accountId: string }>(),
+  folder: side<FolderEditRequest>(),
+  folderAppearance: side<{
+    accountId: string;
+    path: string;
+    appearance: Badge;
+    inheritedAppearance: Badge;
+  }>(),
+  group: side<{ group?: AccountGroup }>(),
   /** Without messages: restore from a backup. */
-  mailBackup: { messages?: MessageRef[] };
-  mailReminder: {
+  mailBackup: full<{ messages?: MessageRef[] }>(),
+  mailReminder: full<{
     syncOwner: string;
     id: string;
     subject: string;
     message: MessageRef & { emailId?: string };
-  };
-  mailReminders: object;
-  addressBook: object;
-  compose: { draft?: PublicDraft; action?: ComposeAction };
-  settings: { tab: SettingsTab; fromCalendar: boolean };
+  }>(),
+  mailReminders: full(),
+  move: side<{ messages: MessageSummary[] }>(),
+  notificationSettings: side(),
+  offline: full(),
+  rules: side<{ initialDestination?: RuleDestination; initialRule?: Partial<MailRule> }>(),
+  scheduled: full(),
+  searchOptions: side(),
+  settings: full<{ tab: SettingsTab; fromCalendar: boolean }>(),
+  workspaceConflict: full(),
 };
 
-/** Dialogs that can stand over one of the full ones. */
-type SideDialogs = {
-  rules: { initialDestination?: RuleDestination; initialRule?: Partial<MailRule> };
-  folder: FolderEditRequest;
-  folderAppearance: { accountId: string; path: string; appearance: Badge; inheritedAppearance: Badge };
-  group: { group?: AccountGroup };
-  accountSettings: { accountId: string };
-  externalImages: { accountId: string };
-  notificationSettings: object;
-  searchOptions: object;
-  move: { messages: MessageSummary[] };
-  attachmentPreview: { attachment: AttachmentRef; filename: string; owner: string | undefined };
+export type DialogKey = keyof typeof DIALOG_KINDS;
+export type DialogRequests = {
+  [Key in DialogKey]: NonNullable<(typeof DIALOG_KINDS)[Key]['request']>;
 };
-
-export type DialogRequests = KeyedDialogs & SideDialogs;
-export type DialogKey = keyof DialogRequests;
 
 /** An open dialog. The id tells it from a later one of the same kind. */
 export type OpenDialog = {
   [Key in DialogKey]: { id: number; key: Key; request: DialogRequests[Key] };
 }[DialogKey];
 
-const KEYED: ReadonlySet<DialogKey> = new Set<keyof KeyedDialogs>([
-  'account',
-  'offline',
-  'scheduled',
-  'draftTransfer',
-  'calendar',
-  'workspaceConflict',
-  'mailBackup',
-  'mailReminder',
-  'mailReminders',
-  'addressBook',
-  'compose',
-  'settings',
-]);
+/** What the screen behind a dialog gets. `onClose` closes this very dialog, even after a long wait. */
+export type DialogProps<Key extends DialogKey> = {
+  workspace: Workspace;
+  request: DialogRequests[Key];
+  onClose: () => void;
+};
 
-export function isKeyedDialog(key: DialogKey): boolean {
-  return KEYED.has(key);
+export function isFullDialog(key: DialogKey): boolean {
+  return DIALOG_KINDS[key].isFull;
 }

@@ -4,11 +4,9 @@ import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
 import { scrollListToTop } from './landmarks.ts';
 import type { SnapshotKeeper } from './snapshot-keeper.ts';
-import type { Notices } from './toasts.ts';
+import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 import { EMPTY_SEARCH, type MailScope, type WorkspaceState } from './workspace-state.ts';
-
-export type Navigation = ReturnType<typeof createNavigation>;
 
 /** The reader closed. Its number rises, so that a message still being read no longer appears. */
 export function readerClosed(state: WorkspaceState): Partial<WorkspaceState> {
@@ -42,13 +40,8 @@ export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
   return { ...readerClosed(state), selection: undefined, rowMenu: undefined, errorText: '' };
 }
 
-export function createNavigation(
-  core: WorkspaceCore,
-  notices: Notices,
-  { openDialog }: DialogActions,
-  { refreshStateSnapshot }: SnapshotKeeper,
-) {
-  const { get, set } = core;
+export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActions & SnapshotKeeper) {
+  const { get, set, view, showToast, openDialog } = workspace;
 
   function searchesCleared(state: WorkspaceState): Partial<WorkspaceState> {
     return {
@@ -94,31 +87,31 @@ export function createNavigation(
   const closeOpenMessage = () => set(readerClosed(get()));
 
   function startCompose(): void {
-    if (get().demo) notices.showToast('Для отправки писем выйдите из демо и подключите почту.');
-    else if (core.view().accounts.length === 0) openAddAccount();
+    if (get().demo) showToast('Для отправки писем выйдите из демо и подключите почту.');
+    else if (view().accounts.length === 0) openAddAccount();
     else openDialog('compose', {});
   }
 
   function startReply(message: ComposeAction['message'], mode: ComposeAction['mode']): void {
     if (get().demo) {
-      notices.showToast('Отправка отключена в демо. Подключите почтовый аккаунт.');
+      showToast('Отправка отключена в демо. Подключите почтовый аккаунт.');
       return;
     }
     // An answer made from the list's summary would lose text and files without a word.
     if (get().reading !== 'complete') return;
-    notices.showToast('');
+    showToast('');
     openDialog('compose', { action: { message, mode } });
   }
 
   const openAddAccount = () => openDialog('account', {});
   function openSettings(tab: SettingsTab = 'sync', fromCalendar = false): void {
     openDialog('settings', { tab, fromCalendar });
-    if (window.velmora) void notices.reporting(refreshStateSnapshot());
+    if (window.velmora) void workspace.reporting(workspace.refreshStateSnapshot());
   }
 
   /** The address book belongs to a sync account; without one the way to it opens. */
   function openAddressBook(): void {
-    if (core.view().syncOwner) openDialog('addressBook', {});
+    if (view().syncOwner) openDialog('addressBook', {});
     else openSettings('sync');
   }
 

@@ -2,7 +2,7 @@ import type { AppearancePreferences } from '../../shared/appearance/appearance.t
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../model/appearance.ts';
-import type { Notices } from './toasts.ts';
+import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
 export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
@@ -11,8 +11,7 @@ export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
  * Keeps the page's picture of the profile, and the appearance in step with the one that the main process stores.
  * Answers come in any order: only the newest is taken, and none overwrites what was saved since it was asked for.
  */
-export function createSnapshotKeeper(core: WorkspaceCore, { reporting }: Notices) {
-  const { get, set } = core;
+export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & Toasts) {
   const seed = portableAppearance(get().appearance);
   const revisions = { savedSearches: 0, accountGroups: 0 };
   let lastRequest = 0;

@@ -1,12 +1,13 @@
 import { errorMessage } from '../kit/error-message.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
+import type { WorkspaceState } from './workspace-state.ts';
 
-export type Notices = ReturnType<typeof createNotices>;
+export type Toasts = ReturnType<typeof createToasts>;
 
-export function createNotices(core: WorkspaceCore) {
-  const showToast = (text: string) => core.set({ toast: text });
+export function createToasts({ set }: WorkspaceCore) {
+  const showToast = (text: string) => set({ toast: text });
   /** The text of the list's error line; empty clears it. */
-  const showError = (text: string) => core.set({ errorText: text });
+  const showError = (text: string) => set({ errorText: text });
 
   /** Waits for `work` and shows its failure in the error line. */
   async function reporting(work: Promise<unknown>): Promise<void> {
@@ -17,9 +18,10 @@ export function createNotices(core: WorkspaceCore) {
     }
   }
 
-  /** Lets the list and the folder list load again. */
-  const raiseReload = () => core.set({ reload: core.get().reload + 1 });
-  const reloadFolders = () => core.set({ folderReload: core.get().folderReload + 1 });
+  return { showToast, showError, reporting };
+}
 
-  return { showToast, showError, reporting, raiseReload, reloadFolders };
+/** Whether the last action can be taken back as long as its toast stands. */
+export function offersUndo({ toast, undo, demo }: WorkspaceState): boolean {
+  return undo !== undefined && undo.text === toast && undo.demo === demo;
 }

@@ -4,7 +4,6 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { demoMessages } from '../demo/demo-messages.ts';
 import type { ContextMenuAnchor } from '../kit/context-menu.tsx';
 import type { AutoAdvance, RetainedMessages } from '../messages/reading-sequence.ts';
 import { type LocalAppearance, loadAppearance } from '../model/appearance.ts';
@@ -104,7 +103,7 @@ export const initialStateSnapshot: StateSnapshot = {
   folderAppearances: {},
 };
 
-export function initialWorkspaceState(): WorkspaceState {
+export function initialWorkspaceState(demoMessages: OpenMessage[]): WorkspaceState {
   return {
     starting: true,
     snapshot: initialStateSnapshot,

@@ -5,7 +5,6 @@ import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
-import { DEMO_ACCOUNTS } from '../demo/demo-messages.ts';
 import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { collectGroupAccountIds } from '../model/account-groups.ts';
@@ -24,7 +23,7 @@ import type { ListSearch, MailScope, OpenMessage, WorkspaceState } from './works
 export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
 
 /** Derives the view. Lists keep their identity while nothing that they are made of changed. */
-export function createViewDeriver() {
+export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
   const accountsOf = memoizeLast(accountsInView);
   const draftsOf = memoizeLast(unscheduledDrafts);
   const scopedDraftsOf = memoizeLast(draftsInScope);
@@ -42,7 +41,7 @@ export function createViewDeriver() {
 
   function derive(state: WorkspaceState) {
     const { snapshot, demo, scope, folder, exactFolder, globalSearch } = state;
-    const accounts = demo ? DEMO_ACCOUNTS : snapshot.accounts;
+    const accounts = demo ? demoAccounts : snapshot.accounts;
     const groups = snapshot.accountGroups;
     const search: ListSearch = globalSearch ?? state.localSearch;
     const inAccounts = accountsOf(accounts, groups, scope, globalSearch !== undefined);

@@ -1,13 +1,12 @@
 import { Moon, Sun } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
-import { hasDialog } from '../../app/dialogs.tsx';
-import { offeredScreens, RAIL_SCREENS } from '../../app/screens.ts';
 import { BrandMark } from '../../kit/brand.tsx';
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { accountInitials } from '../../kit/format.ts';
 import { memoizeLast } from '../../kit/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../../model/appearance.ts';
+import { offeredScreens, type ScreenEntry } from '../../workspace/screen-entry.ts';
 import { useWorkspace, type Workspace } from '../../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../../workspace/workspace-state.ts';
 import { ACCOUNT_COLORS } from '../account-colors.ts';
@@ -16,7 +15,8 @@ import { AccountRailNavigation } from './account-rail-navigation.tsx';
 import type { FavoriteChange } from './favorite-accounts.ts';
 import './rail.css';
 
-export function Rail() {
+/** `screens` are the buttons below the accounts. */
+export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, demo, starting, scope, appearance } = state;
   const dark = isDarkTheme(effectiveTheme(appearance, state.systemDark));
@@ -51,15 +51,13 @@ export function Rail() {
           onOpenGroup={(groupId) => workspace.openMailScope({ groupId })}
           onEditGroup={(group) => workspace.openDialog('group', { group })}
           onEditAccount={
-            !demo && offers('updateAccount') && hasDialog('accountSettings')
+            !demo && offers('updateAccount')
               ? ({ id }) => workspace.openDialog('accountSettings', { accountId: id })
               : undefined
           }
           onCopyEmail={demo ? undefined : (account) => copyEmail(workspace, account)}
           onCreateGroup={
-            !demo && offers('saveAccountGroup') && hasDialog('group')
-              ? () => workspace.openDialog('group', {})
-              : undefined
+            !demo && offers('saveAccountGroup') ? () => workspace.openDialog('group', {}) : undefined
           }
           onAddAccount={() => {
             if (demo) workspace.showToast('Выйдите из демо, чтобы подключить аккаунт.');
@@ -73,7 +71,7 @@ export function Rail() {
           label={dark ? 'Светлая тема' : 'Тёмная тема'}
           onClick={() => workspace.changeAppearance({ theme: dark ? 'light' : 'dark', followSystem: false })}
         />
-        {offeredScreens(RAIL_SCREENS, state, view).map(({ key, label, icon: Icon, open, afterStart }) => (
+        {offeredScreens(screens, workspace).map(({ key, label, icon: Icon, open, afterStart }) => (
           <RailUtility
             key={key}
             icon={<Icon />}

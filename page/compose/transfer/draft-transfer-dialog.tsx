@@ -1,11 +1,11 @@
 import { type ReactNode, useState } from 'react';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
-import type { DialogProps } from '../../app/dialogs.tsx';
 import { ChoiceGroup } from '../../kit/choice-group.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { Modal } from '../../kit/modal.tsx';
 import { ProgressLine } from '../../kit/progress-line.tsx';
 import { useSingleAction } from '../../kit/single-action.ts';
+import type { DialogProps } from '../../workspace/dialog-requests.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import { DraftExportForm } from './draft-export-form.tsx';
 import { DraftImportForm } from './draft-import-form.tsx';

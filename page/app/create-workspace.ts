@@ -1,0 +1,31 @@
+import { createGroupActions } from '../accounts/group-actions.ts';
+import { DEMO_ACCOUNTS, demoMessages } from '../demo/demo-messages.ts';
+import { createFolderActions } from '../folders/folder-actions.ts';
+import { createMessageList } from '../messages/create-message-list.ts';
+import { createSelectionActions } from '../messages/selection-actions.ts';
+import { createReaderActions } from '../reading/reader-actions.ts';
+import { createReminderActions } from '../reminders/reminder-actions.ts';
+import { createSearchActions } from '../search/search-actions.ts';
+import { createWorkspaceBase } from '../workspace/workspace-base.ts';
+import { hasDialog } from './dialogs.tsx';
+
+export type Workspace = ReturnType<typeof createWorkspace>;
+
+/** The screen without its looks: its state, what follows from it, and under each feature's name what that one can do. */
+export function createWorkspace() {
+  const base = createWorkspaceBase({
+    demo: { accounts: DEMO_ACCOUNTS, messages: demoMessages },
+    hasDialog,
+  });
+  const messages = createMessageList(base);
+  return {
+    ...base,
+    messages,
+    selection: createSelectionActions(base, messages),
+    search: createSearchActions(base),
+    reading: createReaderActions(base),
+    folders: createFolderActions(base),
+    accounts: createGroupActions(base),
+    reminders: createReminderActions(base, messages),
+  };
+}

@@ -1,0 +1,34 @@
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import type { Task } from '../workspace/task.ts';
+
+const CONNECTIVITY_POLL_MS = 30_000;
+
+/** Tells why copies are shown: there is no network, or the service doesn't answer. */
+export const connectivity: Task = {
+  reason: ({ get }) => (get().feed.offlineAccounts.length > 0 ? [] : undefined),
+  run({ get, set }, signal) {
+    let newest = 0;
+    let timer: ReturnType<typeof setTimeout> | undefined;
+    async function check() {
+      newest += 1;
+      const run = newest;
+      clearTimeout(timer);
+      if (!navigator.onLine) return set({ connectivityProblem: 'network' });
+      if (get().connectivityProblem === 'network') set({ connectivityProblem: undefined });
+      if (!offers('checkSyncConnectivity')) return;
+      const reachable = await requireDesktopBridge()
+        .checkSyncConnectivity()
+        .catch(() => false);
+      if (signal.aborted || run !== newest) return;
+      set({ connectivityProblem: reachable ? undefined : 'server' });
+      timer = setTimeout(check, CONNECTIVITY_POLL_MS);
+    }
+    window.addEventListener('online', check, { signal });
+    window.addEventListener('offline', check, { signal });
+    signal.addEventListener('abort', () => {
+      clearTimeout(timer);
+      set({ connectivityProblem: undefined });
+    });
+    void check();
+  },
+};

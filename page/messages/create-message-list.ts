@@ -1,0 +1,28 @@
+import { browserPage } from '../kit/page-signals.ts';
+import type { WorkspaceBase } from '../workspace/workspace-base.ts';
+import { createBulkOperations } from './bulk-operations.ts';
+import { MessageFeed } from './feed/message-feed.ts';
+import { requestListInTurn } from './feed/message-list-request.ts';
+import { createMessageDrag } from './message-drag.ts';
+import { createMessageOperations } from './message-operations.ts';
+import { createReadingSteps } from './reading-sequence.ts';
+import { createRefreshMail } from './refresh-mail.ts';
+
+/** The feed behind the list, and what can be done to its messages. */
+export function createMessageList(workspace: WorkspaceBase) {
+  const feed = new MessageFeed({
+    ...browserPage,
+    list: requestListInTurn,
+    publish: (state) => workspace.set({ feed: state }),
+  });
+  const operations = createMessageOperations(workspace, feed);
+  const bulk = createBulkOperations(workspace, feed);
+  return {
+    feed,
+    ...operations,
+    ...bulk,
+    ...createReadingSteps(workspace, feed, operations),
+    ...createMessageDrag(workspace, bulk),
+    ...createRefreshMail(workspace, feed),
+  };
+}

@@ -1,0 +1,18 @@
+import type { ComponentType } from 'react';
+import type { SettingsTab } from '../workspace/dialog-requests.ts';
+import { AccountList } from './account-list.tsx';
+import { AppearanceSettings } from './appearance-settings.tsx';
+
+export type SettingsSectionProps = {
+  /** Whether the settings wait for an action. They run one at a time. */
+  busy: boolean;
+  run: (action: () => Promise<void>) => Promise<void>;
+};
+
+type SettingsSection = { tab: SettingsTab; label: string; Content: ComponentType<SettingsSectionProps> };
+
+/** The sections of the settings in the order of their tabs. A feature joins with its one line. */
+export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
+  { tab: 'accounts', label: 'Почтовые аккаунты', Content: AccountList },
+  { tab: 'appearance', label: 'Темы и оформление', Content: AppearanceSettings },
+];

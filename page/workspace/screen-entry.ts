@@ -1,0 +1,23 @@
+import type { LucideIcon } from 'lucide-react';
+import type { DialogKey } from './dialog-requests.ts';
+import type { Workspace } from './workspace.ts';
+import type { WorkspaceState } from './workspace-state.ts';
+import type { WorkspaceView } from './workspace-view.ts';
+
+/** An entry that opens a screen of its own. */
+export type ScreenEntry = {
+  key: DialogKey;
+  label: string;
+  icon: LucideIcon;
+  offered(state: WorkspaceState, view: WorkspaceView): boolean;
+  open(workspace: Workspace): void;
+  /** Waits for the accounts. */
+  afterStart?: true;
+};
+
+export function offeredScreens(
+  entries: readonly ScreenEntry[],
+  { get, view, hasDialog }: Workspace,
+): ScreenEntry[] {
+  return entries.filter(({ key, offered }) => hasDialog(key) && offered(get(), view()));
+}

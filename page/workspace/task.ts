@@ -1,0 +1,63 @@
+import type { Workspace } from './workspace.ts';
+
+const ARCHIVE_CHANGE_DELAY_MS = 2_000;
+export const MINUTE = 60_000;
+/** Coming back to the window fires several events at once. */
+export const LEAST_GAP_MS = 10_000;
+
+/** Something that runs for as long as `reason` answers the same values, and anew when they change. */
+export type Task = {
+  reason(workspace: Workspace): readonly unknown[] | undefined;
+  run(workspace: Workspace, signal: AbortSignal): void;
+};
+
+const ONE_REASON: readonly unknown[] = [];
+/** The reason of a task that runs as long as the window is open. */
+export const always = () => ONE_REASON;
+
+export function after(delay: number, run: () => void, signal: AbortSignal): void {
+  const timer = setTimeout(run, delay);
+  signal.addEventListener('abort', () => clearTimeout(timer));
+}
+
+export function every(period: number, run: () => void, signal: AbortSignal): void {
+  const timer = setInterval(run, period);
+  signal.addEventListener('abort', () => clearInterval(timer));
+}
+
+export function onReturn(run: () => void, signal: AbortSignal): void {
+  window.addEventListener('focus', run, { signal });
+  document.addEventListener('visibilitychange', run, { signal });
+}
+
+/** New mail reaches the archive first. While much is downloaded, one run stands for many changes. */
+export function onArchiveChange(run: () => void, signal: AbortSignal): void {
+  let isWaiting = false;
+  const unsubscribe = window.velmora?.onMailArchiveChanged?.(() => {
+    if (isWaiting) return;
+    isWaiting = true;
+    after(
+      ARCHIVE_CHANGE_DELAY_MS,
+      () => {
+        isWaiting = false;
+        run();
+      },
+      signal,
+    );
+  });
+  if (unsubscribe) signal.addEventListener('abort', unsubscribe);
+}
+
+/** Skips a call while the one before runs, or while it began less than `gap` ago. */
+export function oneAtATime(run: () => Promise<unknown>, gap = 0): () => void {
+  let running = false;
+  let lastStart = Number.NEGATIVE_INFINITY;
+  return () => {
+    if (running || Date.now() - lastStart < gap) return;
+    running = true;
+    lastStart = Date.now();
+    void run().finally(() => {
+      running = false;
+    });
+  };
+}
