@@ -20,10 +20,9 @@ import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
-import { MailService } from './mail/mail-service.ts';
-import { createLiveMail } from './mailbox/live-mail.ts';
-import { createMailAccessTokens } from './mailbox/mail-access-tokens.ts';
+import { createDirectMail } from './mail/direct-mail.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
+import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import type { Vault } from './profile/vault.ts';
@@ -80,13 +79,13 @@ export function createController(options: ControllerOptions): Controller {
 
   const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
-  const directMail = new MailService(createMailAccessTokens({ mailOAuth, microsoftOAuth }));
-  const liveMail = createLiveMail({ load, directMail });
+  const routes = createMailboxRoutes({ load, directMail: createDirectMail, mailOAuth, microsoftOAuth });
+  const { liveMail } = routes;
   const localArchive = createLocalArchive({ load, archive, mail: liveMail, archiveChanged });
   const { mail, sync: archiveSync } = localArchive;
   const mailbox = createMailbox({
+    ...routes,
     store,
-    mail: liveMail,
     localArchive,
     offlineMail,
     dialogs,

@@ -1,5 +1,7 @@
 import type { MailProvider } from '../main/mail/mail-provider.ts';
+import { mailProviderThrough } from '../main/mail/mail-provider-through.ts';
 import { createMailbox } from '../main/mailbox/mailbox.ts';
+import { createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
 
@@ -9,9 +11,15 @@ export function openMailPage(
   mail: MailProvider,
   others: Partial<Parameters<typeof createMailbox>[0]> = {},
 ) {
+  const signIn = { accessToken: async () => '' };
   const { operations, queue } = createMailbox({
+    ...createMailboxRoutes({
+      load: store.load,
+      directMail: () => mailProviderThrough((_account, call) => call(mail)),
+      mailOAuth: signIn,
+      microsoftOAuth: signIn,
+    }),
     store,
-    mail,
     dialogs: { open: async () => [], save: async () => undefined },
     accountsChanged: () => {},
     archiveChanged: () => {},

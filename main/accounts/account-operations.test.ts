@@ -8,8 +8,8 @@ import {
   type AuthorizationServer,
   startAuthorizationServer,
 } from '../../tests/sign-in/authorization-server.ts';
+import { createDirectMail } from '../mail/direct-mail.ts';
 import { createImapClient } from '../mail/imap/imap-client.ts';
-import { MailService } from '../mail/mail-service.ts';
 import { createAccountOperations } from './account-operations.ts';
 import { validateAccount } from './mail-account.ts';
 import { createBrowserSignIn } from './sign-in/browser-sign-in.ts';
@@ -35,7 +35,7 @@ afterAll(async () => {
 
 /** Every mail server that an account may name is the one of this test. */
 function localMail(connecting = () => {}) {
-  return new MailService({
+  return createDirectMail({
     createImap(settings, provider) {
       connecting();
       return createImapClient({ ...settings, host: imap.host, port: imap.port }, provider);
@@ -45,7 +45,7 @@ function localMail(connecting = () => {}) {
   });
 }
 
-function createOperations(accounts: MailAccount[] = [], mail = new MailService()) {
+function createOperations(accounts: MailAccount[] = [], mail = createDirectMail()) {
   const profile = createProfileInMemory({ accounts });
   const copied: string[] = [];
   const operations = createAccountOperations({

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MailProvider } from '../mail/mail-provider.ts';
+import { mailProviderThrough } from '../mail/mail-provider-through.ts';
 
 /** A server that doesn't answer the user must not stop the background work for ever. */
 const PATIENCE_MS = 5_000;
@@ -8,19 +9,16 @@ const PATIENCE_MS = 5_000;
 export function createUserFirst(liveMail: MailProvider) {
   const asked = new Set<Promise<unknown>>();
 
-  const noted = Object.entries(liveMail).map(([name, operation]) => [
-    name,
-    (...args: unknown[]) => {
-      const answer = (operation as (...args: unknown[]) => Promise<unknown>)(...args);
-      asked.add(answer);
-      const forget = () => asked.delete(answer);
-      answer.then(forget, forget);
-      return answer;
-    },
-  ]);
+  const mail = mailProviderThrough((_account, call) => {
+    const answer = call(liveMail);
+    asked.add(answer);
+    const forget = () => asked.delete(answer);
+    answer.then(forget, forget);
+    return answer;
+  });
 
   return {
-    mail: Object.fromEntries(noted) as MailProvider,
+    mail,
     /** Waits while the user waits for a server. */
     async myTurn(): Promise<void> {
       if (asked.size === 0) return;

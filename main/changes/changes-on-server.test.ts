@@ -6,9 +6,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { MailService } from '../mail/mail-service.ts';
-import { createLiveMail } from '../mailbox/live-mail.ts';
+import { createDirectMail } from '../mail/direct-mail.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 let server: Dovecot;
@@ -43,9 +41,8 @@ function letter(subject: string) {
 function startProgram() {
   const account = testAccount(user, server);
   const store = createProfileInMemory({ accounts: [account] });
-  const directMail = new MailService() as unknown as MailProvider;
-  const liveMail = createLiveMail({ load: store.load, directMail });
-  const open = () => openMailPage(store, liveMail);
+  const directMail = createDirectMail();
+  const open = () => openMailPage(store, directMail);
   const program = {
     account,
     store,

@@ -9,12 +9,12 @@ import { freePort } from '../../tests/mail-servers/free-port.ts';
 import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { testConnection } from './connection-test.ts';
+import { directMailContext } from './direct-mail-context.ts';
 import { createImapClient } from './imap/imap-client.ts';
-import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 // A silent server is given up on after 20 s; the tests have less patience.
-const context = mailServiceContext({
+const context = directMailContext({
   createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
 });
 

@@ -3,6 +3,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
 import { parseLetter } from './letter/parse-letter.ts';
@@ -10,7 +11,6 @@ import { type DirectAccount, withClient } from './mail-connection.ts';
 import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limits.ts';
 import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './mail-preview.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
-import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 
@@ -22,7 +22,7 @@ type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
 /** Opens one folder for one pass of the archive downloader. Nothing on the server is changed. */
 export async function withArchiveMailbox<Result>(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   path: string,
   operation: (window: ArchiveMailboxWindow) => Promise<Result>,

@@ -3,13 +3,13 @@ import { samePath } from '../../shared/mail/folder.ts';
 import type { MailActionKind } from '../../shared/mail/listing.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import type { DirectMailContext } from './direct-mail-context.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { withClient } from './mail-connection.ts';
 import { ACTION_FOLDERS, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
-import type { MailServiceContext } from './mail-service-context.ts';
 
 type FlagChange = {
   add: boolean;
@@ -27,7 +27,7 @@ const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChange>> = {
 
 /** Marks one message as read or starred, or takes the mark away. */
 export async function updateFlags(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   input: AccountMessageRef & { read?: boolean; starred?: boolean },
   signal?: AbortSignal,
@@ -55,7 +55,7 @@ export async function updateFlags(
 
 /** One change to many messages of one folder. Messages that are gone are no failure. */
 export async function batchMessages(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   input: BatchInput,
   signal?: AbortSignal,
@@ -91,7 +91,7 @@ export async function batchMessages(
 }
 
 export async function moveMessage(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   input: MoveInput,
 ): Promise<{ ok: true; destination: string }> {

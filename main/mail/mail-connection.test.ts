@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
+import { type DirectMailContext, directMailContext } from './direct-mail-context.ts';
 import { createImapClient } from './imap/imap-client.ts';
 import { withClient, withListClient } from './mail-connection.ts';
-import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 
 const identity = { id: 'anna', email: 'anna@yandex.ru', displayName: 'Анна' };
 const clientId = '11111111-2222-4333-8444-555555555555';
@@ -25,10 +25,10 @@ const withPassword: MailAccount = {
 };
 
 /** The accounts name the real servers of their provider; every connection goes to the script instead. */
-async function scripted(script: Script, dependencies: Partial<MailServiceContext> = {}) {
+async function scripted(script: Script, dependencies: Partial<DirectMailContext> = {}) {
   const server = await startScriptedImap(script);
   const { host, port } = server;
-  const context = mailServiceContext({
+  const context = directMailContext({
     getAccessToken: async () => 'token',
     createImap: (settings, provider) => createImapClient({ ...settings, host, port }, provider),
     ...dependencies,
@@ -44,7 +44,7 @@ test('Yandex gets a token as XOAUTH2 in one line, whatever it announces', async 
 });
 
 test('a token that the sync service lent goes back to it when the server refuses it', async () => {
-  const rejectAccessToken = vi.fn(async () => {});
+  const rejectAccessToken = vi.fn(() => true);
   const script = {
     CAPABILITY: '* CAPABILITY IMAP4rev1 AUTH=XOAUTH2 SASL-IR\n$ OK',
     AUTHENTICATE: '$ NO [AUTHENTICATIONFAILED] no',

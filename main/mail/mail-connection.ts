@@ -6,10 +6,10 @@ import type {
 } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import type { DirectMailContext } from './direct-mail-context.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { authRejected } from './imap/imap-values.ts';
 import type { KeptConnections } from './imap/kept-connections.ts';
-import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */
 export type DirectAccount = PasswordAccount | OAuthAccount;
@@ -29,7 +29,7 @@ type ListOperation<Result> = (
 
 /** Runs one operation on a connection of its own, which ends with it. */
 export async function withClient<Result>(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   operation: Operation<Result>,
   accessToken?: string,
@@ -73,7 +73,7 @@ export async function withClient<Result>(
 
 /** Like `withClient`, but answers at the deadline or the cancellation even when the server never does. */
 export async function withListClient<Result>(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   operation: ListOperation<Result>,
   timeoutMs: number,
@@ -103,17 +103,14 @@ export async function withListClient<Result>(
   }
 }
 
-/** True when a token that the sync service had lent was refused, and so was handed back to it. */
+/** True when a lent token was refused, and so was handed back. */
 export function noteAccessFailure(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   token: string | undefined,
   error: unknown,
 ): boolean {
-  const lent = account.provider === 'outlook' && account.cloudConnection !== undefined;
-  if (!lent || token === undefined || !authRejected(error)) return false;
-  context.rejectAccessToken(account, token).catch(() => {});
-  return true;
+  return token !== undefined && authRejected(error) && context.rejectAccessToken(account, token);
 }
 
 export function directAccount(input: MailAccount): DirectAccount {
@@ -123,7 +120,7 @@ export function directAccount(input: MailAccount): DirectAccount {
 }
 
 export async function credentials(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: DirectAccount,
   accessToken?: string,
 ): Promise<Credentials> {

@@ -3,10 +3,10 @@ import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { MailService } from './mail-service.ts';
+import { createDirectMail } from './direct-mail.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const service = new MailService();
+const service = createDirectMail();
 let server: Dovecot;
 let account: PasswordAccount;
 

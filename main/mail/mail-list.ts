@@ -2,6 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { cleanString, fail, folderName } from '../kit/mail-input.ts';
+import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
@@ -17,7 +18,6 @@ import type {
   MessagePage,
   OffsetMessagePage,
 } from './mail-provider.ts';
-import type { MailServiceContext } from './mail-service-context.ts';
 import { hasAttachments, SUMMARY_ITEMS, serializeMessage, withThreadIds } from './message-summary.ts';
 import { observeRetainedMessages } from './retained-messages.ts';
 import { searchMatcher } from './search-snippet.ts';
@@ -31,7 +31,7 @@ type Request = ListingOptions & { limit: number; offset: number; query: string }
 type Rows = { rows: FetchedMessage[]; next: ListPosition | null };
 
 export async function listMessages(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   options: ListingOptions,
   signal?: AbortSignal,
@@ -50,7 +50,7 @@ export async function listMessages(
 
 /** One short page of every folder. A folder that fails doesn't take the others with it. */
 export async function listAcrossFolders(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: MailAccount,
   { positionFor, folderPositions, ...options }: AcrossFoldersOptions,
   disconnect?: AbortSignal,

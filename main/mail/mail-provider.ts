@@ -12,6 +12,7 @@ import type {
   ObservedMessage,
   ThreadListing,
 } from '../../shared/mail/message.ts';
+import type { ListingFilters } from './listing-filters.ts';
 
 /** A message of the account that is handed in beside it. */
 export type AccountMessageRef = {
@@ -22,9 +23,6 @@ export type AccountMessageRef = {
   /** Take `folder` as a path even when it reads like a role ("sent"). */
   exactFolder?: boolean;
 };
-
-/** The filters of a listing after the days were turned into instants. */
-export type ListingFilters = { from: string; since?: Date; before?: Date; attachmentsOnly: boolean };
 
 export type ListingOptions = {
   folder?: string;
@@ -71,6 +69,14 @@ export type OffsetMessagePage = {
   total: number;
   hasMore: boolean;
   next?: undefined;
+};
+
+/** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
+export type ListedPage = Partial<Omit<MessagePage, 'next'>> & {
+  messages: MessageSummary[];
+  next?: ListPosition | null | undefined;
+  /** Only told by a page that was asked for by offset. */
+  hasMore?: boolean;
 };
 
 export type AcrossFoldersOptions = ListingOptions & {

@@ -1,9 +1,19 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { guardLiveMailOperation, stampLiveMailResult } from './method-reference.ts';
+import { mailProviderThrough } from './mail-provider-through.ts';
+import { ofPresentMethod } from './method-reference.ts';
 
 const account = (methodEpoch?: number) =>
   ({ id: 'a', cloudConnection: { id: 'c', methodEpoch } }) as unknown as MailAccount;
+const ref = (methodEpoch?: number | null) =>
+  ({ accountId: 'a', folder: 'INBOX', uid: 1, ...(methodEpoch !== undefined && { methodEpoch }) }) as {
+    accountId: string;
+    folder: string;
+    uid: number;
+  };
+
+/** A provider that answers every question in the same way. */
+const answering = (answer: unknown) => ofPresentMethod(mailProviderThrough(async () => answer as never));
 
 test.each([
   { epoch: undefined, reference: undefined, current: true },
@@ -12,30 +22,40 @@ test.each([
   { epoch: undefined, reference: null, current: false },
   { epoch: 2, reference: undefined, current: false },
   { epoch: 2, reference: 2, current: true },
-])('a reference of epoch $reference is current under $epoch: $current', ({ epoch, reference, current }) => {
-  const refs = [{ methodEpoch: epoch }, { methodEpoch: reference }];
-  const guard = () => guardLiveMailOperation(account(epoch), 'withRawMessages', [refs]);
-  if (current) expect(guard).not.toThrow();
-  else expect(guard).toThrow('Способ входа в почту изменился. Обновите список писем.');
+])('a reference of epoch $reference is current under $epoch: $current', async (row) => {
+  const { epoch, reference, current } = row;
+  const mail = answering(undefined);
+  const refused = 'Способ входа в почту изменился. Обновите список писем.';
+  const asked = [
+    mail.withRawMessages(account(epoch), [ref(epoch), ref(reference)], async () => {}),
+    mail.readMessage(account(epoch), ref(reference)),
+    mail.listThread(account(epoch), ref(reference)),
+    mail.updateFlags(account(epoch), { ...ref(reference), read: true }),
+    mail.moveMessage(account(epoch), ref(reference)),
+    mail.batchMessages(account(epoch), { ...ref(reference), uids: [1], action: 'read' }),
+    mail.readAttachment(account(epoch), { ...ref(reference), index: 0 }),
+    mail.readAttachments(account(epoch), ref(reference), [0]),
+  ];
+  await Promise.all(asked.map((answer) => (current ? answer : expect(answer).rejects.toThrow(refused))));
 });
 
-test('live results carry the current epoch; archived pages and other accounts keep theirs', () => {
+test('live results carry the current epoch; archived pages and other accounts keep theirs', async () => {
   const live = { messages: [{ accountId: 'a', methodEpoch: 2 }, { accountId: 'b' }] };
   const stamped = { messages: [{ accountId: 'a', methodEpoch: 3 }, { accountId: 'b' }] };
   const cached = { ...live, cached: true };
-  expect(stampLiveMailResult(account(3), 'listMessages', live)).toEqual(stamped);
-  expect(stampLiveMailResult(account(3), 'listMessages', cached)).toBe(cached);
+  expect(await answering(live).listMessages(account(3), {})).toEqual(stamped);
+  expect(await answering(cached).listMessages(account(3), {})).toBe(cached);
   const folders = {
     pages: [
       { path: 'A', page: live },
       { path: 'B', error: 'x' },
     ],
   };
-  expect(stampLiveMailResult(account(3), 'listAcrossFolders', folders)).toEqual({
+  expect(await answering(folders).listAcrossFolders(account(3), { positionFor: () => undefined })).toEqual({
     pages: [
       { path: 'A', page: stamped },
       { path: 'B', error: 'x' },
     ],
   });
-  expect(stampLiveMailResult(account(), 'listMessages', live)).toBe(live);
+  expect(await answering(live).listMessages(account(), {})).toBe(live);
 });

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { MailProvider } from './mail-provider.ts';
@@ -8,7 +9,6 @@ import type { MailProvider } from './mail-provider.ts';
  * UIDs learnt under one method are not trusted under another.
  */
 type MethodReference = { methodEpoch?: number | null | undefined };
-type ProviderOperation = keyof MailProvider;
 
 export function sameMethodEpoch(ref: MethodReference | undefined, epoch: number | null | undefined): boolean {
   // Null is a damaged epoch, not a missing one: it matches nothing.
@@ -30,63 +30,79 @@ export function withMethodEpoch<Ref extends object>(ref: Ref, methodEpoch: numbe
   return methodEpoch === undefined ? ref : { ...ref, methodEpoch };
 }
 
-const TAKES_ONE_REFERENCE: ReadonlySet<ProviderOperation> = new Set([
-  'readMessage',
-  'listThread',
-  'updateFlags',
-  'moveMessage',
-  'batchMessages',
-  'readAttachment',
-  'readAttachments',
-]);
-
-/** Refuses an operation on a message that was listed under another sign-in method. */
-export function guardLiveMailOperation(
-  account: MailAccount,
-  operation: ProviderOperation,
-  args: readonly unknown[],
-): void {
-  const [first] = args;
-  if (TAKES_ONE_REFERENCE.has(operation)) requireCurrentMethodRef(account, first as MethodReference);
-  if (operation === 'withRawMessages') {
-    for (const ref of first as MethodReference[]) requireCurrentMethodRef(account, ref);
-  }
+/**
+ * The same provider for one sign-in method at a time: messages that were listed under another one are refused before a
+ * server is asked, and those that it answers are marked with the present one.
+ */
+export function ofPresentMethod(mail: MailProvider): MailProvider {
+  return {
+    ...mail,
+    updateFlags: checked(mail.updateFlags),
+    moveMessage: checked(mail.moveMessage),
+    batchMessages: checked(mail.batchMessages),
+    readAttachment: checked(mail.readAttachment),
+    readAttachments: checked(mail.readAttachments),
+    async withRawMessages(account, refs, consume) {
+      for (const ref of refs) requireCurrentMethodRef(account, ref);
+      return mail.withRawMessages(account, refs, consume);
+    },
+    async readMessage(account, ref) {
+      requireCurrentMethodRef(account, ref);
+      return stamp(account, await mail.readMessage(account, ref));
+    },
+    async listThread(account, ref) {
+      requireCurrentMethodRef(account, ref);
+      return stampPage(account, await mail.listThread(account, ref));
+    },
+    async listMessages(account, ...rest) {
+      return stampPage(account, await mail.listMessages(account, ...rest));
+    },
+    async inboxNotificationPage(account, ...rest) {
+      return stampPage(account, await mail.inboxNotificationPage(account, ...rest));
+    },
+    async listAcrossFolders(account, ...rest) {
+      const answer = await mail.listAcrossFolders(account, ...rest);
+      if (account.cloudConnection?.methodEpoch === undefined || !Array.isArray(answer?.pages)) return answer;
+      const pages = answer.pages.map((entry) =>
+        entry.page ? { ...entry, page: stampPage(account, entry.page) } : entry,
+      );
+      return { ...answer, pages };
+    },
+  };
 }
 
-/** Marks what a live operation answered with the method it was read under. */
-export function stampLiveMailResult<Result>(
-  account: MailAccount,
-  operation: ProviderOperation,
-  result: Result,
-): Result {
-  const methodEpoch = account.cloudConnection?.methodEpoch;
-  if (methodEpoch === undefined || !isRecord(result)) return result;
-  const stamp = (record: unknown) =>
-    isRecord(record) && record.accountId === account.id ? withMethodEpoch(record, methodEpoch) : record;
-  const stampPage = (page: unknown) => {
-    // An archived page carries the epoch that was stored with its folder.
-    if (!isRecord(page) || page.cached || page.offline) return page;
-    const { messages, observed } = page;
-    return {
-      ...page,
-      ...(Array.isArray(messages) && { messages: messages.map(stamp) }),
-      ...(Array.isArray(observed) && { observed: observed.map(stamp) }),
-    };
+/** For the operations whose first argument after the account is a message. */
+function checked<Ref extends MethodReference, Rest extends unknown[], Result>(
+  operation: (account: MailAccount, ref: Ref, ...rest: Rest) => Promise<Result>,
+) {
+  return async (account: MailAccount, ref: Ref, ...rest: Rest): Promise<Result> => {
+    requireCurrentMethodRef(account, ref);
+    return operation(account, ref, ...rest);
   };
-  const stampEntry = (entry: unknown) =>
-    isRecord(entry) && entry.page ? { ...entry, page: stampPage(entry.page) } : entry;
-  switch (operation) {
-    case 'readMessage':
-      return stamp(result) as Result;
-    case 'listMessages':
-    case 'listThread':
-    case 'inboxNotificationPage':
-      return stampPage(result) as Result;
-    case 'listAcrossFolders':
-      return Array.isArray(result.pages)
-        ? ({ ...result, pages: result.pages.map(stampEntry) } as Result)
-        : result;
-    default:
-      return result;
+}
+
+function stamp<Ref extends { accountId: string }>(account: MailAccount, ref: Ref): Ref {
+  // The sync service's answers are passed on as they came, so what should be a message may be anything.
+  const isOwn = isRecord(ref) && ref.accountId === account.id;
+  return isOwn ? withMethodEpoch(ref, account.cloudConnection?.methodEpoch) : ref;
+}
+
+type StampedPage = {
+  messages: MessageSummary[];
+  observed?: ObservedMessage[];
+  cached?: boolean;
+  offline?: boolean;
+};
+
+function stampPage<Page extends StampedPage>(account: MailAccount, page: Page): Page {
+  // An archived page carries the epoch that was stored with its folder.
+  if (account.cloudConnection?.methodEpoch === undefined || !isRecord(page) || page.cached || page.offline) {
+    return page;
   }
+  const { messages, observed } = page;
+  return {
+    ...page,
+    ...(Array.isArray(messages) && { messages: messages.map((message) => stamp(account, message)) }),
+    ...(Array.isArray(observed) && { observed: observed.map((message) => stamp(account, message)) }),
+  };
 }

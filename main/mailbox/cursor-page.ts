@@ -3,11 +3,11 @@ import { type CursorListing, type MailListQuery, newestFirst } from '../../share
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { ListingOptions } from '../mail/mail-provider.ts';
+import { hasFilters } from '../mail/listing-filters.ts';
+import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import { listAllFolders } from './all-folders-listing.ts';
 import {
   accountPosition,
-  hasFilters,
   normalizeExactSender,
   normalizeGmailHistory,
   normalizeSearchFilters,
@@ -18,7 +18,6 @@ import {
   addInboxUnread,
   addPage,
   emptyListing,
-  type ListedPage,
   type ListingMail,
   type ListingRequest,
 } from './merged-listing.ts';

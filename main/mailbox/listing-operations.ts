@@ -11,11 +11,11 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
-import type { ListingOptions } from '../mail/mail-provider.ts';
+import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import { sameMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { listCursorPage } from './cursor-page.ts';
-import type { ListedPage, ListingMail } from './merged-listing.ts';
+import type { ListingMail } from './merged-listing.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: ListingMail;

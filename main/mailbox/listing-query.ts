@@ -4,7 +4,7 @@ import { searchDay } from '../../shared/mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, isLine, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { ListingFilters } from '../mail/mail-provider.ts';
+import type { ListingFilters } from '../mail/listing-filters.ts';
 import { isMessageRef } from './message-reference.ts';
 
 const DAY_MS = 86_400_000;
@@ -50,10 +50,6 @@ export function normalizeSearchFilters(filters: SearchFilters | undefined): List
     ...(until && { before: new Date(until.getTime() + DAY_MS) }),
     attachmentsOnly: filters.attachmentsOnly === true,
   };
-}
-
-export function hasFilters(filters: ListingFilters | undefined): boolean {
-  return Boolean(filters && (filters.from || filters.since || filters.before || filters.attachmentsOnly));
 }
 
 export function normalizeExactSender(sender: unknown): string | undefined {

@@ -4,7 +4,6 @@ import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
@@ -14,13 +13,12 @@ import { createFolderAppearanceOperations } from './folder-appearance-operations
 import { createFolderOperations } from './folder-operations.ts';
 import { createImageOperations } from './image-operations.ts';
 import { createListingOperations } from './listing-operations.ts';
+import type { MailboxRoutes } from './mailbox-route.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createRecentImages } from './recent-images.ts';
 
-type Dependencies = {
+type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
-  /** The mail servers of all accounts. */
-  mail: MailProvider;
   /** Answers in place of the servers where it can. */
   localArchive?: LocalArchive;
   offlineMail?: { save(message: FormattedMessage): Promise<void> };
@@ -31,12 +29,12 @@ type Dependencies = {
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
 export function createMailbox(dependencies: Dependencies) {
-  const { store, mail: liveMail, localArchive, offlineMail } = dependencies;
+  const { store, mailboxRoute, liveMail, localArchive, offlineMail } = dependencies;
   const { dialogs, accountsChanged, archiveChanged } = dependencies;
   const { load, mutate } = store;
   const mail = localArchive?.mail ?? liveMail;
   const { execute } = createChangeExecution({
-    liveMail,
+    mailboxRoute,
     ...(localArchive && {
       archiveSync: localArchive.sync,
       reflectQueuedMutation: localArchive.mail.reflectQueuedMutation,

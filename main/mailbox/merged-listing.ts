@@ -1,25 +1,13 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { CursorListing, ListingError, ListPosition } from '../../shared/mail/listing.ts';
-import type { MessageRef, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import type { CursorListing, ListingError } from '../../shared/mail/listing.ts';
+import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { authRejected } from '../mail/imap/imap-values.ts';
-import type {
-  AcrossFoldersOptions,
-  FolderPages,
-  ListingOptions,
-  MessagePage,
-} from '../mail/mail-provider.ts';
+import type { AcrossFoldersOptions, FolderPages, ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 
 const SIGN_IN_REQUIRED = ['MAIL_OAUTH_SIGNIN_REQUIRED', 'MICROSOFT_SIGNIN_REQUIRED'];
 
-/** A page of any provider. Some of them only pass on what a server answered, so little of it is certain. */
-export type ListedPage = Partial<Omit<MessagePage, 'next'>> & {
-  messages: MessageSummary[];
-  next?: ListPosition | null | undefined;
-  /** Only told by a page that was asked for by offset. */
-  hasMore?: boolean;
-};
 export type ListingMail = {
   listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined>;
   listAcrossFolders(account: MailAccount, options: AcrossFoldersOptions): Promise<FolderPages | undefined>;

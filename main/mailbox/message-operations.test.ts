@@ -6,7 +6,6 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import { createLiveMail } from './live-mail.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const account = { ...testAccount(user, { host: 'localhost', port: 993 }), id: 'a' };
@@ -16,8 +15,7 @@ function openMailbox() {
   const mailbox = new SimulatedMailbox(account);
   mailbox.takesChanges = false;
   const store = createProfileInMemory({ accounts: [account] });
-  const directMail = mailbox as unknown as MailProvider;
-  const page = openMailPage(store, createLiveMail({ load: store.load, directMail }));
+  const page = openMailPage(store, mailbox as unknown as MailProvider);
   async function goOnline() {
     mailbox.takesChanges = true;
     page.queue.serverAnswered(account);

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { connect } from 'node:tls';
-import { MailService } from '../../main/mail/mail-service.ts';
+import { createDirectMail } from '../../main/mail/direct-mail.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import type { Measurement } from './bench.ts';
@@ -19,7 +19,7 @@ export async function firstPage(): Promise<Measurement> {
     'Big',
     Array.from({ length: MESSAGES }, (_, index) => letter(index)),
   );
-  const service = new MailService();
+  const service = createDirectMail();
   const account = testAccount(user, server);
   const list = () => service.listMessages(account, { folder: 'Big', stable: true });
   const bare = () => bareCommands(server, user);

@@ -10,8 +10,8 @@ import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.
 import { testAccount } from '../../../tests/test-account.ts';
 import { openTestArchive, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
+import { createDirectMail } from '../../mail/direct-mail.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
-import { MailService } from '../../mail/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
 
@@ -80,7 +80,7 @@ describe('from a real server', { timeout: 120_000 }, () => {
   afterAll(() => server.close());
 
   test('every message is stored once, also when the download is interrupted, and the copy follows the server', async () => {
-    const mail = new MailService();
+    const mail = createDirectMail();
     const { test, sync } = await startDownload(mail, [account]);
     await statusWith(sync, ({ downloaded }) => downloaded > 20);
     await sync.stop();

@@ -5,10 +5,10 @@ import { authRejected } from '../../mail/imap/imap-values.ts';
 import type {
   AcrossFoldersOptions,
   FolderPages,
+  ListedPage,
   ListingOptions,
   MailProvider,
 } from '../../mail/mail-provider.ts';
-import type { ListedPage } from '../../mailbox/merged-listing.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder, archivedInboxUnread } from './archived-folders.ts';
 import { createArchivedPages } from './archived-pages.ts';

@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ListPosition } from '../../../shared/mail/listing.ts';
+import { hasFilters } from '../../mail/listing-filters.ts';
 import type {
   AcrossFoldersOptions,
   FolderPage,
@@ -7,7 +8,6 @@ import type {
   ListingOptions,
   MessagePage,
 } from '../../mail/mail-provider.ts';
-import { hasFilters } from '../../mailbox/listing-query.ts';
 import { isCompleteFolder } from '../store/archive-folder-state.ts';
 import {
   asListed,

@@ -2,8 +2,7 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import { isInbox } from '../../../shared/mail/folder.ts';
 import { isUid } from '../../../shared/mail/message.ts';
 import { matches } from '../../../shared/text.ts';
-import type { FolderPage } from '../../mail/mail-provider.ts';
-import type { ListedPage } from '../../mailbox/merged-listing.ts';
+import type { FolderPage, ListedPage } from '../../mail/mail-provider.ts';
 import { type LocalMail, type LocalScope, localCatalog, localMessageScope } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import type { FolderRevisions } from './folder-revisions.ts';

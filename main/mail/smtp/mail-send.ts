@@ -3,9 +3,9 @@ import { PRESETS } from '../../../shared/accounts/presets.ts';
 import type { DeliveryResult, OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
+import type { DirectMailContext } from '../direct-mail-context.ts';
 import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
-import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
 import { smtpTransport } from './smtp-connection.ts';
@@ -16,7 +16,7 @@ const NO_SENT_COPY =
 
 /** Delivers a letter and keeps a copy. Once the server has taken it, nothing that follows is a failure. */
 export async function sendMessage(
-  context: MailServiceContext,
+  context: DirectMailContext,
   input: MailAccount,
   message: OutgoingMessage,
 ): Promise<DeliveryResult> {
@@ -37,7 +37,7 @@ export async function sendMessage(
 }
 
 async function deliver(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: DirectAccount,
   { raw, messageId, recipients }: OutgoingLetter,
 ): Promise<DeliveryResult> {
@@ -45,7 +45,7 @@ async function deliver(
   let token: string | undefined;
   try {
     // A token that was lent to this computer is handed back when the server refuses it.
-    if (account.oauth && account.cloudConnection) token = await context.getAccessToken(account);
+    if (account.oauth) token = await context.getAccessToken(account);
     const transport = await smtpTransport(context, account, token);
     transport.use('stream', ({ message }, done) => {
       const open = message.createReadStream.bind(message);
@@ -92,7 +92,7 @@ function filesOwnCopy({ smtp, imap }: DirectAccount): boolean {
 }
 
 async function fileSentCopy(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: DirectAccount,
   { raw, messageId }: OutgoingLetter,
 ): Promise<void> {

@@ -12,11 +12,11 @@ import { escapeHtmlLines } from '../../../shared/html.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 import { cleanString, email, fail } from '../../kit/mail-input.ts';
+import type { DirectMailContext } from '../direct-mail-context.ts';
 import { safeFilename } from '../letter/attachment-content.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
-import type { MailServiceContext } from '../mail-service-context.ts';
 import { base64AsStream, isBase64 } from './slices.ts';
 
 const MAX_RECIPIENTS = 100;
@@ -31,7 +31,7 @@ export type OutgoingLetter = {
 
 /** Checks what the user wrote and builds the one message that leaves and is kept. */
 export async function buildLetter(
-  context: MailServiceContext,
+  context: DirectMailContext,
   account: DirectAccount,
   message: OutgoingMessage,
   keepBcc: boolean,

@@ -9,10 +9,10 @@ import type { OutgoingLetter } from './smtp/outgoing-letter.ts';
 import type { SmtpOptions, SmtpTransport } from './smtp/smtp-connection.ts';
 
 /** What every mail operation works with. Each function can be replaced. */
-export type MailServiceContext = {
+export type DirectMailContext = {
   getAccessToken(account: OAuthAccount): Promise<string>;
-  /** Hands a token that the server refused back to whoever lent it. */
-  rejectAccessToken(account: MailAccount, token: string): Promise<void>;
+  /** Hands a token that the server refused back to whoever lent it. False when nobody had lent it. */
+  rejectAccessToken(account: MailAccount, token: string): boolean;
   /** Sends for the mailboxes that are served over the Gmail interface. */
   sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
@@ -22,10 +22,10 @@ export type MailServiceContext = {
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
 
-export function mailServiceContext(dependencies: Partial<MailServiceContext> = {}): MailServiceContext {
+export function directMailContext(dependencies: Partial<DirectMailContext> = {}): DirectMailContext {
   return {
     getAccessToken: signInRequired,
-    rejectAccessToken: async () => {},
+    rejectAccessToken: () => false,
     createImap: createImapClient,
     archiveConnections: new KeptConnections(),
     createTransport: (options) => createTransport(options),

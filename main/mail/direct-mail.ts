@@ -1,0 +1,58 @@
+import { fail } from '../kit/mail-input.ts';
+import { testConnection } from './connection-test.ts';
+import { type DirectMailContext, directMailContext } from './direct-mail-context.ts';
+import { countInboxUnread } from './imap/imap-values.ts';
+import { withArchiveMailbox } from './mail-archive-window.ts';
+import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
+import { withClient } from './mail-connection.ts';
+import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder } from './mail-folders.ts';
+import { listAcrossFolders, listMessages } from './mail-list.ts';
+import type { MailProvider } from './mail-provider.ts';
+import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
+import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
+import { sendMessage } from './smtp/mail-send.ts';
+
+/** The mail provider that speaks IMAP and SMTP itself. */
+export function createDirectMail(dependencies: Partial<DirectMailContext> = {}): MailProvider {
+  const context = directMailContext(dependencies);
+  const here =
+    <Input extends unknown[], Result>(operation: (context: DirectMailContext, ...input: Input) => Result) =>
+    (...input: Input) =>
+      operation(context, ...input);
+
+  return {
+    testConnection: here(testConnection),
+    getInboxUnreadCount: (account) => withClient(context, account, countInboxUnread),
+
+    listFolders: (account, signal) => withClient(context, account, listMailFolders, undefined, signal),
+    createMailFolder: (account, input, accessToken) =>
+      withClient(context, account, (client) => createFolder(client, input), accessToken),
+    renameMailFolder: (account, input, accessToken) =>
+      withClient(context, account, (client) => renameFolder(client, input), accessToken),
+    moveMailFolder: (account, input, accessToken) =>
+      withClient(context, account, (client) => moveFolder(client, input), accessToken),
+    deleteMailFolder: (account, input, accessToken) =>
+      withClient(context, account, (client) => deleteFolder(client, input), accessToken),
+
+    listMessages: here(listMessages),
+    listAcrossFolders: here(listAcrossFolders),
+    readMessage: here(readMessage),
+    listThread: here(listThread),
+    readAttachments: here(readAttachments),
+    async readAttachment(account, ref) {
+      const [attachment] = await readAttachments(context, account, ref, [ref.index]);
+      if (!attachment) return fail('Вложение не найдено', 'NOT_FOUND');
+      const { size, ...kept } = attachment;
+      return kept;
+    },
+    withRawMessages: here(withRawMessages),
+    withArchiveMailbox: here(withArchiveMailbox),
+    inboxNotificationPage: here(inboxNotificationPage),
+    resolveMailReminder: here(resolveMailReminder),
+
+    sendMessage: here(sendMessage),
+    updateFlags: here(updateFlags),
+    moveMessage: here(moveMessage),
+    batchMessages: here(batchMessages),
+  };
+}

@@ -1,0 +1,170 @@
+import { expect, test } from 'vitest';
+import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import type { MailMutationJob } from '../changes/mail-mutation.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+import { mailProviderThrough } from '../mail/mail-provider-through.ts';
+import { attachmentSender } from './attachment-sender.ts';
+import { createChangeExecution } from './change-execution.ts';
+import { createMailboxRoutes } from './mailbox-route.ts';
+
+const connection: CloudConnection = {
+  id: 'c',
+  ownerId: 'o',
+  status: 'connected',
+  revision: 1,
+  methodEpoch: 3,
+};
+function account(provider: MailProviderKey, cloudConnection?: CloudConnection) {
+  const stored = { id: 'a', provider, email: 'anna@mail.example', displayName: 'Anna' };
+  return (cloudConnection ? { ...stored, cloudConnection } : stored) as MailAccount;
+}
+const input = { folder: 'INBOX', uid: 1, read: true };
+const job = { id: 'job', operation: 'updateFlags', input } as MailMutationJob;
+const ref = { folder: 'INBOX', uid: 1, index: 0, methodEpoch: 3 };
+const letter = { to: 'boris@mail.example', subject: 'Смета' };
+const { signal } = new AbortController();
+
+/** A provider whose operations answer with a message that names it. */
+const named = (name: string): MailProvider =>
+  mailProviderThrough(async () => ({ messages: [{ accountId: 'a', folder: name, uid: 1 }] }) as never);
+
+/** All that can serve a mailbox. `calls` tells what was asked of the sync service, the sign-ins and Gmail. */
+function openRoutes(profile = createProfileInMemory()) {
+  const calls: unknown[][] = [];
+  const noted =
+    (name: string) =>
+    async (_account: MailAccount, ...args: unknown[]) => {
+      calls.push([name, ...args]);
+      return name as never;
+    };
+  const { listMessages, inboxNotificationPage } = named('gmail');
+  const routes = createMailboxRoutes({
+    load: profile.load,
+    directMail: ({ sendGmail }) => ({
+      ...named('direct'),
+      async sendMessage(account, { subject }) {
+        const composed = { raw: Buffer.from(subject), messageId: '<1@x>', recipients: [], inReplyTo: '' };
+        if (!sendGmail) throw new Error('Nobody sends over the Gmail interface.');
+        return sendGmail(account, composed);
+      },
+    }),
+    mailOAuth: { accessToken: noted('sign-in') },
+    microsoftOAuth: { accessToken: noted('Microsoft sign-in') },
+    cloudMail: { getAccessToken: noted('lent'), enqueueMutation: noted('enqueued') },
+    gatewayMail: { listMessages: named('gateway').listMessages, inboxNotificationPage },
+    gmailMail: {
+      listMessages,
+      async listFolders() {
+        throw new UserError('Gmail не подтвердил доступ.', { code: 'GMAIL_API_AUTH' });
+      },
+      noteAccessFailure: noted('refused'),
+      sendRawMessage: noted('sent'),
+      executeQueuedMutation: (_account, operation, input, enqueue) => enqueue('modify', [operation, input]),
+    },
+  });
+  return { ...routes, calls };
+}
+
+const enqueued = ['enqueued', 'job', 'updateFlags', [input], { signal }];
+const enqueuedLabels = ['enqueued', 'job', 'modify', ['updateFlags', input], { signal }];
+test.each([
+  { provider: 'mailru', served: 'direct', token: 'sign-in' },
+  { provider: 'gmail', served: 'direct', token: 'sign-in' },
+  { provider: 'outlook', served: 'direct', token: 'Microsoft sign-in' },
+  { provider: 'outlook', link: connection, served: 'direct', token: 'lent', change: enqueued },
+  { provider: 'yandex', link: connection, served: 'gateway', token: 'lent', change: enqueued },
+  { provider: 'custom', link: connection, served: 'gateway', token: 'lent', change: enqueued },
+  { provider: 'gmail', link: connection, served: 'gmail', token: 'lent', change: enqueuedLabels },
+] as const)('a $provider mailbox (connected: $link.id) is served by $served', async (row) => {
+  const { mailboxRoute, liveMail, calls } = openRoutes();
+  const mailbox = account(row.provider, 'link' in row ? row.link : undefined);
+  const epoch = 'link' in row ? { methodEpoch: 3 } : {};
+  const message = { accountId: 'a', folder: row.served, uid: 1, ...epoch };
+  expect(await liveMail.listMessages(mailbox, {})).toEqual({ messages: [message] });
+
+  const route = mailboxRoute(mailbox);
+  expect(await route.getAccessToken(mailbox)).toBe(row.token);
+  expect(calls.splice(0)).toEqual([[row.token]]);
+  expect(route.rejectAccessToken(mailbox, 'stale')).toBe(row.token === 'lent');
+  expect(calls.splice(0)).toEqual(row.token === 'lent' ? [['lent', 'stale']] : []);
+
+  await createChangeExecution({ mailboxRoute }).execute(mailbox, job, signal);
+  expect(calls).toEqual('change' in row ? [row.change] : []);
+});
+
+test('what nobody serves, and messages of an earlier sign-in method, are refused', async () => {
+  const { liveMail } = openRoutes();
+  const unsupported = { code: 'MAIL_CLOUD_UNSUPPORTED' };
+  const yandex = account('yandex', connection);
+  await expect(liveMail.testConnection(yandex)).rejects.toMatchObject(unsupported);
+  await expect(liveMail.readAttachment(account('gmail', connection), ref)).rejects.toMatchObject(unsupported);
+
+  const signIn = { accessToken: async () => '' };
+  const directMail = () => named('direct');
+  const { load } = createProfileInMemory();
+  const alone = createMailboxRoutes({ load, directMail, mailOAuth: signIn, microsoftOAuth: signIn });
+  for (const provider of ['gmail', 'yandex', 'custom'] as const) {
+    const connected = account(provider, connection);
+    await expect(alone.liveMail.listMessages(connected, {})).rejects.toMatchObject(unsupported);
+    await expect(alone.liveMail.sendMessage(connected, letter)).rejects.toMatchObject(unsupported);
+    const { execute, getAccessToken } = alone.mailboxRoute(connected);
+    await expect(execute(connected, job, signal)).rejects.toMatchObject(unsupported);
+    await expect(getAccessToken(connected)).rejects.toMatchObject(unsupported);
+  }
+
+  const changed = { code: 'MAIL_CLOUD_METHOD_CHANGED' };
+  const outlook = account('outlook', connection);
+  await expect(liveMail.updateFlags(outlook, { ...ref, methodEpoch: 2 })).rejects.toMatchObject(changed);
+});
+
+test('new mail counts only while the mailbox is connected as it was when its server was asked', async () => {
+  const yandex = account('yandex', connection);
+  const profile = createProfileInMemory({ accounts: [yandex] });
+  const { liveMail } = openRoutes(profile);
+  const { messages } = await liveMail.inboxNotificationPage(yandex);
+  expect(messages).toMatchObject([{ methodEpoch: 3 }]);
+  for (const change of [
+    { methodEpoch: 4 },
+    { status: 'reconnect_required' },
+    { ownerId: 'other' },
+  ] as const) {
+    await profile.mutate((document) => {
+      document.accounts = [account('yandex', { ...connection, ...change })];
+    });
+    await expect(liveMail.inboxNotificationPage(yandex)).rejects.toMatchObject({
+      code: 'MAIL_CLOUD_METHOD_CHANGED',
+    });
+  }
+});
+
+test('a letter of a connected Gmail mailbox is composed here and leaves over the Gmail interface', async () => {
+  const { liveMail, calls } = openRoutes();
+  expect(await liveMail.sendMessage(account('gmail', connection), letter)).toBe('sent');
+  expect(calls).toEqual([['sent', expect.objectContaining({ raw: Buffer.from('Смета') })]]);
+});
+
+test('a token that Gmail refuses is noted, and the failure is told as it is', async () => {
+  const { liveMail, calls } = openRoutes();
+  const failure = await liveMail.listFolders(account('gmail', connection)).catch((error: unknown) => error);
+  expect(failure).toMatchObject({ code: 'GMAIL_API_AUTH' });
+  expect(calls).toEqual([['refused', failure]]);
+});
+
+test('attachments stop being read once the mailbox or the user behind it is another', async () => {
+  const stored = account('outlook', connection);
+  const profile = createProfileInMemory({ accounts: [stored], sync: { token: 't', userId: 'u' } });
+  const { assertCurrent } = await attachmentSender(profile.load, 'a', { methodEpoch: 3 });
+  await profile.mutate((document) => {
+    document.accounts = [{ ...stored, displayName: 'Анна' }];
+  });
+  await assertCurrent();
+  await profile.mutate((document) => {
+    delete document.sync;
+  });
+  await expect(assertCurrent()).rejects.toMatchObject({ code: 'MAIL_CLOUD_METHOD_CHANGED' });
+  await expect(attachmentSender(profile.load, 'a', {})).rejects.toMatchObject({
+    code: 'MAIL_CLOUD_METHOD_CHANGED',
+  });
+});
