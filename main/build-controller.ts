@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { readMailOAuthEnvironment } from './accounts/sign-in/sign-in-environment.ts';
+import { createVault } from './accounts/vault.ts';
 import { createMailArchive } from './archive/store/create-mail-archive.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
 import type { createChangeEvents } from './bridge/page-events.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { type Controller, createController } from './controller.ts';
-import { createVault } from './profile/vault.ts';
 import type { Program } from './start-up.ts';
 
 const RESOURCES = join(import.meta.dirname, '../build-assets');

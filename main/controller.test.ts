@@ -2,11 +2,11 @@ import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
 import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
+import type { Vault } from './accounts/vault.ts';
+import type { VaultData } from './accounts/vault-data.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { createController } from './controller.ts';
-import type { Vault } from './profile/vault.ts';
-import type { VaultData } from './profile/vault-data.ts';
 
 afterEach(() => {
   vi.useRealTimers();

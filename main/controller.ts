@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../shared/bridge/operations.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
@@ -8,8 +9,10 @@ import { createMailOAuth } from './accounts/sign-in/mail-oauth.ts';
 import { createMicrosoftOAuth } from './accounts/sign-in/microsoft-oauth.ts';
 import type { MailOAuthEnvironment } from './accounts/sign-in/sign-in-environment.ts';
 import { findAccount } from './accounts/stored-account.ts';
+import type { Vault } from './accounts/vault.ts';
 import { createArchivePreferenceOperations } from './archive/archive-preference-operations.ts';
 import { createMailBackup } from './archive/backup/mail-backup.ts';
+import { followAccounts } from './archive/follow-accounts.ts';
 import { createLocalArchive } from './archive/local-archive.ts';
 import type { MailArchive } from './archive/store/mail-archive.ts';
 import type { OfflineMail } from './archive/store/offline-mail.ts';
@@ -17,6 +20,7 @@ import { createComposePreferences } from './compose/drafts/compose-preferences.t
 import { createComposer } from './compose/drafts/composer.ts';
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
+import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
@@ -25,12 +29,13 @@ import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
 import { createProfileStore } from './profile/profile-store.ts';
-import type { Vault } from './profile/vault.ts';
+import { PROFILE_RULES } from './profile-rules.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
+import { restoreSyncProfile } from './sync/sync-profiles.ts';
 
 type ControllerOptions = {
   vault: Vault;
@@ -67,13 +72,22 @@ export function createController(options: ControllerOptions): Controller {
   const { accountsChanged, archiveChanged } = options;
   const store = createProfileStore({
     vault,
-    syncOrigin,
-    accountsChanged,
-    draftAttachments,
-    archiveSync: {
-      wake: (accountId) => localArchive.sync.wake(accountId),
-      connectionChanged: (accountId) => localArchive.sync.connectionChanged(accountId),
+    async restore(stored) {
+      const profile = restoreSyncProfile(stored, syncOrigin);
+      await draftAttachments.prune(profileDrafts(profile));
+      return profile;
     },
+    rules: PROFILE_RULES,
+    followers: [
+      followAccounts({
+        wake: (accountId) => localArchive.sync.wake(accountId),
+        connectionChanged: (accountId) => localArchive.sync.connectionChanged(accountId),
+      }),
+      removeUnusedAttachments(draftAttachments),
+      (before, after) => {
+        if (!isDeepStrictEqual(before.accounts, after.accounts)) accountsChanged();
+      },
+    ],
   });
   const { load, mutate, serializeWrites } = store;
 

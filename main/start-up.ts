@@ -9,7 +9,7 @@ import type { Controller } from './controller.ts';
 import { mailError } from './kit/mail-error.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
-import { getPackagedStagingOrigin, STAGING_APP_ID } from './sync/staging-origin.ts';
+import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/staging-origin.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
@@ -35,7 +35,11 @@ export async function runProgram({ shell, env }: Start): Promise<number> {
   const manifest: Manifest = JSON.parse(await readFile(join(ROOT, 'package.json'), 'utf8'));
   const stagingOrigin = getPackagedStagingOrigin(shell.isPackaged, manifest.velmoraStagingSync);
   const dataRoot = await shell.dataRoot();
-  const profile = locateProfile({ dataRoot, chosen: env.VELMORA_PROFILE, stagingOrigin });
+  const profile = locateProfile({
+    dataRoot,
+    chosen: env.VELMORA_PROFILE,
+    staging: stagingOrigin === undefined ? undefined : stagingProfile(stagingOrigin),
+  });
   const mainWindow = createMainWindow(shell, profile.appName);
   try {
     if (!(await shell.lockInstance(profile.directory, mainWindow.reveal))) return 0;

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { stagingProfile } from '../sync/staging-origin.ts';
 import { locateProfile } from './profile-directory.ts';
 
 const normal = { appName: 'Velmora Mail', isIsolated: false, directory: '/data/Velmora Mail' };
@@ -9,13 +10,13 @@ test.each([
   { chosen: '/tmp/other', expected: { ...normal, isIsolated: true, directory: '/tmp/other' } },
   {
     chosen: '/tmp/other',
-    stagingOrigin: 'https://test.example',
+    staging: stagingProfile('https://test.example'),
     expected: {
       appName: 'Velmora Mail Staging',
       isIsolated: true,
       directory: expect.stringMatching(/^\/data\/Velmora Mail Staging\/[0-9a-f]{24}$/),
     },
   },
-])('the profile chosen by $chosen and $stagingOrigin', ({ chosen, stagingOrigin, expected }) => {
-  expect(locateProfile({ dataRoot: '/data', chosen, stagingOrigin })).toEqual(expected);
+])('the profile chosen by $chosen and $staging', ({ chosen, staging, expected }) => {
+  expect(locateProfile({ dataRoot: '/data', chosen, staging })).toEqual(expected);
 });

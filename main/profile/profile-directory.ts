@@ -1,5 +1,4 @@
 import { isAbsolute, join } from 'node:path';
-import { STAGING_PRODUCT_NAME, stagingProfileKey } from '../sync/staging-origin.ts';
 
 const PRODUCT_NAME = 'Velmora Mail';
 
@@ -16,13 +15,14 @@ type Sources = {
   dataRoot: string;
   /** The environment's VELMORA_PROFILE. */
   chosen: string | undefined;
-  stagingOrigin: string | undefined;
+  /** The build for a test service has a name and a profile of its own. */
+  staging?: { appName: string; folder: string } | undefined;
 };
 
-export function locateProfile({ dataRoot, chosen, stagingOrigin }: Sources): ProfileLocation {
-  if (stagingOrigin !== undefined) {
-    const directory = join(dataRoot, STAGING_PRODUCT_NAME, stagingProfileKey(stagingOrigin));
-    return { appName: STAGING_PRODUCT_NAME, isIsolated: true, directory };
+export function locateProfile({ dataRoot, chosen, staging }: Sources): ProfileLocation {
+  if (staging) {
+    const { appName, folder } = staging;
+    return { appName, isIsolated: true, directory: join(dataRoot, appName, folder) };
   }
   // A relative path would name another profile with every directory that the program is started from.
   const isIsolated = chosen !== undefined && isAbsolute(chosen);

@@ -5,14 +5,9 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
-import { testDraft } from '../../tests/test-draft.ts';
-import { validateAccount } from '../accounts/mail-account.ts';
-import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
-import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
-import type { ProfileConsequences } from './profile-consequences.ts';
+import { createVault, type Vault } from '../accounts/vault.ts';
 import type { ProfileDocument } from './profile-document.ts';
-import { createProfileStore } from './profile-store.ts';
-import { createVault, type Vault } from './vault.ts';
+import { createProfileStore, type ProfileFollower } from './profile-store.ts';
 
 /** A vault whose document a test can look at. */
 function vaultWith(document: Partial<ProfileDocument> = {}) {
@@ -35,10 +30,7 @@ function vaultWith(document: Partial<ProfileDocument> = {}) {
   };
   return vault satisfies Vault;
 }
-const storeOn = (vault: Vault, consequences: ProfileConsequences = {}) =>
-  createProfileStore({ vault, syncOrigin: SYNC_ORIGIN, ...consequences });
-const account = (id: string, more = {}) =>
-  validateAccount({ id, provider: 'gmail', email: `${id}@gmail.com`, oauth: { clientId: 'c' }, ...more });
+const storeOn = (vault: Vault, ...followers: ProfileFollower[]) => createProfileStore({ vault, followers });
 
 test('changes run one after another, each on what the one before stored', async () => {
   const vault = vaultWith({ count: 0 });
@@ -77,67 +69,20 @@ test('a profile that cannot be read is read again at the next call', async () =>
   vault.failure = new Error('locked');
   await expect(store.mutate(() => {})).rejects.toThrow('locked');
   vault.failure = undefined;
-  expect(await store.load()).toMatchObject({ accounts: [], drafts: [], sync: {} });
+  expect(await store.load()).toMatchObject({ accounts: [] });
 });
 
-test('a change inside a change fails at once; one that follows from it is queued', async () => {
+test('a change inside a change fails at once; one that follows from it is queued, whatever became of others', async () => {
   const vault = vaultWith();
   let later: Promise<void> | undefined;
-  const store = storeOn(vault, {
-    localChanged: (_before, after) => {
-      if (!after.later) later = store.mutate((profile) => void Object.assign(profile, { later: true }));
-    },
+  const broken = () => Promise.reject(new Error('broken'));
+  const store = storeOn(vault, broken, (_before, after) => {
+    if (!after.later) later = store.mutate((profile) => void Object.assign(profile, { later: true }));
   });
   await expect(store.mutate(() => store.mutate(() => {}))).rejects.toThrow('must not start another one');
   await store.mutate((profile) => void Object.assign(profile, { first: true }));
   await later;
   expect(vault.stored).toMatchObject({ first: true, later: true });
-});
-
-test('the archive hears of new servers and connections, not of refreshed tokens; a failing listener harms nobody', async () => {
-  const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
-  const accounts = [
-    account('token'),
-    account('name'),
-    account('gone'),
-    account('linked', { cloudConnection: link }),
-  ];
-  const heard: string[] = [];
-  const store = storeOn(vaultWith({ accounts }), {
-    archiveSync: {
-      wake(id) {
-        heard.push(`wake ${id}`);
-        throw new Error('broken');
-      },
-      connectionChanged: (id, managedGmail) => heard.push(`connection ${id} ${managedGmail}`),
-    },
-    accountsChanged: () => heard.push('accounts'),
-  });
-  await store.mutate((profile) => {
-    profile.accounts = [
-      account('token', { oauth: { clientId: 'c', refreshToken: 'new' } }),
-      account('name', { displayName: 'Анна' }),
-      account('linked', { cloudConnection: link }),
-    ];
-  });
-  expect(heard.splice(0)).toEqual(['wake name', 'connection gone false', 'accounts']);
-  await store.mutate((profile) => void Object.assign(profile, { sync: { token: 't', userId: 'u' } }));
-  expect(heard).toEqual(['connection linked true']);
-});
-
-test('attachments that no draft of any user of this computer mentions are deleted', async () => {
-  const removed: string[] = [];
-  const parked = { accounts: [], drafts: [testDraft('parked')] };
-  const drafts = [testDraft('kept'), testDraft('parked'), testDraft('unused')];
-  const store = storeOn(vaultWith({ drafts, savedSyncProfiles: { other: parked } }), {
-    draftAttachments: {
-      prune: async () => {},
-      remove: async (ids) => void removed.push(...ids),
-      referencedIds: (all) => new Set(all.map((draft) => (draft as StoredDraft).id)),
-    },
-  });
-  await store.mutate((profile) => void Object.assign(profile, { drafts: [testDraft('kept')] }));
-  expect(removed).toEqual(['unused']);
 });
 
 test('what is stored is the changed document, whatever happened to the entries of its lists', async () => {
@@ -165,28 +110,18 @@ test('what is stored is the changed document, whatever happened to the entries o
   await rm(directory, { recursive: true });
 });
 
-test('a session of another sync service leaves only its address', async () => {
-  const sync = { serverUrl: 'https://test.example', email: 'a@b.ru', token: 't', vaultKey: 'k' };
-  const store = storeOn(vaultWith({ sync }));
-  expect(await store.load()).toMatchObject({
-    sync: { email: 'a@b.ru' },
-    syncProfileOrigin: 'https://test.example',
-  });
-  expect((await store.load()).sync).toEqual({ email: 'a@b.ru' });
-});
-
 test('a program killed while it writes leaves the last or the last but one document', async () => {
   const directory = await mkdtemp(join(tmpdir(), 'profile-'));
   const path = join(directory, 'accounts.vault');
   const key = Buffer.alloc(32, 7);
   const module = (name: string) => JSON.stringify(import.meta.resolve(name));
   const writeOnAndOn = `
-    import { createProfileStore } from ${module('./profile-store.ts')};
-    import { createVault } from ${module('./vault.ts')};
+    import { createProfileStore, type ProfileFollower } from ${module('./profile-store.ts')};
+    import { createVault } from ${module('../accounts/vault.ts')};
     import { createSecretsInMemory } from ${module('../../tests/secrets-in-memory.ts')};
     const secrets = createSecretsInMemory({ key: Buffer.alloc(32, 7) });
     const vault = createVault({ path: ${JSON.stringify(path)}, secrets });
-    const store = createProfileStore({ vault, syncOrigin: ${JSON.stringify(SYNC_ORIGIN)} });
+    const store = createProfileStore({ vault });
     for (let count = 1; ; count += 1) {
       await store.mutate((profile) => { profile.count = count; profile.filler = 'x'.repeat(200_000); });
       process.stdout.write(count + '\\n');

@@ -1,14 +1,21 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 import { copyJson, withoutCopies } from '../kit/json-document.ts';
+import { runEach } from '../kit/run-each.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
-import { profileDrafts } from '../sync/sync-profiles.ts';
-import { restoreSyncState } from '../sync/sync-session.ts';
-import { consequencesOf, type ProfileConsequences } from './profile-consequences.ts';
 import type { ProfileDocument, ProfileStore } from './profile-document.ts';
-import { PROFILE_RULES } from './profile-rules.ts';
-import type { Vault } from './vault.ts';
 
-type Dependencies = ProfileConsequences & { vault: Vault; syncOrigin: string };
+/** What the document means to the features. The store itself only keeps it. */
+type Dependencies = {
+  vault: { read(): Promise<ProfileDocument>; write(document: ProfileDocument): Promise<unknown> };
+  /** Makes a document that was just read fit for use. It is read again when this fails. */
+  restore?: (stored: ProfileDocument) => ProfileDocument | Promise<ProfileDocument>;
+  /** What holds for every stored profile, whatever changed it. Each edits the document in place. */
+  rules?: readonly ((profile: ProfileDocument) => void)[];
+  /** What follows from a stored change, one after another in this order. None can fail the change. */
+  followers?: readonly ProfileFollower[];
+};
+
+export type ProfileFollower = (before: ProfileDocument, after: ProfileDocument) => unknown;
 
 export type QueuedProfileStore = ProfileStore & {
   /** Runs a step that must not overlap with any write of the profile. Settles when all earlier ones have. */
@@ -16,8 +23,7 @@ export type QueuedProfileStore = ProfileStore & {
 };
 
 /** Keeps the one decrypted profile in memory and is the only way to change it. */
-export function createProfileStore(dependencies: Dependencies) {
-  const { vault } = dependencies;
+export function createProfileStore({ vault, restore, rules = [], followers = [] }: Dependencies) {
   const currentStep = new AsyncLocalStorage<{ ended: boolean } | undefined>();
   const inTurn = createSerialQueue();
   const { promise: opened, resolve: noteOpened } = Promise.withResolvers<void>();
@@ -26,7 +32,9 @@ export function createProfileStore(dependencies: Dependencies) {
 
   async function load(): Promise<ProfileDocument> {
     if (committed) return committed;
-    reading ??= readProfile(dependencies)
+    reading ??= vault
+      .read()
+      .then((stored) => restore?.(stored) ?? stored)
       .then((profile) => {
         committed = profile;
         noteOpened();
@@ -61,7 +69,7 @@ export function createProfileStore(dependencies: Dependencies) {
       let result: Awaited<ReturnType<typeof change>>;
       try {
         result = await change(changed);
-        for (const tidy of PROFILE_RULES) tidy(changed);
+        for (const tidy of rules) tidy(changed);
         after = withoutCopies(before, changed);
         await vault.write(after);
       } catch (error) {
@@ -70,7 +78,7 @@ export function createProfileStore(dependencies: Dependencies) {
       }
       committed = after;
       // What follows may queue changes of its own, so it runs outside the mark of this step.
-      await currentStep.run(undefined, () => runEach(consequencesOf(before, after, dependencies)));
+      await currentStep.run(undefined, () => runEach(followers.map((follow) => () => follow(before, after))));
       return result;
     });
 
@@ -81,28 +89,4 @@ export function createProfileStore(dependencies: Dependencies) {
     /** Settles when the profile has been read for the first time. */
     opened,
   } satisfies QueuedProfileStore & { opened: Promise<void> };
-}
-
-async function readProfile({ vault, syncOrigin, draftAttachments }: Dependencies): Promise<ProfileDocument> {
-  const stored: ProfileDocument = await vault.read();
-  const origin = stored.syncProfileOrigin ?? stored.sync?.serverUrl;
-  const isForeign = Boolean(origin) && origin !== syncOrigin;
-  const session = isForeign ? { email: stored.sync?.email, serverUrl: origin } : stored.sync;
-  const profile: ProfileDocument = {
-    ...stored,
-    drafts: stored.drafts ?? [],
-    ...(typeof origin === 'string' && { syncProfileOrigin: origin }),
-    sync: restoreSyncState(session, syncOrigin),
-  };
-  await draftAttachments?.prune(profileDrafts(profile));
-  return profile;
-}
-
-/** The change is stored: a failure of what follows must not report it as failed, or the user would repeat it. */
-async function runEach(steps: (() => void | Promise<void>)[]): Promise<void> {
-  for (const step of steps) {
-    try {
-      await step();
-    } catch {}
-  }
 }

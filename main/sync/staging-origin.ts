@@ -3,8 +3,7 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { isHttpsOrigin, SYNC_ORIGIN } from './sync-origin.ts';
 
-/** Names the program and its profile directory when it is built for a test service. */
-export const STAGING_PRODUCT_NAME = 'Velmora Mail Staging';
+const STAGING_PRODUCT_NAME = 'Velmora Mail Staging';
 export const STAGING_APP_ID = 'ru.velmora.mail.staging';
 
 export function validateStagingOrigin(value: unknown): string {
@@ -25,7 +24,8 @@ export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown
   return validateStagingOrigin(isRecord(stagingSync) ? stagingSync.origin : undefined);
 }
 
-/** Names the profile directory of one test service. */
-export function stagingProfileKey(origin: string): string {
-  return createHash('sha256').update(validateStagingOrigin(origin)).digest('hex').slice(0, 24);
+/** How the program is called when it is built for a test service, and the folder of that service's profile. */
+export function stagingProfile(origin: string): { appName: string; folder: string } {
+  const folder = createHash('sha256').update(validateStagingOrigin(origin)).digest('hex').slice(0, 24);
+  return { appName: STAGING_PRODUCT_NAME, folder };
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest';
 import { testDraft } from '../../tests/test-draft.ts';
+import { profileDrafts } from '../compose/drafts/profile-drafts.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { getPackagedStagingOrigin, stagingProfileKey } from './staging-origin.ts';
+import { getPackagedStagingOrigin, stagingProfile } from './staging-origin.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
-import { activateSyncProfile, profileDrafts } from './sync-profiles.ts';
+import { activateSyncProfile, restoreSyncProfile } from './sync-profiles.ts';
 import { restoreSyncState } from './sync-session.ts';
 
 const STAGING = 'https://test.example';
@@ -87,8 +88,19 @@ test('only a packaged build talks to a test service, with a profile of its own',
   expect(getPackagedStagingOrigin(false, { origin: STAGING })).toBeUndefined();
   expect(getPackagedStagingOrigin(true, undefined)).toBeUndefined();
   expect(getPackagedStagingOrigin(true, { origin: STAGING })).toBe(STAGING);
-  expect(stagingProfileKey(STAGING)).toMatch(/^[0-9a-f]{24}$/);
+  expect(stagingProfile(STAGING).folder).toMatch(/^[0-9a-f]{24}$/);
   for (const origin of [undefined, `${STAGING}/`, SYNC_ORIGIN]) {
     expect(() => getPackagedStagingOrigin(true, { origin })).toThrow('Укажите HTTPS-адрес тестового сервера');
   }
+});
+
+test('a session of another sync service leaves only its address', () => {
+  const sync = { serverUrl: 'https://test.example', email: 'a@b.ru', token: 't', vaultKey: 'k' };
+  const restored = restoreSyncProfile({ accounts: [], sync }, SYNC_ORIGIN);
+  expect(restored).toEqual({
+    accounts: [],
+    drafts: [],
+    sync: { email: 'a@b.ru' },
+    syncProfileOrigin: 'https://test.example',
+  });
 });

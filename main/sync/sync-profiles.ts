@@ -1,5 +1,5 @@
-import { isRecord } from '../../shared/records.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { restoreSyncState } from './sync-session.ts';
 
 /** These stay when the profile is handed to another user; every other key moves with its owner. */
 const STAYS = ['sync', 'savedSyncProfiles', 'syncProfileOwner'];
@@ -37,10 +37,15 @@ export function activateSyncProfile(
   else delete profile.syncProfileOwner;
 }
 
-/** The drafts and recovery drafts of this profile and of every parked one. */
-export function profileDrafts(profile: ProfileDocument): unknown[] {
-  const parked = isRecord(profile.savedSyncProfiles) ? Object.values(profile.savedSyncProfiles) : [];
-  return [profile, ...parked].flatMap((owner) =>
-    [owner?.drafts, owner?.draftRecovery].flatMap((drafts) => (Array.isArray(drafts) ? drafts : [])),
-  );
+/** A stored profile as it may be used here: a session of another sync service leaves only its address. */
+export function restoreSyncProfile(stored: ProfileDocument, syncOrigin: string): ProfileDocument {
+  const origin = stored.syncProfileOrigin ?? stored.sync?.serverUrl;
+  const isForeign = Boolean(origin) && origin !== syncOrigin;
+  const session = isForeign ? { email: stored.sync?.email, serverUrl: origin } : stored.sync;
+  return {
+    ...stored,
+    drafts: stored.drafts ?? [],
+    ...(typeof origin === 'string' && { syncProfileOrigin: origin }),
+    sync: restoreSyncState(session, syncOrigin),
+  };
 }

@@ -1,10 +1,9 @@
 import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { createVault } from '../../main/accounts/vault.ts';
 import { createMailMutationQueue } from '../../main/changes/mail-mutation-queue.ts';
 import { createProfileStore } from '../../main/profile/profile-store.ts';
-import { createVault } from '../../main/profile/vault.ts';
-import { SYNC_ORIGIN } from '../../main/sync/sync-origin.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
@@ -58,7 +57,7 @@ async function changeProfile(queued: number): Promise<{ milliseconds: number; ki
   try {
     const path = join(directory, 'accounts.vault');
     const vault = createVault({ path, secrets: createSecretsInMemory(), maxBytes: MAX_PROFILE_BYTES });
-    const store = createProfileStore({ vault, syncOrigin: SYNC_ORIGIN });
+    const store = createProfileStore({ vault });
     await store.mutate((profile) => {
       profile.accounts = [account];
     });

@@ -1,10 +1,8 @@
-import { readFile, rm } from 'node:fs/promises';
 import type { OfflineMessage } from '../../../shared/archive/operations.ts';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { fileSize } from '../../kit/file-size.ts';
-import { replaceFile } from '../../kit/replace-file.ts';
+import { createSealedFile } from '../../kit/sealed-file.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 
@@ -19,18 +17,18 @@ export type OfflineMail = ReturnType<typeof createOfflineMail>;
 export function createOfflineMail({ file, secrets }: { file: string; secrets: SecretStore }) {
   const inTurn = createSerialQueue();
 
-  async function ensureAvailable(): Promise<void> {
-    const isEncrypting = (await secrets.available()) && (await secrets.backend()) !== 'basic_text';
-    if (!isEncrypting) throw new UserError('Шифрование офлайн-писем недоступно.');
-  }
+  const cache = createSealedFile({
+    path: file,
+    secrets,
+    maxFileBytes: MAX_FILE_BYTES,
+    unprotected: () => new UserError('Шифрование офлайн-писем недоступно.'),
+    tooLarge: () => new UserError('Размер офлайн-кэша превышает лимит.'),
+  });
 
   async function read(): Promise<OfflineMessage[]> {
-    const size = await fileSize(file);
-    if (size === undefined) return [];
-    if (size > MAX_FILE_BYTES) throw new UserError('Размер офлайн-кэша превышает лимит.');
-    const sealed = await readFile(file);
-    await ensureAvailable();
-    const stored: unknown = JSON.parse((await secrets.decrypt(sealed)).toString());
+    const content = await cache.read();
+    if (content === undefined) return [];
+    const stored: unknown = JSON.parse(content.toString());
     const messages = isRecord(stored) && stored.version === 1 ? stored.messages : undefined;
     if (!Array.isArray(messages) || messages.length > MAX_MESSAGES) {
       throw new UserError('Не удалось прочитать офлайн-кэш.');
@@ -39,13 +37,12 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
   }
 
   async function write(messages: readonly OfflineMessage[]): Promise<void> {
-    if (messages.length === 0) return rm(file, { force: true });
-    await ensureAvailable();
-    await replaceFile(file, await secrets.encrypt(cacheBytes(messages)));
+    if (messages.length === 0) return cache.remove();
+    await cache.write(cacheBytes(messages));
   }
 
   return {
-    ensureAvailable,
+    ensureAvailable: cache.requireProtection,
     list: (accountIds: ReadonlySet<string>) =>
       inTurn(async () => (await read()).filter(({ accountId }) => accountIds.has(accountId))),
     save: (message: FormattedMessage) =>

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { missingProtection } from '../../kit/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveCorrupt } from './archive-error.ts';
 import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
@@ -32,7 +33,7 @@ const KEY_BYTES = 32;
 /** Opens the archive of a directory, or makes a new one where there is none. */
 export async function openArchive(options: Options): Promise<IndexClient & OpenArchive> {
   const { directory, blobs, secrets, isDateOrdered, onLost } = options;
-  if (!(await secrets.available()) || (await secrets.backend()) === 'basic_text') {
+  if (await missingProtection(secrets)) {
     throw new UserError('Шифрование локального архива недоступно.', {
       code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',
     });

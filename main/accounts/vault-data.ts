@@ -1,8 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { validateAccount } from '../accounts/mail-account.ts';
 import { jsonBytes, type KnownTexts } from '../kit/json-document.ts';
+import { validateAccount } from './mail-account.ts';
 
 export const MAX_VAULT_BYTES = 1_000_000;
 const MAX_ACCOUNTS = 100;

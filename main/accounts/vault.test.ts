@@ -4,8 +4,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
-import { validateAccount } from '../accounts/mail-account.ts';
 import { moveOver } from '../kit/replace-file.ts';
+import { validateAccount } from './mail-account.ts';
 import { createVault } from './vault.ts';
 
 let directory: string;

@@ -1,7 +1,13 @@
 import { createCipheriv, createDecipheriv, randomBytes, type ScryptOptions, scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
 import { isRecord } from '../../shared/records.ts';
-import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
+import {
+  MAX_VAULT_BYTES,
+  parseVaultBytes,
+  type VaultData,
+  vaultBytes,
+  vaultError,
+} from '../accounts/vault-data.ts';
 
 /** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
 export type SyncPayloadEnvelope = {

@@ -1,0 +1,42 @@
+import { expect, test } from 'vitest';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { followAccounts } from './follow-accounts.ts';
+
+const account = (id: string, more = {}) =>
+  validateAccount({ id, provider: 'gmail', email: `${id}@gmail.com`, oauth: { clientId: 'c' }, ...more });
+
+test('the archive hears of new servers and connections, not of refreshed tokens; a failing listener harms nobody', async () => {
+  const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
+  const accounts = [
+    account('token'),
+    account('name'),
+    account('gone'),
+    account('linked', { cloudConnection: link }),
+  ];
+  const heard: string[] = [];
+  const store = createProfileInMemory({ accounts });
+  const follow = followAccounts({
+    wake(id) {
+      heard.push(`wake ${id}`);
+      throw new Error('broken');
+    },
+    connectionChanged: (id, managedGmail) => heard.push(`connection ${id} ${managedGmail}`),
+  });
+  async function change(edit: (profile: ProfileDocument) => void) {
+    const before = await store.load();
+    await store.mutate(edit);
+    await follow(before, await store.load());
+  }
+  await change((profile) => {
+    profile.accounts = [
+      account('token', { oauth: { clientId: 'c', refreshToken: 'new' } }),
+      account('name', { displayName: 'Анна' }),
+      account('linked', { cloudConnection: link }),
+    ];
+  });
+  expect(heard.splice(0)).toEqual(['wake name', 'connection gone false']);
+  await change((profile) => void Object.assign(profile, { sync: { token: 't', userId: 'u' } }));
+  expect(heard).toEqual(['connection linked true']);
+});

@@ -1,0 +1,49 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { runEach } from '../kit/run-each.ts';
+import type { ProfileFollower } from '../profile/profile-store.ts';
+
+/** The downloaders of the local archive. */
+type ArchiveSync = {
+  wake(accountId: string): void;
+  connectionChanged(accountId: string, managedGmail: boolean): void;
+};
+
+/** Tells the downloaders of new servers and connections, and of accounts that are gone. */
+export function followAccounts(archiveSync: ArchiveSync): ProfileFollower {
+  return (before, after) => {
+    const sessionDiffers =
+      before.sync?.token !== after.sync?.token || before.sync?.userId !== after.sync?.userId;
+    if (!sessionDiffers && isDeepStrictEqual(before.accounts, after.accounts)) return undefined;
+    return runEach(archiveNotices(before.accounts, after.accounts, sessionDiffers, archiveSync));
+  };
+}
+
+function archiveNotices(
+  before: readonly MailAccount[],
+  after: readonly MailAccount[],
+  sessionDiffers: boolean,
+  archiveSync: ArchiveSync,
+): (() => void)[] {
+  const previous = new Map(before.map((account) => [account.id, account]));
+  const kept = new Set(after.map((account) => account.id));
+  const notices = after.map((account) => () => {
+    const old = previous.get(account.id);
+    const connection = account.cloudConnection;
+    const reconnected = !isDeepStrictEqual(old?.cloudConnection, connection);
+    if (reconnected || (sessionDiffers && connection)) {
+      archiveSync.connectionChanged(
+        account.id,
+        [account, old].some((known) => known && isManagedGmail(known)),
+      );
+    } else if (!old || !isDeepStrictEqual(withoutAccountGrant(old), withoutAccountGrant(account))) {
+      // A refreshed token is no reason to start a download again.
+      archiveSync.wake(account.id);
+    }
+  });
+  const removals = before
+    .filter((account) => !kept.has(account.id))
+    .map((account) => () => archiveSync.connectionChanged(account.id, isManagedGmail(account)));
+  return [...notices, ...removals];
+}
