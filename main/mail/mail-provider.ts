@@ -1,6 +1,6 @@
 import type { Readable } from 'node:stream';
 import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
-import type { DeliveryResult, OutgoingMessage } from '../../shared/compose/draft.ts';
+import type { DeliveryResult, DraftContent } from '../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { FolderPathChange, MailFolder } from '../../shared/mail/folder.ts';
 import type { ListPosition, MailActionKind } from '../../shared/mail/listing.ts';
@@ -124,6 +124,11 @@ export type BatchResult = {
   undo: UndoMove[];
   changes?: { read?: boolean; starred?: boolean };
 };
+
+/** What is given to send. The content of its attachments is the sender's, who clears it afterwards. */
+export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
+  Partial<DraftContent> & { attachments?: OutgoingAttachment[] };
+export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 
 export type InboxPosition = { uid: number; uidValidity: string };
 export type InboxNotificationPage = {

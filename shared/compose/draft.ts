@@ -67,12 +67,6 @@ export type DeliveryResult = {
   warning?: string;
 };
 
-/** What a mail provider is given to send. */
-export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
-  Partial<DraftContent> & {
-    attachments?: { filename: string; contentType?: string; contentBase64: string }[];
-  };
-
 export type DraftRecoveryEntry = {
   id: string;
   accountId: string;

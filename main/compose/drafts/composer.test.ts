@@ -3,9 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import type { DeliveryResult, DraftInput, OutgoingMessage } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, DraftInput } from '../../../shared/compose/draft.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
+import type { OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import { createComposer } from './composer.ts';
 import { createDraftAttachmentStore } from './draft-attachments.ts';
@@ -46,7 +47,12 @@ function startProgram() {
         { filename: 'plan.pdf', contentType: 'application/pdf', size: 4, contentBase64: 'JVBERg==' },
       ],
       sendMessage: async (_account, message) => {
-        sent.push(message);
+        // The content is cleared once the letter has left.
+        const attachments = message.attachments?.map((file) => ({
+          ...file,
+          content: Buffer.from(file.content),
+        }));
+        sent.push({ ...message, ...(attachments && { attachments }) });
         return deliver();
       },
     },
@@ -79,9 +85,7 @@ test('a draft keeps its files over a restart and sends them', async () => {
   ]);
   const ids = draft.attachments.map((attachment) => attachment.id);
   await after.sendMessage({ ...letter, draftId: id, attachmentIds: ids });
-  expect(
-    sent[0]?.attachments?.map(({ contentBase64 }) => String(Buffer.from(contentBase64, 'base64'))),
-  ).toEqual(['итого 5', '%PDF']);
+  expect(sent[0]?.attachments?.map(({ content }) => String(content))).toEqual(['итого 5', '%PDF']);
   expect(await draftIds()).toEqual([]);
   expect((await profile.load()).composePreferences?.[0]?.recipients).toEqual(['boris@velmora.test']);
 });
@@ -108,8 +112,8 @@ test('a dropped file goes out with the letter, and one that can not be read or i
   await expect(program.addAttachment({ name: 'a', size: 8, arrayBuffer })).rejects.toThrow('ещё раз');
   await expect(program.addAttachment({ name: 'a', size: 21_000_000, arrayBuffer })).rejects.toThrow('20 МБ');
   await program.sendMessage({ ...letter, attachmentIds: [id] });
-  const contentBase64 = Buffer.from('итог').toString('base64');
-  expect(sent[0]?.attachments).toEqual([{ filename: 'фото.png', contentType: 'image/png', contentBase64 }]);
+  const content = Buffer.from('итог');
+  expect(sent[0]?.attachments).toEqual([{ filename: 'фото.png', contentType: 'image/png', content }]);
 });
 
 test('a file that changed or was handed back has to be chosen again', async () => {

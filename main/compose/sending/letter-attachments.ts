@@ -132,18 +132,26 @@ export async function withContent<Result>(
   }
 }
 
+type AttachmentContent = { id: string; filename: string; bytes: Buffer };
+
 /** The content of every attachment that has one here. On a failure none is left in memory. */
 export async function readContents(
   attachments: readonly (DraftAttachmentRef | LetterAttachment)[],
-): Promise<{ id: string; bytes: Buffer }[]> {
-  const files: { id: string; bytes: Buffer }[] = [];
+): Promise<AttachmentContent[]> {
+  const files: AttachmentContent[] = [];
   try {
     for (const attachment of attachments) {
-      if ('read' in attachment) files.push({ id: attachment.id, bytes: await readContent(attachment) });
+      if (!('read' in attachment)) continue;
+      const { id, filename } = attachment;
+      files.push({ id, filename, bytes: await readContent(attachment) });
     }
     return files;
   } catch (error) {
-    for (const { bytes } of files) bytes.fill(0);
+    clearContents(files);
     throw error;
   }
+}
+
+export function clearContents(files: readonly AttachmentContent[]): void {
+  for (const { bytes } of files) bytes.fill(0);
 }

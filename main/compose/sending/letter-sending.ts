@@ -1,10 +1,10 @@
 import libmime from 'libmime';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { DeliveryResult, OutgoingMessage, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
@@ -13,7 +13,7 @@ import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import { assertNotScheduled, type StoredDraft } from '../drafts/stored-draft.ts';
-import { type LetterAttachment, type LetterAttachments, withContent } from './letter-attachments.ts';
+import { clearContents, type LetterAttachments, readContents } from './letter-attachments.ts';
 
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const UNCONFIRMED =
@@ -65,28 +65,47 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     scheduled?: ScheduledSend,
   ): Promise<DeliveryResult> {
     const attachmentIds = readAttachmentIds(input.attachmentIds);
-    const files = await encoded(attachments.resolve(attachmentIds, draft, profile));
     const signature = scheduled ? readDraftSignature(profile, draft?.mailSignature) : input.mailSignature;
-    const message: OutgoingMessage = { ...contentOf(input), attachments: files };
-    if (signature) message.mailSignature = signature;
-
-    const isRecorded = draft !== undefined && !scheduled;
-    if (isRecorded) await recordSending(draft.id, input.isRepeated === true);
-    const result = await mail
-      .sendMessage(withSenderName(profile, account, scheduled), message)
-      .catch(async (error: unknown) => {
-        if (error instanceof UnconfirmedDelivery) {
-          throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
-        }
-        if (isRecorded) await forgetSending(draft.id);
-        throw error;
-      });
+    const message: OutgoingMessage = { ...contentOf(input), ...(signature && { mailSignature: signature }) };
+    const sender = withSenderName(profile, account, scheduled);
+    const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
+    let result: DeliveryResult;
+    try {
+      message.attachments = files.map(({ filename, bytes }) => ({
+        filename,
+        // Without its type, many programs offer a picture only as a file to save.
+        contentType: libmime.detectMimeType(filename),
+        content: bytes,
+      }));
+      result = await handOver(sender, message, scheduled ? undefined : draft?.id, input.isRepeated === true);
+    } finally {
+      clearContents(files);
+    }
 
     picks.release(attachmentIds);
     if (draft) delivered.add(draft.id);
     const isSettled = await settle(account.id, result.accepted, draft?.id);
     if (isSettled || !draft) return result;
     return { ...result, warning: [result.warning, NOT_REMOVED].filter(Boolean).join(' ') };
+  }
+
+  /** A draft that is `recorded` can only be sent again by somebody who knows how this sending ended. */
+  async function handOver(
+    sender: MailAccount,
+    message: OutgoingMessage,
+    recorded: string | undefined,
+    isRepeated: boolean,
+  ): Promise<DeliveryResult> {
+    if (recorded !== undefined) await recordSending(recorded, isRepeated);
+    try {
+      return await mail.sendMessage(sender, message);
+    } catch (error) {
+      if (error instanceof UnconfirmedDelivery) {
+        throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
+      }
+      if (recorded !== undefined) await forgetSending(recorded);
+      throw error;
+    }
   }
 
   /**
@@ -151,19 +170,6 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     /** The draft is gone by another way. */
     forget: (draftId: string) => void delivered.delete(draftId),
   };
-}
-
-async function encoded(
-  attachments: readonly LetterAttachment[],
-): Promise<{ filename: string; contentType: string; contentBase64: string }[]> {
-  const files = [];
-  for (const attachment of attachments) {
-    const contentBase64 = await withContent(attachment, (content) => content.toString('base64'));
-    const { filename } = attachment;
-    // Without its type, many programs offer a picture only as a file to save.
-    files.push({ filename, contentType: libmime.detectMimeType(filename), contentBase64 });
-  }
-  return files;
 }
 
 function contentOf(input: SendMessageInput): OutgoingMessage {

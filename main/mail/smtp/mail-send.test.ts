@@ -1,12 +1,12 @@
 import { simpleParser } from 'mailparser';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
-import type { OutgoingMessage } from '../../../shared/compose/draft.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { directMailContext } from '../direct-mail-context.ts';
 import { withClient } from '../mail-connection.ts';
+import type { OutgoingMessage } from '../mail-provider.ts';
 import { sendMessage } from './mail-send.ts';
 import { buildLetter, recipients } from './outgoing-letter.ts';
 import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
@@ -55,7 +55,7 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
     },
     inReplyTo: '<2@x>',
     references: Array.from({ length: 150 }, (_, n) => `<${n}@x>`),
-    attachments: [{ filename: 'Смета №5.txt', contentBase64: Buffer.from('итого').toString('base64') }],
+    attachments: [{ filename: 'Смета №5.txt', content: Buffer.from('итого') }],
   });
   expect(result).toEqual({
     messageId: expect.stringMatching(/^<[\w-]{36}@velmora\.test>$/),
@@ -188,11 +188,20 @@ test.each<[Partial<OutgoingMessage>, string]>([
   [{ to: 'boris@velmora.test,' }, 'Некорректное поле: email'],
   [{ subject: 'a\r\nBcc: all@velmora.test' }, 'Некорректное поле: subject'],
   [{ inReplyTo: '<1@x>\r\nBcc: a@b.ru' }, 'Некорректное поле: inReplyTo'],
-  [{ attachments: [{ filename: 'a', contentBase64: 'aGk\n' }] }, 'Некорректное вложение'],
-  [{ attachments: Array(21).fill({ filename: 'a', contentBase64: '' }) }, 'Не более 20 вложений'],
+  [{ attachments: Array(21).fill({ filename: 'a', content: Buffer.alloc(0) }) }, 'Не более 20 вложений'],
 ])('a letter with %j is refused before anything is sent', async (changes, message) => {
   await expect(sendMessage(context, account, { ...letter, ...changes })).rejects.toThrow(message);
   expect(smtp.received).toEqual([]);
+});
+
+test('attachments of more than 20 MiB together are refused, exactly that much is not', async () => {
+  const attached = (...sizes: number[]) => ({
+    ...letter,
+    attachments: sizes.map((size) => ({ filename: 'a', content: Buffer.alloc(size) })),
+  });
+  const most = 20 * 1024 * 1024;
+  await expect(buildLetter(context, account, attached(most, 1), false)).rejects.toThrow('превышать 20 МБ');
+  expect((await buildLetter(context, account, attached(most), false)).raw.length).toBeGreaterThan(most);
 });
 
 test('at most 100 people get one letter', () => {

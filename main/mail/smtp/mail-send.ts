@@ -1,11 +1,12 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { PRESETS } from '../../../shared/accounts/presets.ts';
-import type { DeliveryResult, OutgoingMessage } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
 import type { DirectMailContext } from '../direct-mail-context.ts';
 import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
+import type { OutgoingMessage } from '../mail-provider.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
 import { smtpTransport } from './smtp-connection.ts';

@@ -2,12 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
 import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
-import {
-  MAX_ATTACHMENT_BYTES,
-  MAX_ATTACHMENTS,
-  MAX_REFERENCES,
-  type OutgoingMessage,
-} from '../../../shared/compose/draft.ts';
+import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS, MAX_REFERENCES } from '../../../shared/compose/draft.ts';
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
@@ -17,7 +12,8 @@ import { safeFilename } from '../letter/attachment-content.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
-import { base64AsStream, isBase64 } from './slices.ts';
+import type { OutgoingAttachment, OutgoingMessage } from '../mail-provider.ts';
+import { bytesAsStream } from './slices.ts';
 
 const MAX_RECIPIENTS = 100;
 
@@ -41,7 +37,7 @@ export async function buildLetter(
   const bcc = recipients(message.bcc, 'bcc');
   const subject = cleanString(message.subject ?? '', 'subject', 2_000, false);
   const body = letterBody(message);
-  const attachments = await normalizeAttachments(message.attachments);
+  const attachments = checkedAttachments(message.attachments);
   const inReplyTo = message.inReplyTo === undefined ? '' : cleanString(message.inReplyTo, 'inReplyTo', 1_000);
   const references = conversationIds(message.references);
   const messageId = `<${randomUUID()}@${account.email.slice(account.email.lastIndexOf('@') + 1)}>`;
@@ -58,10 +54,7 @@ export async function buildLetter(
     ...(references.length > 0 && { references }),
     ...signedBody(body, signature),
     attachments: [
-      ...attachments.map(({ contentBase64, ...rest }) => ({
-        ...rest,
-        content: base64AsStream(contentBase64),
-      })),
+      ...attachments.map(({ content, ...rest }) => ({ ...rest, content: bytesAsStream(content) })),
       ...signature.attachments,
     ],
     newline: 'windows',
@@ -113,25 +106,13 @@ function conversationIds(references: unknown): string[] {
   return kept.map((id) => cleanString(id, 'references', 1_000));
 }
 
-type OutgoingAttachment = { filename: string; contentType: string; contentBase64: string };
-
-/** Checks the attachments without decoding them: that happens piece by piece while the letter is built. */
-export async function normalizeAttachments(input: unknown): Promise<OutgoingAttachment[]> {
-  if (input === undefined) return [];
-  if (!Array.isArray(input) || input.length > MAX_ATTACHMENTS) return fail('Не более 20 вложений');
-  let total = 0;
-  const attachments: OutgoingAttachment[] = [];
-  for (const value of input) {
-    const { contentBase64, contentType, filename } = isRecord(value) ? value : {};
-    if (typeof contentBase64 !== 'string' || !(await isBase64(contentBase64)))
-      return fail('Некорректное вложение');
-    total += Buffer.byteLength(contentBase64, 'base64');
-    if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
-    attachments.push({
-      filename: safeFilename(filename),
-      contentType: matches(contentType, /^[\w.+-]+\/[\w.+-]+$/) ? contentType : 'application/octet-stream',
-      contentBase64,
-    });
-  }
-  return attachments;
+function checkedAttachments(attachments: readonly OutgoingAttachment[] = []): Required<OutgoingAttachment>[] {
+  if (attachments.length > MAX_ATTACHMENTS) return fail('Не более 20 вложений');
+  const total = attachments.reduce((size, { content }) => size + content.length, 0);
+  if (total > MAX_ATTACHMENT_BYTES) return fail('Общий размер вложений не должен превышать 20 МБ');
+  return attachments.map(({ filename, contentType, content }) => ({
+    filename: safeFilename(filename),
+    contentType: matches(contentType, /^[\w.+-]+\/[\w.+-]+$/) ? contentType : 'application/octet-stream',
+    content,
+  }));
 }

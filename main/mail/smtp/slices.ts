@@ -18,21 +18,3 @@ export function bytesAsStream(bytes: Buffer): Readable {
     objectMode: false,
   });
 }
-
-/** Decodes on the way. A slice holds whole groups of four characters. */
-export function base64AsStream(text: string): Readable {
-  async function* decoded() {
-    for await (const slice of inSlices(text)) yield Buffer.from(slice, 'base64');
-  }
-  return Readable.from(decoded(), { objectMode: false });
-}
-
-/** Exactly what an encoder writes, without line breaks. */
-export async function isBase64(value: string): Promise<boolean> {
-  if (value.length % 4 !== 0) return false;
-  const padding = /={0,2}$/.exec(value.slice(-2))?.[0].length ?? 0;
-  for await (const slice of inSlices(value.slice(0, value.length - padding))) {
-    if (/[^A-Za-z0-9+/]/.test(slice)) return false;
-  }
-  return true;
-}
