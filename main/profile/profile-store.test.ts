@@ -116,7 +116,7 @@ test('a program killed while it writes leaves the last or the last but one docum
   const key = Buffer.alloc(32, 7);
   const module = (name: string) => JSON.stringify(import.meta.resolve(name));
   const writeOnAndOn = `
-    import { createProfileStore, type ProfileFollower } from ${module('./profile-store.ts')};
+    import { createProfileStore } from ${module('./profile-store.ts')};
     import { createVault } from ${module('../accounts/vault.ts')};
     import { createSecretsInMemory } from ${module('../../tests/secrets-in-memory.ts')};
     const secrets = createSecretsInMemory({ key: Buffer.alloc(32, 7) });
