@@ -1,4 +1,7 @@
 /** Everything that only a desktop can do. Every call is asynchronous; an adapter keeps no policy of its own. */
+/** The host under which the window shows the program's own page. */
+export const PAGE_HOST = 'app';
+
 export type DesktopShell = {
   readonly platform: 'linux' | 'windows' | 'macos';
   /** An installed build, not one that runs from its sources. */

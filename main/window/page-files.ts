@@ -1,9 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { extname, resolve, sep } from 'node:path';
-import type { PageFile, PageRequest } from '../shell/desktop-shell.ts';
-
-/** The host under which the window shows the program's own page. */
-export const PAGE_HOST = 'app';
+import { PAGE_HOST, type PageFile, type PageRequest } from '../shell/desktop-shell.ts';
 
 /** Every kind of file that a build of the page may hold. */
 export const PAGE_FILE_TYPES: Readonly<Record<string, string>> = {

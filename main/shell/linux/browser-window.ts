@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { PAGE_HOST } from '../../window/page-files.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import { PAGE_HOST } from '../desktop-shell.ts';
 import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { guardPage } from './page-guards.ts';

@@ -1,0 +1,64 @@
+import { readdirSync, readFileSync } from 'node:fs';
+import { dirname, join, normalize, relative } from 'node:path';
+
+/**
+ * The folders of each half from the bottom to the top. A file imports from its own folder and from those before it;
+ * the files directly in `main/` and `page/` stand above all of them. Types may come from anywhere in the same half.
+ */
+const LAYERS: Record<string, readonly string[]> = {
+  main: [
+    ...['kit', 'shell', 'bridge', 'window', 'profile', 'settings', 'accounts', 'mail', 'connected', 'gmail'],
+    ...['changes', 'archive', 'mailbox', 'compose', 'sync', 'calendar', 'search', 'rules', 'notices'],
+    ...['reminders', 'translation', 'update'],
+  ],
+};
+/** What each half may import from beside itself. Neither knows the other, not even its types. */
+const HALVES: Record<string, readonly string[]> = {
+  main: ['shared', 'server'],
+  page: ['shared'],
+  shared: [],
+  server: ['shared'],
+};
+
+const ROOT = join(import.meta.dirname, '..');
+const IMPORT = /^(?:import|export)\s+(type\s)?[^'";]*?from\s+'(\.[^']+)'|^import\s+'(\.[^']+)'/gm;
+
+const problems = Object.keys(HALVES)
+  .flatMap((half) =>
+    readdirSync(join(ROOT, half), { recursive: true, encoding: 'utf8' }).map((file) => join(half, file)),
+  )
+  .filter((file) => /\.tsx?$/.test(file) && !/\.test\.tsx?$/.test(file))
+  .flatMap((file) => importsOf(file).map((found) => problemOf(file, found)))
+  .filter((problem) => problem !== undefined);
+for (const problem of problems) console.error(problem);
+if (problems.length > 0) process.exit(1);
+
+type Import = { path: string; isType: boolean };
+
+function importsOf(file: string): Import[] {
+  return [...readFileSync(join(ROOT, file), 'utf8').matchAll(IMPORT)].map(([, type, from, effect]) => ({
+    path: relative(ROOT, normalize(join(ROOT, dirname(file), from ?? effect ?? ''))),
+    isType: type !== undefined,
+  }));
+}
+
+function problemOf(file: string, { path, isType }: Import): string | undefined {
+  const [half = '', folder = ''] = placeOf(file);
+  const [otherHalf = '', otherFolder = ''] = placeOf(path);
+  if (half !== otherHalf) {
+    return HALVES[half]?.includes(otherHalf) ? undefined : `${file} must not know ${otherHalf}/: ${path}`;
+  }
+  const order = LAYERS[half];
+  if (!order || folder === otherFolder) return undefined;
+  const unknown = [folder, otherFolder].find((name) => name !== '' && !order.includes(name));
+  if (unknown) return `${half}/${unknown} has no place in the order of tools/import-directions.ts`;
+  const isDownwards =
+    folder === '' || (otherFolder !== '' && order.indexOf(otherFolder) < order.indexOf(folder));
+  return isType || isDownwards ? undefined : `${file} imports upwards: ${path}`;
+}
+
+/** The half and the folder that a file is in; the folder is empty for a file directly in its half. */
+function placeOf(path: string): string[] {
+  const [half = '', ...rest] = path.split('/');
+  return [half, rest.length > 1 ? (rest[0] ?? '') : ''];
+}
