@@ -1,4 +1,5 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
+import { TextDecoder } from 'node:util';
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';

@@ -271,7 +271,9 @@ test('undo and redo go through blocks and text alike, with the caret where it wa
 test('an input method keeps its own Enter', async () => {
   const letter = await openEditor({ blocks: [paragraph('')] });
   await field('Текст письма').click();
-  await cdp().send('Input.imeSetComposition', { text: '/か', selectionStart: 2, selectionEnd: 2 });
+  // Its type would bring the global types of Node into the page.
+  const browser = cdp() as unknown as { send(method: string, input: object): Promise<unknown> };
+  await browser.send('Input.imeSetComposition', { text: '/か', selectionStart: 2, selectionEnd: 2 });
   const composing = { key: 'Enter', isComposing: true, bubbles: true, cancelable: true };
   document.activeElement?.dispatchEvent(new KeyboardEvent('keydown', composing));
   expect(letter.blocks()).toEqual([paragraph('/か')]);
