@@ -22,8 +22,13 @@ export function staleMethodRef(): UserError {
   });
 }
 
+/** Whether the account is still signed in as it was when the message was listed. */
+export function isCurrentMethodRef(account: MailAccount, ref: MethodReference | undefined): boolean {
+  return sameMethodEpoch(ref, account.cloudConnection?.methodEpoch);
+}
+
 export function requireCurrentMethodRef(account: MailAccount, ref: MethodReference | undefined): void {
-  if (!sameMethodEpoch(ref, account.cloudConnection?.methodEpoch)) throw staleMethodRef();
+  if (!isCurrentMethodRef(account, ref)) throw staleMethodRef();
 }
 
 export function withMethodEpoch<Ref extends object>(ref: Ref, methodEpoch: number | undefined): Ref {

@@ -12,7 +12,7 @@ import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
-import { sameMethodEpoch } from '../mail/method-reference.ts';
+import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { listCursorPage } from './cursor-page.ts';
 import type { ListingMail } from './merged-listing.ts';
@@ -73,15 +73,12 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
         return projectMessages(page, input, accounts, await load(), queue);
       }
       const query = { ...input, cursor: input.cursor ?? {} };
-      const epochs = new Map(accounts.map(({ id, cloudConnection }) => [id, cloudConnection?.methodEpoch]));
+      const byId = new Map(accounts.map((account) => [account.id, account]));
       const listed = query.cacheOnly === true && !hasArchive ? [] : accounts;
-      const page = await listCursorPage(
-        listingMail,
-        listed,
-        query,
-        describeError,
-        (ref) => epochs.has(ref.accountId) && sameMethodEpoch(ref, epochs.get(ref.accountId)),
-      );
+      const page = await listCursorPage(listingMail, listed, query, describeError, (ref) => {
+        const account = byId.get(ref.accountId);
+        return account !== undefined && isCurrentMethodRef(account, ref);
+      });
       const profile = await load();
       const projected = projectMessages(page, query, accounts, profile, queue);
       return query.inboxStatus === true

@@ -44,6 +44,7 @@ function openRoutes(profile = createProfileInMemory()) {
     load: profile.load,
     directMail: ({ sendGmail }) => ({
       ...named('direct'),
+      updateFlags: async () => ({ ok: true }),
       async sendMessage(account, { subject }) {
         const composed = { raw: Buffer.from(subject), messageId: '<1@x>', recipients: [], inReplyTo: '' };
         if (!sendGmail) throw new Error('Nobody sends over the Gmail interface.');
@@ -137,6 +138,28 @@ test('new mail counts only while the mailbox is connected as it was when its ser
       code: 'MAIL_CLOUD_METHOD_CHANGED',
     });
   }
+});
+
+test('what the server has done is written into the local archive, a reminder without waiting in the queue', async () => {
+  const { mailboxRoute, calls } = openRoutes();
+  const archived: unknown[] = [];
+  const { execute, markUnread } = createChangeExecution({
+    mailboxRoute,
+    archiveSync: { invalidateFolderCatalog: (accountId) => archived.push(accountId) },
+    reflectQueuedMutation: async (_account, operation, input, result) =>
+      void archived.push([operation, input, result]),
+  });
+  const outlook = account('outlook', connection);
+  const folderInput = { path: 'Дела' };
+  const folderJob = { id: 'job', operation: 'deleteMailFolder', input: folderInput, folderChange: {} };
+  await execute(outlook, folderJob as unknown as MailMutationJob, signal);
+  expect(archived.splice(0)).toEqual(['a', ['deleteMailFolder', folderInput, 'enqueued']]);
+
+  calls.length = 0;
+  const message = { accountId: 'a', folder: 'INBOX', uid: 1, methodEpoch: 3 };
+  expect(await markUnread(outlook, message, signal)).toEqual({ ok: true });
+  expect(archived).toEqual([['updateFlags', { ...message, read: false, exactFolder: true }, { ok: true }]]);
+  expect(calls).toEqual([]);
 });
 
 test('a letter of a connected Gmail mailbox is composed here and leaves over the Gmail interface', async () => {

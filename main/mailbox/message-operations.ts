@@ -7,7 +7,7 @@ import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { BatchInput, MailProvider } from '../mail/mail-provider.ts';
-import { sameMethodEpoch } from '../mail/method-reference.ts';
+import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { ChangeSubmission } from './change-submission.ts';
 import { applyMailActions, moveBack } from './mail-actions.ts';
@@ -60,7 +60,7 @@ export function createMessageOperations(dependencies: Dependencies) {
     async readMessage(input) {
       const { account, place } = await locate(input);
       const read = await mail.readMessage(account, { ...place, markRead: false });
-      const isCurrent = sameMethodEpoch(input, account.cloudConnection?.methodEpoch);
+      const isCurrent = isCurrentMethodRef(account, input);
       const message = isCurrent ? await markRead(account, input, read) : read;
       await rememberRead(message);
       return message;

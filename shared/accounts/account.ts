@@ -69,6 +69,11 @@ export function isManagedGmail({ provider, cloudConnection }: ServedMailbox): bo
   return provider === 'gmail' && cloudConnection !== undefined;
 }
 
+/** A mailbox on any server, whose password only the sync service has. */
+export function isManagedImap({ provider, cloudConnection }: ServedMailbox): boolean {
+  return provider === 'custom' && cloudConnection !== undefined;
+}
+
 /** The sync service performs every operation of these mailboxes itself. */
 export function isServedByGateway({ provider, cloudConnection }: ServedMailbox): boolean {
   return cloudConnection !== undefined && (provider === 'yandex' || provider === 'custom');

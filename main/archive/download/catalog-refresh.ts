@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { isManagedImap, type MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { archiveMethodChanged } from '../store/archive-method.ts';
@@ -7,7 +7,7 @@ import type { MailArchive } from '../store/mail-archive.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
 import { intactRecord } from './intact-record.ts';
-import { isManagedImap, retainedArchiveProblem } from './retained-archive.ts';
+import { retainedArchiveProblem } from './retained-archive.ts';
 
 type Dependencies = {
   archive: MailArchive;

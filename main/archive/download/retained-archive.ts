@@ -1,15 +1,10 @@
-import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { isManagedImap, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 
 type StoredArchive = Pick<MailArchive, 'folderMailboxIds' | 'count'>;
-
-/** The sync service holds the sign-in of these mailboxes and performs every operation. */
-export function isManagedImap({ provider, cloudConnection }: MailAccount): boolean {
-  return provider === 'custom' && cloudConnection !== undefined;
-}
 
 /** Why the mailbox can't be downloaded at all at the moment. */
 export function managedImapUnavailable(account: MailAccount): string | undefined {

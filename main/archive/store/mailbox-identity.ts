@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import type { MailAccount, ServerConfig } from '../../../shared/accounts/account.ts';
+import { isManagedImap, type MailAccount, type ServerConfig } from '../../../shared/accounts/account.ts';
 import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from '../../accounts/yandex-login.ts';
 
 /**
@@ -20,7 +20,7 @@ export function mailboxIdentity(account: MailAccount, login = account.username):
 /** Whether a stored identity belongs to the account's present mailbox, also under another name for the same one. */
 export function matchesMailboxIdentity(account: MailAccount, stored: string | undefined): boolean {
   if (stored === undefined) return false;
-  if (account.provider === 'custom' && account.cloudConnection) return matchesManagedImap(account, stored);
+  if (isManagedImap(account)) return matchesManagedImap(account, stored);
   if (stored === mailboxIdentity(account)) return true;
   return usesYandexImap(account) && matchesYandex(account, stored);
 }

@@ -15,7 +15,7 @@ import {
   withArchivedAttachment,
 } from '../../mail/letter/stored-letter.ts';
 import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
-import { requireCurrentMethodRef, sameMethodEpoch, staleMethodRef } from '../../mail/method-reference.ts';
+import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { localConversation } from './local-conversation.ts';
 import { localMessage, openCopy } from './local-copies.ts';
@@ -55,7 +55,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
         requireCurrentMethodRef(account, ref);
         return mail.readMessage(account, ref);
       }
-      const isOfPresentMethod = sameMethodEpoch(ref, account.cloudConnection?.methodEpoch);
+      const isOfPresentMethod = isCurrentMethodRef(account, ref);
       if (!message.read && ref.markRead !== false && isOfPresentMethod) {
         updateFlags(account, { ...messagePlace(message), read: true }).catch(() => {});
       }
@@ -126,7 +126,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
 
     async listThread(account: MailAccount, ref: AccountMessageRef): Promise<ThreadListing> {
       const stored = await localConversation(local, account, ref).catch(() => null);
-      if (!sameMethodEpoch(ref, account.cloudConnection?.methodEpoch)) {
+      if (!isCurrentMethodRef(account, ref)) {
         if (!stored) throw staleMethodRef();
         return { ...stored, partial: true };
       }

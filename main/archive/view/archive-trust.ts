@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace, MessageRef, MessageSummary } from '../../../shared/mail/message.ts';
 import { resolveFolder } from '../../mail/mail-folder-roles.ts';
-import { sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
+import { isCurrentMethodRef, sameMethodEpoch, withMethodEpoch } from '../../mail/method-reference.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveAccess } from '../store/mail-archive-access.ts';
@@ -78,7 +78,7 @@ export async function localMessageScope(
   ref: Omit<MessagePlace, 'uid'>,
 ): Promise<LocalScope | null> {
   const { folder, uidValidity } = ref;
-  const isOfPresentMethod = sameMethodEpoch(ref, account.cloudConnection?.methodEpoch);
+  const isOfPresentMethod = isCurrentMethodRef(account, ref);
   if (!uidValidity && (isManagedGmail(account) || !isOfPresentMethod)) return null;
   const state = await localState(local, account, folder, uidValidity);
   const isSame =
