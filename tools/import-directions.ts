@@ -11,6 +11,22 @@ const LAYERS: Record<string, readonly string[]> = {
     ...['changes', 'archive', 'mailbox', 'compose', 'sync', 'calendar', 'search', 'rules', 'notices'],
     ...['reminders', 'translation', 'update'],
   ],
+  page: [
+    ...[
+      'kit',
+      'model',
+      'workspace',
+      'demo',
+      'emoji',
+      'accounts',
+      'search',
+      'folders',
+      'messages',
+      'attachments',
+    ],
+    ...['contacts', 'notices', 'rules', 'reminders', 'translation', 'calendar', 'sync', 'archive', 'compose'],
+    ...['reading', 'settings', 'app'],
+  ],
 };
 /** What each half may import from beside itself. Neither knows the other, not even its types. */
 const HALVES: Record<string, readonly string[]> = {

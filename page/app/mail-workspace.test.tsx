@@ -85,7 +85,7 @@ test('the focus has a place when what had it is gone or was disabled for a while
   (markRead.element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   await expect.element(markRead).toBeDisabled();
-  await new Promise((resolve) => setTimeout(resolve, 100));
+  await expect.poll(() => document.activeElement).toBe(document.body);
   moves[0]?.resolve();
   await expect.element(page.getByText(/Отмечено/)).toBeVisible();
   await expect.poll(() => document.activeElement).not.toBe(document.body);

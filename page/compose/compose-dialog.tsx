@@ -15,7 +15,7 @@ import { ComposeEditor } from './editor/compose-editor.tsx';
 import { useGivenFiles } from './given-files.ts';
 import { useKeptPlace } from './kept-place.ts';
 import { SchedulePanel } from './schedule-panel.tsx';
-import { SharedDraftNotice } from './shared-draft-notice.tsx';
+import { SharedDraftLock } from './shared-draft-lock.tsx';
 import { ComposeSignature } from './signature/compose-signature.tsx';
 import { SignatureSettingsEditor } from './signature/signature-settings-editor.tsx';
 import './compose.css';
@@ -175,7 +175,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           />
           {error && <InlineError>{error}</InlineError>}
           {sharedState && (
-            <SharedDraftNotice
+            <SharedDraftLock
               state={sharedState}
               disabled={running !== undefined}
               onCopy={actions.saveCopy}

@@ -30,7 +30,7 @@ type Definition = {
   primary(selected: readonly MessageSummary[], place: Place): boolean;
   /** What is sent to the main process. */
   sent: { action: MailActionKind; destination?: string };
-  /** The beginning of the notice when it is done. */
+  /** The beginning of the toast when it is done. */
   done: string;
   destructive?: true;
 };

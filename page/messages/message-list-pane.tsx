@@ -10,7 +10,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { handleListKey } from './list-keys.ts';
-import { ListNotices } from './list-notices.tsx';
+import { ListStatus } from './list-status.tsx';
 import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import './message-list.css';
 
@@ -39,7 +39,7 @@ export function MessageListPane() {
         <ListFilters actions={<SelectionToggle />} />
       </div>
       <SelectionToolbar />
-      <ListNotices />
+      <ListStatus />
       <div
         id={LANDMARKS.list}
         tabIndex={-1}

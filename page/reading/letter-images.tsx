@@ -36,7 +36,7 @@ export function BlockedImages({ message }: { message: OpenMessage }) {
   const isBlocked = offers('loadExternalMailImage') && !state.demo && !loadedImages(message, state);
   if (!isBlocked || state.reading === 'loading' || !hasRemoteImages(message.document)) return null;
   return (
-    <p className="notice-line blocked-images">
+    <p className="status-line blocked-images">
       <span>Внешние изображения не загружены.</span>
       <button
         type="button"

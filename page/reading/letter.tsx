@@ -71,7 +71,7 @@ export function Letter({ message }: { message: OpenMessage }) {
       </header>
       <Fragment key={key}>
         {state.reading === 'summary' && (
-          <div className="notice-line notice-alert letter-failure" role="status">
+          <div className="status-line status-alert letter-failure" role="status">
             <span>Письмо не загрузилось, показано только его начало.</span>
             <button
               type="button"

@@ -126,7 +126,9 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
 ])('a letter $name gets a frame of $height px', async ({ nodes, appearance, height }) => {
   await render(<Letter document={nodes} appearance={appearance} />);
   await vi.waitUntil(() => letter()?.body?.childElementCount > 0);
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await expect.poll(() => frame().clientHeight).toBe(height);
+  // A letter as tall as its window must not make it taller with every picture that is drawn.
+  for (let drawn = 0; drawn < 4; drawn += 1) await new Promise(requestAnimationFrame);
   expect(frame().clientHeight).toBe(height);
 });
 

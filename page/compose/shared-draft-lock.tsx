@@ -17,10 +17,10 @@ type Props = {
 };
 
 /** Why the letter is locked, and the ways out. */
-export function SharedDraftNotice({ state, disabled, onReload, onCopy }: Props) {
+export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
   const isConflict = state === 'conflict';
   return (
-    <div className="shared-draft-notice">
+    <div className="shared-draft-lock">
       <InlineError>{TEXTS[state]}</InlineError>
       {offers('getSharedDraft') && (
         <button type="button" className="button" disabled={disabled} onClick={onReload}>

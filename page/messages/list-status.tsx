@@ -4,7 +4,7 @@ import { errorLine } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 /** The lines above the list that tell what went wrong, each with the one thing to do about it. */
-export function ListNotices() {
+export function ListStatus() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, feed, errorText } = state;
   const error = errorLine(state, view);
@@ -13,7 +13,7 @@ export function ListNotices() {
   return (
     <>
       {error && (
-        <NoticeLine
+        <StatusLine
           alert
           action={errorText ? 'Закрыть' : 'Повторить'}
           disabled={!errorText && (feed.loading || feed.refreshing || feed.loadingMore)}
@@ -29,10 +29,10 @@ export function ListNotices() {
               Настройки аккаунта
             </button>
           )}
-        </NoticeLine>
+        </StatusLine>
       )}
       {!state.demo && snapshot.mailMutations.failed > 0 && offers('dismissMailMutationError') && (
-        <NoticeLine
+        <StatusLine
           alert
           action="Закрыть"
           onAction={() =>
@@ -42,17 +42,17 @@ export function ListNotices() {
           }
         >
           Не удалось синхронизировать изменения с почтой. {snapshot.mailMutations.error}
-        </NoticeLine>
+        </StatusLine>
       )}
       {view.draftsView && snapshot.sharedDraftError && (
-        <NoticeLine alert action="Повторить" onAction={refreshState}>
+        <StatusLine alert action="Повторить" onAction={refreshState}>
           {snapshot.sharedDraftError}
-        </NoticeLine>
+        </StatusLine>
       )}
       {snapshot.workspaceConflict && workspace.hasDialog('workspaceConflict') && (
-        <NoticeLine action="Выбрать настройки" onAction={() => workspace.openDialog('workspaceConflict', {})}>
+        <StatusLine action="Выбрать настройки" onAction={() => workspace.openDialog('workspaceConflict', {})}>
           {snapshot.workspaceSyncError}
-        </NoticeLine>
+        </StatusLine>
       )}
     </>
   );
@@ -66,9 +66,9 @@ type Props = {
   alert?: boolean;
 };
 
-function NoticeLine({ children, action, onAction, disabled, alert = false }: Props) {
+function StatusLine({ children, action, onAction, disabled, alert = false }: Props) {
   return (
-    <div className={alert ? 'notice-line notice-alert' : 'notice-line'} role={alert ? 'alert' : 'status'}>
+    <div className={alert ? 'status-line status-alert' : 'status-line'} role={alert ? 'alert' : 'status'}>
       <span>{children}</span>
       <button type="button" className="link-button" disabled={disabled} onClick={onAction}>
         {action}
