@@ -62,9 +62,16 @@ test('while the keyring stays locked only the page asks for it, and the backgrou
 
 test('the program waits for what is being written also when the archive can not be closed', async () => {
   await using test = await openTestArchive();
-  const archive = { ...test.archive, close: () => Promise.reject(new Error('disk full')) };
   const written: VaultData[] = [];
   const disk = Promise.withResolvers<void>();
+  const archive = {
+    ...test.archive,
+    async close() {
+      // Whoever gives up at the failure is done before the disk is.
+      setImmediate(disk.resolve);
+      throw new Error('disk full');
+    },
+  };
   const controller = controllerOn(
     { ...test, archive },
     {
@@ -77,7 +84,6 @@ test('the program waits for what is being written also when the archive can not 
     },
   );
   void controller.operations.setRailFavoriteAccounts?.({ initialize: true, accountIds: [] });
-  const stopped = controller.stop().then(() => written.length);
-  setTimeout(disk.resolve, 50);
-  expect(await stopped).toBe(1);
+  await controller.stop();
+  expect(written).toHaveLength(1);
 });

@@ -23,6 +23,7 @@ afterEach(async () => {
   for (const one of running.splice(0).reverse()) await one[Symbol.asyncDispose]();
 });
 
+type Download = Pick<Awaited<ReturnType<typeof startDownload>>, 'sync' | 'archive'>;
 type Mail = Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
 
 async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestArchive) {
@@ -41,9 +42,15 @@ async function startDownload(mail: Mail, accounts: MailAccount[], stored?: TestA
   return { test, archive: test.archive, sync, freeBytes };
 }
 
-/** Whether it still goes on after a moment. */
-function isPending(work: Promise<void>): Promise<boolean> {
-  return Promise.race([work.then(() => false), delay(50, true)]);
+/** Whether the download, when it is stopped now, waits until the disk has done its part. */
+async function waitsFor(disk: PromiseWithResolvers<void>, { sync, archive }: Download): Promise<boolean> {
+  let isDone = false;
+  const waited = sync.stop().then(() => isDone);
+  // Whoever doesn't wait for the disk has stopped by the time the archive has answered this.
+  await archive.count('a');
+  isDone = true;
+  disk.resolve();
+  return waited;
 }
 
 async function wholeCopy(sync: MailArchiveSync): Promise<void> {
@@ -282,10 +289,7 @@ test('a failure ends a step only when nothing else of it is being stored', async
     archive: { ...test.archive, putAll },
   });
   await second.promise;
-  const stopping = sync.stop();
-  expect(await isPending(stopping)).toBe(true);
-  disk.resolve();
-  await stopping;
+  expect(await waitsFor(disk, { sync, archive: test.archive })).toBe(true);
 });
 
 test('what is left of an older version of the folder goes, also when that fails at first', async () => {
@@ -388,8 +392,12 @@ test('a pause keeps what is stored and downloads nothing', async () => {
   await wholeCopy(sync);
   sync.pauseChanged(true);
   folder.messages.set(6, 'Subject: 6\r\n\r\n');
+  const listFolders = vi.spyOn(folder.mail, 'listFolders');
   sync.wake();
-  await delay(100);
+  // Timers end in the order in which they began, so the download has had its turn after this one.
+  await delay(0);
+  await sync.status();
+  expect(listFolders).not.toHaveBeenCalled();
   expect(await sync.status()).toMatchObject({ paused: true, running: false, accounts: [{ downloaded: 5 }] });
   sync.pauseChanged(false);
   await statusWith(sync, ({ downloaded }) => downloaded === 6);
@@ -431,7 +439,7 @@ test('a password account that now names another mailbox starts anew; an older wa
   sync.connectionChanged('a');
   const status = await statusWith(sync, ({ error }) => error !== undefined);
   expect(status.accounts[0]?.error).toContain('Прежняя офлайн-копия сохранена');
-  await delay(100);
+  await sync.stop();
   expect(await archive.count('a')).toBe(1);
 });
 
@@ -457,10 +465,7 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
 
   test('stopping waits for it and leaves it to the next start', async () => {
     const { folder, disk, sync, test } = await startSlowly();
-    const stopping = sync.stop();
-    expect(await isPending(stopping)).toBe(true);
-    disk.resolve();
-    await stopping;
+    expect(await waitsFor(disk, { sync, archive: test.archive })).toBe(true);
     expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ ready: false, backfillTo: 20 });
 
     const { sync: second } = await startDownload(folder.mail, [anna], test);

@@ -206,7 +206,7 @@ test('what a live page shows of other devices reaches the archive, unless a chan
       observed: [{ ...ref(1), missing: true }],
       next: null,
       reset: false,
-      inboxUnread: null,
+      inboxUnread: 3,
     };
   };
   const late = view.listMessages(account, listing);
@@ -219,7 +219,8 @@ test('what a live page shows of other devices reaches the archive, unless a chan
   );
   answer.resolve();
   await late;
-  await new Promise((resolve) => setTimeout(resolve, 50));
+  // The unread count is compared when all else of the page is done with.
+  await vi.waitFor(() => expect(sync.wake).toHaveBeenCalledWith('a', 'INBOX'));
   expect(await stored.archive.get(ref(3))).toMatchObject({ read: false, starred: false });
 
   await view.listMessages(account, listing);
@@ -233,11 +234,10 @@ test('an unread count that the server tells otherwise than the stored folder lis
   let inboxUnread = 2;
   server.listMessages = async () => ({ messages: [], next: null, reset: false, inboxUnread });
   await view.listMessages(account, listing);
-  await new Promise((resolve) => setTimeout(resolve, 50));
-  expect(sync.wake).not.toHaveBeenCalled();
   inboxUnread = 3;
   await view.listMessages(account, listing);
-  await vi.waitFor(() => expect(sync.wake).toHaveBeenCalledWith('a', 'INBOX'));
+  await vi.waitFor(() => expect(sync.wake).toHaveBeenCalled());
+  expect(sync.wake).toHaveBeenCalledExactlyOnceWith('a', 'INBOX');
 });
 
 test('a moved message can be read in its new folder at once', async () => {

@@ -1,7 +1,6 @@
 import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import type { DeliveryResult, DraftInput } from '../../../shared/compose/draft.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
@@ -147,11 +146,13 @@ test('the program can wait at its end for the letters on their way', async () =>
   const delivery = Promise.withResolvers<DeliveryResult>();
   deliver = () => delivery.promise;
   const sending = program.sendMessage(letter);
-  const ended = program.settled().then(() => 'ended');
-  expect(await Promise.race([ended, pause(20, 'waits')])).toBe('waits');
+  let isDelivered = false;
+  const ended = program.settled().then(() => isDelivered);
+  await program.saveDraft({ ...letter, subject: 'Другое' });
+  isDelivered = true;
   delivery.resolve(DELIVERED);
   await sending;
-  expect(await ended).toBe('ended');
+  expect(await ended).toBe(true);
 });
 
 test('a letter whose sending was cut off by a crash is kept, and sent again only after the user was told', async () => {

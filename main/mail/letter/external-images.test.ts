@@ -101,15 +101,17 @@ test('a picture of the largest size is shown', async () => {
 });
 
 test('a server that never answers costs a place only until the deadline', async () => {
-  const load = createExternalImageLoader({
-    timeoutMs: 50,
-    resolve: (_name, signal) => new Promise((_, reject) => signal.addEventListener('abort', reject)),
-  });
+  const resolve = vi.fn(
+    (_name: string, signal: AbortSignal) =>
+      new Promise<string[]>((_, reject) => signal.addEventListener('abort', reject)),
+  );
+  const load = createExternalImageLoader({ timeoutMs: 50, resolve });
   const waiting = Array.from({ length: 8 }, () => load(ADDRESS));
-  const started = performance.now();
   expect(await load(ADDRESS)).toBeNull();
-  expect(performance.now() - started).toBeLessThan(40);
+  expect(resolve).toHaveBeenCalledTimes(8);
   expect(await Promise.all(waiting)).toEqual(Array(8).fill(null));
+  await load(ADDRESS);
+  expect(resolve).toHaveBeenCalledTimes(9);
 });
 
 test.each([
