@@ -16,6 +16,7 @@ import type {
 import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
+import { endedWithFolder } from './refused-folder.ts';
 import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 
@@ -137,8 +138,12 @@ export function createJobProcessor(
   ): void {
     const jobs = document.mailMutations ?? [];
     if (stored.folderChange) {
-      revertFolderChange(jobsOf(document, account), stored);
-      document.mailMutations = jobs.filter((job) => job !== stored);
+      const mailboxJobs = jobsOf(document, account);
+      revertFolderChange(mailboxJobs, stored);
+      // A folder that somebody else has created meanwhile takes the messages all the same.
+      const exists = errorCode(error) === 'FOLDER_CONFLICT';
+      const ended = exists ? new Set() : endedWithFolder(mailboxJobs, stored);
+      document.mailMutations = jobs.filter((job) => job !== stored && !ended.has(job));
     } else {
       document.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
     }

@@ -1,5 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { isServerRefusal } from '../mail/imap/imap-failure.ts';
+import { ImapFailure } from '../mail/imap/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
@@ -17,18 +17,26 @@ const FINAL_ERRORS: ReadonlySet<string | undefined> = new Set([
   'NOT_FOUND',
   'STALE_MAILBOX',
   'MOVE_UNSUPPORTED',
+  'MOVE_FAILED',
   'FLAG_FAILED',
   'VALIDATION',
+  'GMAIL_API',
   'GMAIL_API_BAD_REQUEST',
   'GMAIL_API_FORBIDDEN',
   'GMAIL_API_SCOPE',
 ]);
 
 export function isFinal(error: unknown): boolean {
-  // Opening a folder that is gone fails in the server's own words.
-  const isMissing =
-    isServerRefusal(error) && (error.mailboxMissing || error.serverResponseCode === 'NONEXISTENT');
-  return isMissing || FINAL_ERRORS.has(errorCode(error));
+  return FINAL_ERRORS.has(errorCode(error)) || isRefusedChange(error);
+}
+
+/**
+ * Few servers give a code for their refusal, and whoever reported it may have put it in other words. A refused sign-in
+ * says nothing about the change: it goes on with the right password.
+ */
+function isRefusedChange(error: unknown): boolean {
+  if (error instanceof ImapFailure) return error.refused && !error.authenticationFailed;
+  return error instanceof Error && isRefusedChange(error.cause);
 }
 
 /** Accepted by the sync service, which has yet to carry it out. */

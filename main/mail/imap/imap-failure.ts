@@ -48,7 +48,7 @@ const KNOWN_CODES: Record<string, string> = {
 };
 
 /** What a server answers for a reason of its own: the password or the command may well be right. */
-const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'LIMIT', 'SERVERBUG']);
+const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG']);
 
 type LibraryFailure = Partial<
   Record<'responseStatus' | 'responseText' | 'serverResponseCode', string> &
@@ -61,7 +61,11 @@ export function imapFailure(error: unknown): ImapFailure {
   const failure: LibraryFailure = typeof error === 'object' && error !== null ? error : {};
   const { responseStatus, responseText = '', serverResponseCode, mailboxMissing = false } = failure;
   const libraryCode = errorCode(error);
-  const inTrouble = libraryCode === 'ETHROTTLE' || SERVER_TROUBLE.has(serverResponseCode ?? '');
+  const inTrouble =
+    libraryCode === 'ETHROTTLE' ||
+    SERVER_TROUBLE.has(serverResponseCode ?? '') ||
+    // Too many connections pass. Too many folders or marks don't.
+    (serverResponseCode === 'LIMIT' && failure.authenticationFailed === true);
   const refused = (responseStatus === 'NO' || responseStatus === 'BAD') && !inTrouble;
   // Exchange accepts a wrong sign-in and then refuses every command with this text.
   const neverConnected = /authenticated but not connected/i.test(responseText);

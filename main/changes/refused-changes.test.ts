@@ -1,0 +1,110 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test } from 'vitest';
+import { messagePlace } from '../../shared/mail/message.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { type Answer, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createDirectMail } from '../mail/direct-mail.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+type Server = Parameters<typeof testAccount>[1];
+
+function startProgram(server: Server) {
+  const account = testAccount(user, server);
+  const page = openMailPage(createProfileInMemory({ accounts: [account] }), createDirectMail());
+  return {
+    account,
+    page,
+    async settle() {
+      while ((await page.status()).pending > 0) {
+        await pause(50);
+        page.queue.serverAnswered(account);
+      }
+      await page.queue.stop();
+      return page.status();
+    },
+  };
+}
+type Program = ReturnType<typeof startProgram>;
+
+const accountId = 'anna';
+const letter = { accountId, folder: 'INBOX', uidValidity: '1', uid: 1 };
+const changes = {
+  create: ({ page }: Program) => page.createMailFolder({ accountId, name: 'cur' }),
+  rename: ({ page }: Program) => page.renameMailFolder({ accountId, path: 'Work', name: '~Work' }),
+  delete: ({ page }: Program) => page.deleteMailFolder({ accountId, path: 'Work' }),
+  open: ({ page }: Program) => page.updateMessage({ ...letter, folder: 'Work', read: true }),
+  move: ({ page }: Program) => page.moveMessage({ ...letter, destination: 'Work' }),
+};
+
+/** Brings one change to a server that answers its command so, and another change behind it. */
+async function changeOn(change: keyof typeof changes, command: string, answer: Answer) {
+  const answers: Answer[] = [];
+  await using server = await startScriptedImap({
+    'LIST "" ""': '* LIST () "." ""\n$ OK',
+    LIST: '* LIST () "." INBOX\n* LIST () "." Work\n$ OK',
+    'UID FETCH': '* 1 FETCH (UID 1)\n* 2 FETCH (UID 2)\n$ OK',
+    [command]: () => answers.shift() ?? '$ OK',
+  });
+  const program = startProgram(server);
+  await program.page.listFolders(accountId);
+  answers.push(answer);
+  await changes[change](program);
+  await program.page.updateMessage({ ...letter, uid: 2, starred: true });
+  const { failed, error = '' } = await program.settle();
+  const count = (name: string) => server.commands.filter((told) => told.startsWith(name)).length;
+  return { failed, error, tries: count(command), later: count('UID STORE 2 +FLAGS.SILENT (\\Flagged)') };
+}
+
+test.each([
+  ['create', 'CREATE', '$ NO Invalid mailbox name', 'Не удалось создать папку на почтовом сервере.'],
+  ['rename', 'RENAME', '$ NO Permission denied', 'Не удалось переименовать папку на почтовом сервере.'],
+  ['delete', 'DELETE', '$ BAD Invalid command', 'Не удалось удалить папку на почтовом сервере.'],
+  ['open', 'SELECT Work', '$ NO Mailbox does not exist', 'Почтовый сервер отклонил операцию.'],
+  ['move', 'UID MOVE', '$ NO Permission denied', 'Письма не удалось переместить'],
+  ['move', 'UID MOVE', '$ NO [OVERQUOTA] Quota exceeded', 'Письма не удалось переместить'],
+] as const)('%s: "%s" answered with "%s" is told and over', async (change, command, answer, text) => {
+  const { error, ...outcome } = await changeOn(change, command, answer);
+  expect(outcome).toEqual({ failed: 1, tries: 1, later: 1 });
+  expect(error).toContain(text);
+});
+
+test.each([
+  ['create', 'CREATE', '$ NO [UNAVAILABLE] Try later'],
+  ['create', 'CREATE', 'drop'],
+  ['move', 'UID MOVE', '$ NO [INUSE] Mailbox is locked'],
+  ['move', 'LOGIN', '$ NO [LIMIT] Too many connections'],
+  ['move', 'LOGIN', '$ NO Login failed'],
+] as const)('%s: "%s" answered with "%s" is tried again', async (change, command, answer) => {
+  const outcome = await changeOn(change, command, answer);
+  expect(outcome).toMatchObject({ failed: 0, later: 1 });
+});
+
+test('letters that were moved into a refused folder are back, with what happened to them since', async () => {
+  await using server = await startDovecot({ users: [user] });
+  const source = 'Subject: a\r\nMessage-ID: <1@x>\r\n\r\n';
+  await server.addMessages(user.email, 'INBOX', [{ source }]);
+  const program = startProgram(server);
+  const { page, account } = program;
+  await page.listFolders(accountId);
+  const [message] = await page.list(account, 'INBOX');
+  if (!message) throw new Error('The inbox is empty.');
+  await server.stop();
+  await page.createMailFolder({ accountId, name: '~Проекты' });
+  await page.createMailFolder({ accountId, parentPath: '~Проекты', name: 'Дача' });
+  const ref = { accountId, ...messagePlace(message) };
+  await page.moveMessage({ ...ref, destination: '~Проекты/Дача', summary: message });
+  const [moved] = await page.list(account, '~Проекты/Дача');
+  await page.updateMessage({ accountId, ...messagePlace(moved ?? message), starred: true });
+  expect(await page.list(account, '~Проекты/Дача')).toMatchObject([{ starred: true }]);
+
+  await server.start();
+  expect(await program.settle()).toMatchObject({
+    failed: 1,
+    error: 'Почтовый сервер отклонил изменение папки.',
+  });
+  expect((await page.listFolders(accountId)).map(({ path }) => path).join()).not.toContain('Проекты');
+  expect(await page.list(account, 'INBOX')).toMatchObject([{ subject: 'a', starred: true }]);
+});
