@@ -2,10 +2,13 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { expiryOf, pendingJobs, pruneJobs } from './queued-jobs.ts';
+import { isDue } from './retry.ts';
 
 const MAX_ACTIVE_MAILBOXES = 4;
 const PAUSE_AFTER_JOB = 250;
 const PAUSE_AFTER_FAILED_PASS = 5_000;
+/** Timers stand still while the computer sleeps, don't notice when its clock is set, and can't run for a month. */
+const LONGEST_SLEEP = 60_000;
 
 type Dependencies = ProfileStore & {
   /** Carries out the job and records the outcome. Fails only when that could not be written. */
@@ -27,7 +30,7 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
   function wake(delay = 0): void {
     if (stopped) return;
     if (delay > 0) {
-      schedule(Date.now() + delay);
+      schedule(delay);
       return;
     }
     if (pass) {
@@ -45,15 +48,17 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
       });
   }
 
-  function schedule(time: number): void {
-    if (stopped || (timer && timer.fires <= time)) return;
+  function schedule(delay: number): void {
+    const sleep = Math.min(delay, LONGEST_SLEEP);
+    const fires = performance.now() + sleep;
+    if (stopped || (timer && timer.fires <= fires)) return;
     cancelTimer();
     const handle = setTimeout(() => {
       timer = undefined;
       wake();
-    }, time - Date.now());
+    }, sleep);
     handle.unref();
-    timer = { fires: time, handle };
+    timer = { fires, handle };
   }
 
   function cancelTimer(): void {
@@ -69,9 +74,9 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
     for (const { account, job } of pendingJobs(document).first) {
       if (running.size >= MAX_ACTIVE_MAILBOXES) return;
       if (running.has(account.id)) continue;
-      const mayRun = (job.retryAt ?? 0) <= now || (retryNow.has(account.id) && !job.mustWait);
+      const mayRun = isDue(job, now) || (retryNow.has(account.id) && !job.mustWait);
       if (mayRun) start(account, job);
-      else schedule(job.retryAt ?? now);
+      else schedule((job.retryAt ?? now) - now);
     }
   }
 
@@ -92,9 +97,9 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
   async function dropExpiredJobs(document: ProfileDocument): Promise<void> {
     const jobs = document.mailMutations ?? [];
     const now = Date.now();
-    const lastExpiry = jobs.reduce((latest, job) => Math.max(latest, expiryOf(job) ?? 0), 0);
+    const lastExpiry = jobs.reduce((latest, job) => Math.max(latest, expiryOf(job, now) ?? 0), 0);
     if (lastExpiry > now) {
-      schedule(lastExpiry);
+      schedule(lastExpiry - now);
       return;
     }
     if (pruneJobs(document, now).length === jobs.length) return;

@@ -20,7 +20,7 @@ function open(execute: ExecuteMutation, store = createProfileInMemory({ accounts
 }
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
 });
 afterEach(() => {
   vi.useRealTimers();
@@ -89,4 +89,47 @@ test('what the server did is recorded, also when the program ends or its disk is
   expect(runs).toEqual([1, 2]);
   expect((await store.load()).mailMutations).toEqual([]);
   await next.queue.stop();
+});
+
+test.each([
+  ['set back by a year', -365],
+  ['set forward by a year', 365],
+])('a clock that is %s neither holds up a change nor shows it longer', async (_, days) => {
+  const DAY = 86_400_000;
+  const failures = [new Error('busy')];
+  const { queue, star, store, pending } = open(async () => {
+    const failure = failures.pop();
+    if (failure) throw failure;
+  });
+  const account = accounts[0] as (typeof accounts)[0];
+  await star('a', 1);
+  await vi.advanceTimersByTimeAsync(100);
+  vi.setSystemTime(Date.now() + days * DAY);
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect(await pending()).toBe(0);
+
+  vi.setSystemTime(Date.now() + days * DAY);
+  expect(queue.jobsFor(await store.load(), account)).toEqual([]);
+  await queue.stop();
+});
+
+test('a server that asks for two months gets them, and the program rests meanwhile', async () => {
+  const DAY = 86_400_000;
+  const runs: number[] = [];
+  const store = createProfileInMemory({ accounts });
+  const load = vi.spyOn(store, 'load');
+  const { queue, star } = open(async () => {
+    runs.push(Date.now());
+    if (runs.length === 1) throw Object.assign(new Error('busy'), { retryAfterMs: 60 * DAY });
+  }, store);
+  await star('a');
+  await vi.advanceTimersByTimeAsync(3_600_000);
+  expect(load.mock.calls.length).toBeLessThan(70);
+  vi.setSystemTime(Date.now() + 59 * DAY);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(runs).toHaveLength(1);
+  vi.setSystemTime(Date.now() + DAY);
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(runs).toHaveLength(2);
+  await queue.stop();
 });

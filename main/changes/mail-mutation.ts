@@ -67,6 +67,8 @@ type JobState = {
   attempts?: number;
   /** Unix time in milliseconds, like `appliedAt`. */
   retryAt?: number;
+  /** How long the pause before `retryAt` is, in milliseconds. */
+  retryPause?: number;
   /** The server itself has asked for this pause. */
   mustWait?: boolean;
   appliedAt?: number;

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { mailboxBinding, sameMailbox } from './mailbox-binding.ts';
@@ -12,13 +13,16 @@ export function isPending(job: MailMutationJob): boolean {
   return job.appliedAt === undefined;
 }
 
-/** When an applied job stops to show; undefined for a pending one. */
-export function expiryOf(job: MailMutationJob): number | undefined {
-  return job.appliedAt === undefined ? undefined : job.appliedAt + PROJECTION_TTL;
+/** When an applied job stops to show; undefined for one that is pending or has stopped. */
+export function expiryOf({ appliedAt }: MailMutationJob, now: number): number | undefined {
+  if (appliedAt === undefined) return undefined;
+  const expiry = appliedAt + PROJECTION_TTL;
+  // Clocks are set back by a moment all the time. Only much more than that would hide what happens elsewhere.
+  return isPauseOver(expiry, 2 * PROJECTION_TTL, now) ? undefined : expiry;
 }
 
 function isShown(job: MailMutationJob, now: number): boolean {
-  return now < (expiryOf(job) ?? Number.POSITIVE_INFINITY);
+  return isPending(job) || expiryOf(job, now) !== undefined;
 }
 
 /** Every job of the account's present mailbox, oldest first. */

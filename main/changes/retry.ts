@@ -1,4 +1,5 @@
 import { errorCode } from '../../shared/user-error.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import { ImapFailure } from '../mail/imap/imap-failure.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 
@@ -52,8 +53,13 @@ export function postpone(job: MailMutationJob, error: unknown, now: number): voi
     pause = Math.min(MAX_RETRY_DELAY, FIRST_RETRY_DELAY * 2 ** Math.min(15, job.attempts - 1));
   }
   const asked = retryAfter(error);
-  job.retryAt = now + Math.max(pause, asked);
+  job.retryPause = Math.max(pause, asked);
+  job.retryAt = now + job.retryPause;
   job.mustWait = asked > 0;
+}
+
+export function isDue({ retryAt = 0, retryPause = MAX_RETRY_DELAY }: MailMutationJob, now: number): boolean {
+  return isPauseOver(retryAt, retryPause, now);
 }
 
 function retryAfter(error: unknown): number {

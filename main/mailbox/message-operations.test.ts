@@ -28,7 +28,7 @@ function openMailbox() {
 const refOf = (message: MessageSummary) => ({ accountId: message.accountId, ...messagePlace(message) });
 
 beforeEach(() => {
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date'] });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'Date', 'performance'] });
 });
 afterEach(() => {
   vi.useRealTimers();

@@ -53,9 +53,9 @@ export function oneAtATime(run: () => Promise<unknown>, gap = 0): () => void {
   let running = false;
   let lastStart = Number.NEGATIVE_INFINITY;
   return () => {
-    if (running || Date.now() - lastStart < gap) return;
+    if (running || performance.now() - lastStart < gap) return;
     running = true;
-    lastStart = Date.now();
+    lastStart = performance.now();
     void run().finally(() => {
       running = false;
     });

@@ -6,6 +6,13 @@ import { type OAuthGrant, RefusedGrant } from './token-endpoint.ts';
 /** A token is not handed out so late that it ends during the operation it is for. */
 const LEAST_REMAINING_LIFE_MS = 60_000;
 
+type CachedToken = {
+  account: MailAccount;
+  accessToken: string;
+  expiresAt: number;
+  /** The same by `performance.now()`: it stands still while the computer sleeps, but nobody sets it back. */
+  endsAt: number;
+};
 type Dependencies = ProfileStore & {
   /** The failure that sends the user to the sign-in of this account. */
   signInRequired: (account: OAuthAccount) => Error;
@@ -19,12 +26,13 @@ type Exchange = (refreshToken: string) => Promise<OAuthGrant>;
  * arrives after the account was changed or signed in again is dropped.
  */
 export function createAccessTokens({ load, mutate, signInRequired }: Dependencies) {
-  const cache = new Map<string, { account: MailAccount; accessToken: string; expiresAt: number }>();
+  const cache = new Map<string, CachedToken>();
   const refreshes = new Map<string, { account: OAuthAccount; token: Promise<string> }>();
 
   function remember(account: MailAccount, { accessToken, expiresAt }: OAuthGrant): void {
-    for (const [id, entry] of cache) if (entry.expiresAt <= Date.now()) cache.delete(id);
-    cache.set(account.id, { account, accessToken, expiresAt });
+    for (const [id, entry] of cache) if (remainingLife(entry) <= 0) cache.delete(id);
+    const endsAt = performance.now() + expiresAt - Date.now();
+    cache.set(account.id, { account, accessToken, expiresAt, endsAt });
   }
 
   async function renew(account: OAuthAccount, refreshToken: string, exchange: Exchange): Promise<string> {
@@ -62,7 +70,7 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
     /** A usable token of the account as it is stored now. Never asked for inside a change of the profile. */
     async accessToken(account: OAuthAccount, exchange: Exchange): Promise<string> {
       const cached = cache.get(account.id);
-      const usable = cached && cached.expiresAt - Date.now() > LEAST_REMAINING_LIFE_MS;
+      const usable = cached && remainingLife(cached) > LEAST_REMAINING_LIFE_MS;
       if (usable && isSameAccount(cached.account, account)) return cached.accessToken;
       const running = refreshes.get(account.id);
       if (running && isSameAccount(running.account, account)) return running.token;
@@ -78,6 +86,10 @@ export function createAccessTokens({ load, mutate, signInRequired }: Dependencie
       }
     },
   };
+}
+
+function remainingLife({ expiresAt, endsAt }: CachedToken): number {
+  return Math.min(expiresAt - Date.now(), endsAt - performance.now());
 }
 
 /** The stored account, when it is one that signs in through the browser on this computer. */

@@ -4,7 +4,7 @@ import { isInbox } from '../../../shared/mail/folder.ts';
 export type ArchiveJob = {
   readonly accountId: string;
   readonly path?: string;
-  /** In milliseconds; 0 is now. */
+  /** By `performance.now()`, which nobody can set back; 0 is now. */
   dueAt: number;
   /** Raised by everything that makes a running step out of date. */
   generation: number;

@@ -1,3 +1,4 @@
+import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 
 type FailedMessage = ArchiveFolderState['failed'][number];
@@ -47,7 +48,9 @@ export class FailedMessages {
 
   due(): number[] {
     const now = Date.now();
-    return this.list().flatMap(({ uid, retryAt }) => (retryAt <= now ? [uid] : []));
+    return this.list().flatMap(({ uid, retryAt }) =>
+      isPauseOver(retryAt, LONGEST_RETRY_MS, now) ? [uid] : [],
+    );
   }
 
   list(): FailedMessage[] {

@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ArchiveMailboxWindow, FlagRecord, MailProvider } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
@@ -139,8 +140,8 @@ class FolderScan {
     if (!ready || floorUid > headUid) return;
     const isBusy = isDownloading || auditTo > 0;
     const isDue = isBusy
-      ? this.#step.retriesFailures || Date.now() - flagsCheckedAt >= FLAGS_EVERY_MS
-      : auditAfter > Date.now();
+      ? this.#step.retriesFailures || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
+      : !isPauseOver(auditAfter, AUDIT_EVERY_MS);
     if (!isDue) return;
     const { listFlags: read, nearestUid } = this.#window;
     const newest = { first: floorUid, last: headUid, downwards: true, limit: FLAG_WINDOW };
@@ -201,7 +202,7 @@ class FolderScan {
   async #audit(): Promise<void> {
     const { state } = this.#copy;
     const isBeginning = state.auditTo === 0;
-    if (isBeginning && state.auditAfter > Date.now()) return;
+    if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_EVERY_MS)) return;
     const unchecked = { first: state.floorUid, last: isBeginning ? state.headUid : state.auditTo };
     const range = await this.#verify({ ...unchecked, downwards: true, limit: this.#limits.metadata });
     state.auditTo = this.#below(range);

@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { type MailArchive, MIN_FREE_BYTES } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
@@ -89,7 +90,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
 
     const isIdle = (job: ArchiveJob) => ![...active].some((other) => other.job === job);
     const job = jobs.next(isIdle);
-    const waitMs = job ? job.dueAt - Date.now() : REFRESH_MS;
+    const waitMs = job ? job.dueAt - performance.now() : REFRESH_MS;
     if (!job || waitMs > 0) {
       if (active.size === 0) return Math.min(waitMs, REFRESH_MS);
       // Its folder may have more to do.
@@ -141,12 +142,12 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     job.wanted = [];
     let fetchedAt: number | undefined;
     const noteFetched = () => {
-      fetchedAt = Date.now();
+      fetchedAt = performance.now();
       onFetched();
     };
     // The pause between two steps of a folder is for its mail server, so what is still being stored is part of it.
     const nextAt = (waitMs: number) => {
-      return job.generation === generation ? (fetchedAt ?? Date.now()) + waitMs : 0;
+      return job.generation === generation ? (fetchedAt ?? performance.now()) + waitMs : 0;
     };
     try {
       const requests = { retriesFailures, wanted, onFetched: noteFetched };
@@ -308,7 +309,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     hasFreshFolderCatalog(accountId) {
       const { dueAt = 0, error, refreshedAt = 0 } = jobs.catalog(accountId) ?? {};
       const isDownloading = !isStopped && !pausedNow && !diskPause;
-      const isRecent = dueAt > 0 && !error && Date.now() - refreshedAt <= FRESH_CATALOG_MS;
+      const isRecent = dueAt > 0 && !error && !isPauseOver(refreshedAt + FRESH_CATALOG_MS, FRESH_CATALOG_MS);
       return isDownloading && !invalidated.has(accountId) && isRecent;
     },
 

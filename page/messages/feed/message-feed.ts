@@ -140,7 +140,8 @@ export class MessageFeed {
     const backingOff = listing.pollDelay > listing.pollPeriod;
     const age = this.#deps.now() - listing.lastStart;
     const patience = listing.historyInbox || backingOff ? listing.pollDelay : FOCUS_REFRESH_MIN_MS;
-    if (age >= patience) this.refresh();
+    // The clock may have been set back.
+    if (age >= patience || age < 0) this.refresh();
   }
 
   async #load(kind: LoadKind): Promise<LoadOutcome> {
