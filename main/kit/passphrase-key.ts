@@ -1,6 +1,7 @@
 import { scrypt } from 'node:crypto';
 import { promisify } from 'node:util';
 
+// Never read from a file: one that arrives from elsewhere cannot demand more work or memory.
 const COST = { N: 32_768, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
 
 /** The key of a file that the user takes along. Slow on purpose, against guessing the phrase. */

@@ -1,5 +1,5 @@
-import { createCipheriv, createDecipheriv, randomBytes, type ScryptOptions, scrypt } from 'node:crypto';
-import { promisify } from 'node:util';
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { isPassphrase } from '../../shared/passphrase.ts';
 import { isRecord } from '../../shared/records.ts';
 import {
   MAX_VAULT_BYTES,
@@ -8,6 +8,7 @@ import {
   vaultBytes,
   vaultError,
 } from '../accounts/vault-data.ts';
+import { passphraseKey } from '../kit/passphrase-key.ts';
 
 /** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
 export type SyncPayloadEnvelope = {
@@ -22,10 +23,6 @@ const PURPOSE = Buffer.from('velmora-mail:sync-payload:v1', 'ascii');
 const SALT_BYTES = 16;
 const IV_BYTES = 12;
 const TAG_BYTES = 16;
-const KEY_BYTES = 32;
-// Never read from an envelope: one that arrives from elsewhere cannot demand more work or memory.
-const WORK: ScryptOptions = { N: 32_768, r: 8, p: 1, maxmem: 64 * 1024 * 1024 };
-const deriveKey = promisify<string, Buffer, number, ScryptOptions, Buffer>(scrypt);
 
 export async function encryptSyncPayload(
   document: VaultData,
@@ -35,7 +32,7 @@ export async function encryptSyncPayload(
   const plaintext = await vaultBytes(document);
   const salt = randomBytes(SALT_BYTES);
   const iv = randomBytes(IV_BYTES);
-  const key = await deriveKey(passphrase, salt, KEY_BYTES, WORK);
+  const key = await passphraseKey(passphrase, salt);
   try {
     const cipher = createCipheriv('aes-256-gcm', key, iv, { authTagLength: TAG_BYTES }).setAAD(PURPOSE);
     const ciphertext = Buffer.concat([cipher.update(plaintext), cipher.final()]);
@@ -59,7 +56,7 @@ export async function decryptSyncPayload(envelope: unknown, passphrase: string):
   const iv = decodeBase64(envelope.iv, IV_BYTES, IV_BYTES);
   const tag = decodeBase64(envelope.tag, TAG_BYTES, TAG_BYTES);
   const ciphertext = decodeBase64(envelope.ciphertext, 1, MAX_VAULT_BYTES);
-  const key = await deriveKey(passphrase, salt, KEY_BYTES, WORK);
+  const key = await passphraseKey(passphrase, salt);
   let plaintext: Buffer | undefined;
   try {
     const decipher = createDecipheriv('aes-256-gcm', key, iv, { authTagLength: TAG_BYTES });
@@ -77,7 +74,7 @@ export async function decryptSyncPayload(envelope: unknown, passphrase: string):
 }
 
 function requirePassphrase(passphrase: unknown): void {
-  if (typeof passphrase !== 'string' || passphrase.length < 12 || passphrase.length > 1024) {
+  if (!isPassphrase(passphrase)) {
     throw vaultError('Ключ синхронизации должен содержать от 12 до 1024 символов', 'PASSPHRASE_INVALID');
   }
 }
