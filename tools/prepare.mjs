@@ -22,7 +22,13 @@ const servers = {
   openssl: ['openssl'],
   unzip: ['unzip'],
 };
-const needed = process.argv[2] === 'start' ? window : { ...window, ...servers };
+/** What `npm run bench` compares the program with. */
+const yardsticks = { isync: ['mbsync'] };
+const needed = {
+  start: window,
+  test: { ...window, ...servers },
+  bench: { ...window, ...servers, ...yardsticks },
+}[process.argv[2]];
 
 installNodePackages();
 installPrograms();

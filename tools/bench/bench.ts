@@ -33,19 +33,22 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
 
 // `npm run bench start` measures only what has "start" in the name of its function.
 const wanted = process.argv[2]?.toLowerCase() ?? '';
-const rows = [];
+printLine('what', 'Velmora', 'yardstick', 'times', 'at most', 'met');
 for (const measure of measurements.filter(({ name }) => name.toLowerCase().includes(wanted))) {
   for (const { name, value, unit = 'ms', yardstick, goal } of [await measure()].flat()) {
     const figure = (amount?: number) => (amount === undefined ? '' : `${Math.round(amount)} ${unit}`);
-    rows.push({
-      what: name,
-      Velmora: figure(value),
-      yardstick: figure(yardstick),
-      times: yardstick === undefined ? '' : Number((value / yardstick).toFixed(2)),
-      'goal, at most': figure(goal),
-      met: goal === undefined ? '' : value <= goal ? 'yes' : 'NO',
-    });
+    printLine(
+      name,
+      figure(value),
+      figure(yardstick),
+      yardstick === undefined ? '' : (value / yardstick).toFixed(2),
+      figure(goal),
+      goal === undefined ? '' : value <= goal ? 'yes' : 'NO',
+    );
   }
 }
-console.table(rows);
 process.exit();
+
+function printLine(name: string, ...figures: string[]): void {
+  console.log(name.padEnd(68) + figures.map((figure) => figure.padStart(11)).join(''));
+}
