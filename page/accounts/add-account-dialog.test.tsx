@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
+import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { AddAccountInput } from '../../shared/accounts/operations.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { AddAccountDialog } from './add-account-dialog.tsx';
@@ -8,14 +9,14 @@ import { AddAccountDialog } from './add-account-dialog.tsx';
 const button = (name: string) => page.getByRole('button', { name });
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 
-async function openDialog(bridge: object) {
+async function openDialog(bridge: object, browserSignIns: BrowserSignInProvider[] = ['yandex']) {
   window.velmora = bridge as DesktopBridge;
   const onAdded = vi.fn(async () => {});
   const onClose = vi.fn();
   await render(
     <AddAccountDialog
       capabilities={{ providers: [] }}
-      browserSignIns={['yandex']}
+      browserSignIns={browserSignIns}
       onSyncSettings={undefined}
       onAdded={onAdded}
       onClose={onClose}
@@ -83,6 +84,35 @@ test('a password goes only to the provider of the address, whichever was chosen 
   expect(asked).toEqual([]);
   await userEvent.keyboard('{Enter}');
   await expect.poll(() => asked).toMatchObject([{ provider: 'gmail', password: 'secret' }]);
+});
+
+test('a password of an unknown domain goes only to a provider that the user has chosen', async () => {
+  const asked: AddAccountInput[] = [];
+  await openDialog({ addAccount: async (input: AddAccountInput) => asked.push(input) }, []);
+  await field('Пароль приложения').fill('secret');
+  await field('Почтовый адрес').fill('anna@studio.example');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Другая почта')).toHaveAttribute('aria-pressed', 'true');
+  await expect.element(field('IMAP-сервер')).toBeVisible();
+  await field('Почтовый адрес').fill('anna@yandex.ru');
+  await field('Название аккаунта').click();
+  await expect.element(button('Яндекс')).toHaveAttribute('aria-pressed', 'true');
+  expect(asked).toEqual([]);
+
+  await field('Почтовый адрес').fill('anna@studio.example');
+  await button('Яндекс').click();
+  await field('Пароль приложения').fill('secret');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => asked).toMatchObject([{ provider: 'yandex', email: 'anna@studio.example' }]);
+});
+
+test('typing goes on in the address as soon as a provider is chosen, also the one chosen already', async () => {
+  await openDialog({}, []);
+  for (const provider of ['Mail.ru', 'Mail.ru', 'Другая почта']) {
+    await button(provider).click();
+    await userEvent.keyboard('a');
+  }
+  await expect.element(field('Почтовый адрес')).toHaveValue('aaa');
 });
 
 test('the encryption of outgoing mail follows its port, and the port follows until somebody chose one', async () => {

@@ -1,5 +1,6 @@
 import { Check, LoaderCircle, Plus } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
@@ -68,6 +69,7 @@ const WAITING: Readonly<Record<ConnectWay, { label: string; cancel?: CancelOpera
 export function AddAccountDialog(props: Props) {
   const { capabilities, browserSignIns, onSyncSettings, onAdded, onClose } = props;
   const [form, setForm] = useState(EMPTY_CONNECT_FORM);
+  const address = useRef<HTMLInputElement>(null);
   const { busy, failure, setFailure, run } = useSingleAction();
   const connection = connectionOf(form, capabilities, browserSignIns);
   const { way, signInName, waitsFor } = connection;
@@ -77,6 +79,14 @@ export function AddAccountDialog(props: Props) {
   function choose(fields: Partial<ConnectForm>) {
     setFailure('');
     change(fields);
+  }
+
+  function chooseProvider(provider: ConnectForm['provider']) {
+    const isOther = provider !== form.provider;
+    const emptied = { method: 'browser', onThisPc: false, password: '', loginOptions: {} } as const;
+    flushSync(() => choose({ provider, isProviderChosen: true, ...(isOther && emptied) }));
+    // The next thing to type, when this provider asks for anything here.
+    address.current?.focus();
   }
 
   function submit(event: FormEvent) {
@@ -114,13 +124,7 @@ export function AddAccountDialog(props: Props) {
             ? 'Выберите аккаунт в браузере и разрешите Velmora Mail доступ к почте.'
             : 'Velmora Mail подключается к вашему почтовому серверу по защищённому соединению.'}
         </p>
-        <ProviderGrid
-          chosen={form.provider}
-          disabled={busy}
-          onChoose={(provider) =>
-            choose({ provider, method: 'browser', onThisPc: false, password: '', loginOptions: {} })
-          }
-        />
+        <ProviderGrid chosen={form.provider} disabled={busy} onChoose={chooseProvider} />
         {connection.choosesMethod && (
           <ChoiceGroup
             label="Способ подключения"
@@ -160,6 +164,7 @@ export function AddAccountDialog(props: Props) {
           <ConnectionFields
             form={form}
             connection={connection}
+            address={address}
             busy={busy}
             onChange={change}
             onChoose={choose}
@@ -197,14 +202,7 @@ function ProviderGrid({ chosen, disabled, onChoose }: ProviderGridProps) {
   return (
     <fieldset className="provider-grid" aria-label="Почтовый провайдер" disabled={disabled}>
       {PROVIDER_GRID.map(({ id, name, mark, color }) => (
-        <button
-          key={id}
-          type="button"
-          aria-pressed={id === chosen}
-          onClick={() => {
-            if (id !== chosen) onChoose(id);
-          }}
-        >
+        <button key={id} type="button" aria-pressed={id === chosen} onClick={() => onChoose(id)}>
           <span className="provider-mark" style={{ background: color }} aria-hidden="true">
             {mark}
           </span>

@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'react';
+import { type FocusEvent, type RefObject, useEffect } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { TextField } from '../kit/text-field.tsx';
@@ -16,6 +16,8 @@ import {
 type Props = {
   form: ConnectForm;
   connection: Connection;
+  /** The field of the address, while there is one. */
+  address: RefObject<HTMLInputElement | null>;
   busy: boolean;
   onChange: (fields: Partial<ConnectForm>) => void;
   /** A change that leads to another kind of mailbox. */
@@ -97,18 +99,19 @@ export function ConnectionFields(props: Props) {
   );
 }
 
-function AddressField({ form, busy, onChange, onChoose }: Props) {
-  const input = useRef<HTMLInputElement>(null);
-  function matchProvider() {
+function AddressField({ form, address, busy, onChange, onChoose }: Props) {
+  function matchProvider({ relatedTarget }: FocusEvent) {
+    // Other fields would appear between the press of a button and its release, and move it away from the mouse.
+    if (relatedTarget instanceof HTMLButtonElement) return;
     const matched = withOwnProvider(form);
     if (matched !== form) onChoose(matched);
   }
   // The first thing to type, as soon as there is anything to type.
-  useEffect(() => input.current?.focus(), []);
+  useEffect(() => address.current?.focus(), [address]);
   return (
     <TextField
       label="Почтовый адрес"
-      ref={input}
+      ref={address}
       type="email"
       required
       autoComplete="username"

@@ -25,6 +25,8 @@ import {
 /** Everything the user can fill in or choose to connect a mailbox. */
 export type ConnectForm = {
   provider: MailProviderKey;
+  /** By the user, not by the program at the start or after the address. */
+  isProviderChosen: boolean;
   method: 'browser' | 'password';
   /** Otherwise on all devices, where the sync service can do that. */
   onThisPc: boolean;
@@ -42,6 +44,7 @@ export type ConnectForm = {
 
 export const EMPTY_CONNECT_FORM: ConnectForm = {
   provider: 'yandex',
+  isProviderChosen: false,
   method: 'browser',
   onThisPc: false,
   email: '',
@@ -55,11 +58,17 @@ export const EMPTY_CONNECT_FORM: ConnectForm = {
   microsoft: { clientId: '', tenant: '', mailbox: 'personal' },
 };
 
-/** The form with the provider of its address. A password must not reach the servers of another one. */
+/**
+ * The form with the provider of its address. A password must not reach the servers of another one: those of a domain
+ * that nobody knows are asked for, unless the user has said whose they are.
+ */
 export function withOwnProvider(form: ConnectForm): ConnectForm {
-  const provider = providerOfAddress(form.email);
-  if (!provider || provider === form.provider || form.provider === 'custom') return form;
-  return { ...form, provider, method: 'password' };
+  const { email, isProviderChosen } = form;
+  if (isProviderChosen && form.provider === 'custom') return form;
+  const isUnknown = /@.+\../.test(email) && !isProviderChosen;
+  const provider = providerOfAddress(email) ?? (isUnknown ? 'custom' : form.provider);
+  if (provider === form.provider) return form;
+  return { ...form, provider, isProviderChosen: false, method: 'password' };
 }
 
 /**
