@@ -3,7 +3,7 @@ import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { type DirectMailContext, directMailContext } from './direct-mail-context.ts';
 import { createImapClient } from './imap/imap-client.ts';
-import { withClient, withListClient } from './mail-connection.ts';
+import { type ImapSettings, withClient, withListClient } from './mail-connection.ts';
 
 const identity = { id: 'anna', email: 'anna@yandex.ru', displayName: 'Анна' };
 const clientId = '11111111-2222-4333-8444-555555555555';
@@ -25,12 +25,16 @@ const withPassword: MailAccount = {
 };
 
 /** The accounts name the real servers of their provider; every connection goes to the script instead. */
-async function scripted(script: Script, dependencies: Partial<DirectMailContext> = {}) {
+async function scripted(
+  script: Script,
+  dependencies: Partial<DirectMailContext> = {},
+  patience: Partial<ImapSettings> = {},
+) {
   const server = await startScriptedImap(script);
   const { host, port } = server;
   const context = directMailContext({
     getAccessToken: async () => 'token',
-    createImap: (settings, provider) => createImapClient({ ...settings, host, port }, provider),
+    createImap: (settings, provider) => createImapClient({ ...settings, host, port, ...patience }, provider),
     ...dependencies,
   });
   return Object.assign(server, { context });
@@ -76,6 +80,18 @@ test('a server that ignores the goodbye delays a finished operation only for a m
   expect(await withClient(server.context, withPassword, async () => 'done')).toBe('done');
   expect(performance.now() - started).toBeLessThan(4_000);
 });
+
+test.each(['LOGIN', 'SELECT', 'UID STORE'])(
+  'a server that never gets on with %s is given up',
+  async (command) => {
+    await using server = await scripted({ [command]: 'drip' }, {}, { progressTimeout: 300 });
+    const work = withClient(server.context, withPassword, async (client) => {
+      await client.openMailbox('INBOX');
+      await client.addFlags([1], ['\\Seen']);
+    });
+    await expect(work).rejects.toMatchObject({ code: 'NoConnection', refused: false });
+  },
+);
 
 test('a lost connection is not a refusal', async () => {
   await using server = await scripted({ 'UID STORE': 'drop' });

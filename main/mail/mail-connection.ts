@@ -16,7 +16,14 @@ export type DirectAccount = PasswordAccount | OAuthAccount;
 type Credentials = { user: string; pass: string } | { user: string; accessToken: string };
 
 /** In milliseconds. */
-export const SERVER_PATIENCE = { connectionTimeout: 20_000, greetingTimeout: 20_000, socketTimeout: 60_000 };
+export const SERVER_PATIENCE = {
+  connectionTimeout: 20_000,
+  greetingTimeout: 20_000,
+  /** Of silence. */
+  socketTimeout: 60_000,
+  /** Of signs of life without progress. */
+  progressTimeout: 120_000,
+};
 type ServerPatience = typeof SERVER_PATIENCE;
 export type ImapSettings = ServerPatience & { host: string; port: number; auth: Credentials };
 

@@ -4,9 +4,14 @@ import { createInterface } from 'node:readline';
 import { createServer, type TLSSocket } from 'node:tls';
 import { trustedCertificate } from './certificate.ts';
 
-/** Lines to send, where "$" stands for the tag of the command. Null: never an answer. "drop": hang up. */
+/**
+ * Lines to send, where "$" stands for the tag of the command. Null: never an answer. "drop": hang up. "drip": never an
+ * answer, but a line every now and then.
+ */
 export type Answer = string | null;
 export type Script = Record<string, Answer | ((command: string) => Answer)>;
+
+const DRIP_MS = 20;
 
 const DEFAULTS: Script = {
   CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS MOVE\n$ OK',
@@ -25,6 +30,11 @@ export async function startScriptedImap(script: Script) {
   const commands: string[] = [];
   const answers = Object.entries({ ...DEFAULTS, ...script }).sort(([a], [b]) => b.length - a.length);
 
+  function drip(socket: TLSSocket) {
+    const timer = setInterval(() => socket.write('* OK Still here\r\n'), DRIP_MS);
+    socket.once('close', () => clearInterval(timer));
+  }
+
   const server = createServer({ cert, key }, (socket) => {
     sockets.add(socket);
     socket.on('error', () => {});
@@ -36,6 +46,7 @@ export async function startScriptedImap(script: Script) {
       const [, told = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
       const answer = typeof told === 'function' ? told(command) : told;
       if (answer === 'drop') socket.destroy();
+      else if (answer === 'drip') drip(socket);
       else if (answer !== null) socket.write(`${answer.replaceAll('$', tag).replaceAll('\n', '\r\n')}\r\n`);
     });
   });

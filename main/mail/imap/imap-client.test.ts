@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { startSlowLine } from '../../../tests/mail-servers/slow-line.ts';
 import { SERVER_PATIENCE } from '../mail-connection.ts';
 import { createImapClient, type ImapClient } from './imap-client.ts';
 
@@ -8,12 +9,12 @@ const letters = ['Первое', 'Второе', 'Третье'].map((subject) =
   source: `From: <boris@velmora.test>\r\nSubject: ${subject}\r\n\r\nТекст\r\n`,
 }));
 
-async function connected(server: Dovecot): Promise<ImapClient> {
+async function connected(
+  { host, port }: Pick<Dovecot, 'host' | 'port'>,
+  patience = SERVER_PATIENCE,
+): Promise<ImapClient> {
   const auth = { user: user.email, pass: user.password };
-  const client = createImapClient(
-    { host: server.host, port: server.port, auth, ...SERVER_PATIENCE },
-    'custom',
-  );
+  const client = createImapClient({ host, port, auth, ...patience }, 'custom');
   await client.connect();
   return client;
 }
@@ -57,4 +58,16 @@ describe.each([
     expect(await deletedMarks('2')).toEqual([[2, false]]);
     await client.logout();
   });
+});
+
+test('a large letter crosses a slow line both ways, however long it takes', async () => {
+  await using server = await startDovecot({ users: [user] });
+  await using line = await startSlowLine(server, 4_000_000);
+  const client = await connected(line, { ...SERVER_PATIENCE, socketTimeout: 1500, progressTimeout: 1500 });
+  const source = Buffer.alloc(12_000_000, `${'x'.repeat(98)}\r\n`);
+  await client.append('INBOX', source, []);
+  await client.openMailbox('INBOX');
+  const [letter] = await client.fetch([1], { source: true });
+  expect(letter?.source?.equals(source)).toBe(true);
+  await client.logout();
 });

@@ -1,7 +1,9 @@
+import type { Writable } from 'node:stream';
 import { connect, type TLSSocket } from 'node:tls';
 import {
   type ImapAttribute,
   ImapFlow,
+  type ImapFlowOptions,
   type ImapResponse,
   type ImapTransport,
   type NamespaceObject,
@@ -18,17 +20,30 @@ type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
 type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
 type Completed = { response: ImapResponse; next: () => void };
 
+/** Members that the library keeps out of its types. Its exact version is pinned. */
+type HiddenMembers = {
+  run(command: string, ...args: unknown[]): Promise<unknown>;
+  exec(command: string, args: Argument[], options: { untagged: Untagged }): Promise<Completed>;
+  write(chunk: string | Buffer): void;
+  writeSocket: Writable;
+  authenticate(): Promise<boolean>;
+  folders: Map<string, { path: string }>;
+};
+const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => ImapFlow & HiddenMembers;
+
+/** A server that only says that it is still there, or sends a letter byte by byte, is not waited for without end. */
+const LEAST_PROGRESS_BYTES = 64 * 1024;
+const PIECE_BYTES = 64 * 1024;
+
 /**
  * The library's connection with a start of our own. The library asks every server half a dozen questions
  * before the first real command. A connection that serves one click can't afford that, and hardly uses the answers.
  */
-export class ImapSession extends ImapFlow {
-  // Members that the library keeps out of its types. Its exact version is pinned.
-  declare run: (command: string, ...args: unknown[]) => Promise<unknown>;
-  declare exec: (command: string, args: Argument[], options: { untagged: Untagged }) => Promise<Completed>;
-  declare authenticate: () => Promise<boolean>;
-  declare folders: Map<string, { path: string }>;
+export class ImapSession extends Connection {
   readonly #alwaysXoauth2: boolean;
+  readonly #progressTimeout: number;
+  #uploadedBytes = 0;
+  #isUploading = false;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
     super({
@@ -43,6 +58,7 @@ export class ImapSession extends ImapFlow {
       maxLineLength: 1_000_000,
       maxResponseSize: 2 * MAX_MESSAGE_BYTES,
     });
+    this.#progressTimeout = settings.progressTimeout;
     this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
     // The next command fails with it. Without a listener it would end the program.
     this.on('error', () => {});
@@ -67,6 +83,48 @@ export class ImapSession extends ImapFlow {
   }
   get canMoveExactly(): boolean {
     return this.canMove || hasCapability(this, 'UIDPLUS');
+  }
+
+  /** The library's own commands pass here, too. */
+  override exec(...command: Parameters<HiddenMembers['exec']>): Promise<Completed> {
+    const completed = super.exec(...command);
+    let transferred = this.#transferredBytes;
+    const watch = setInterval(() => {
+      const before = transferred;
+      transferred = this.#transferredBytes;
+      if (transferred - before < LEAST_PROGRESS_BYTES) this.close();
+    }, this.#progressTimeout);
+    const end = () => clearInterval(watch);
+    completed.then(end, end);
+    return completed;
+  }
+
+  get #transferredBytes(): number {
+    return this.stats().received + this.#uploadedBytes;
+  }
+
+  /** A server counts as silent while one piece is on its way to it. A whole letter can take minutes. */
+  override write(chunk: string | Buffer): void {
+    // The server has answered before it had the letter. It would take a command for a part of it.
+    if (this.#isUploading) this.close();
+    else if (typeof chunk === 'string' || chunk.length <= PIECE_BYTES) super.write(chunk);
+    // When it fails, the connection is gone, and so is the command.
+    else this.#upload(chunk).catch(() => {});
+  }
+
+  async #upload(content: Buffer): Promise<void> {
+    this.#isUploading = true;
+    let rest = content;
+    while (rest.length > PIECE_BYTES) {
+      const piece = rest.subarray(0, PIECE_BYTES);
+      await new Promise<void>((resolve, reject) => {
+        this.writeSocket.write(piece, (error) => (error ? reject(error) : resolve()));
+      });
+      this.#uploadedBytes += piece.length;
+      rest = rest.subarray(PIECE_BYTES);
+    }
+    this.#isUploading = false;
+    super.write(rest);
   }
 
   /** Sends one command and answers the server's final line. */
