@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import type { AddressInfo, Socket } from 'node:net';
 import { buffer } from 'node:stream/consumers';
+import { setTimeout as pause } from 'node:timers/promises';
 import { SMTPServer, type SMTPServerSession } from 'smtp-server';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import type { Dovecot, MailUser } from './dovecot.ts';
@@ -24,9 +25,9 @@ export async function startSmtp(options: {
   const behaviour = {
     /**
      * What happens once a message is there whole. "drop" takes it and closes the connection without an answer;
-     * "hang" takes it and never answers.
+     * "hang" takes it and never answers; "drip" keeps beginning an answer and never ends it.
      */
-    onMessage: 'accept' as 'accept' | 'refuse' | 'drop' | 'hang',
+    onMessage: 'accept' as 'accept' | 'refuse' | 'drop' | 'hang' | 'drip',
     refusedRecipients: new Set<string>(),
     received: [] as SentMail[],
   };
@@ -69,9 +70,17 @@ export async function startSmtp(options: {
       }
     }
     if (behaviour.onMessage === 'accept') answer();
+    if (behaviour.onMessage === 'drip') drip(session);
     if (behaviour.onMessage === 'drop') {
       for (const socket of sockets) if (socket.remotePort === session.remotePort) socket.destroy();
     }
+  }
+
+  async function drip({ id }: SMTPServerSession) {
+    const connection = [...server.connections].find((other) => other.id === id);
+    if (!connection) return;
+    for (; server.connections.has(connection); await pause(20))
+      connection._socket.write('250-One moment\r\n');
   }
 
   async function close() {

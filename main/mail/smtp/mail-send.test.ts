@@ -1,11 +1,11 @@
 import { simpleParser } from 'mailparser';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { directMailContext } from '../direct-mail-context.ts';
-import { withClient } from '../mail-connection.ts';
+import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
 import type { OutgoingMessage } from '../mail-provider.ts';
 import { sendMessage } from './mail-send.ts';
 import { buildLetter, recipients } from './outgoing-letter.ts';
@@ -118,6 +118,19 @@ test('a copy that cannot be filed is a warning, for the letter is sent', async (
     warning: expect.stringContaining('Повторная отправка не требуется.'),
   });
   expect(smtp.received).toHaveLength(1);
+});
+
+test('a server that takes the letter and never comes to the end of its answer is not waited for', async () => {
+  smtp.onMessage = 'drip';
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] });
+  try {
+    const sending = sendMessage(context, account, letter).catch((error: unknown) => error);
+    await expect.poll(() => smtp.received).toHaveLength(1);
+    vi.advanceTimersByTime(2 * SERVER_PATIENCE.progressTimeout);
+    expect(await sending).toBeInstanceOf(UnconfirmedDelivery);
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 const at = () => `SMTP localhost:${smtp.port} (TLS)`;

@@ -15,7 +15,7 @@ export type SmtpTransport = {
   use(step: 'stream', prepare: (mail: { message: LeavingMessage }, done: () => void) => void): unknown;
   close(): void;
 };
-type SocketTarget = { host: string; port: number; connectionTimeout: number };
+type SocketTarget = { host: string; port: number; connectionTimeout: number; progressTimeout: number };
 
 /** Sending goes over one connection that the program opens itself and that is always protected by TLS. */
 export async function smtpTransport(
@@ -27,7 +27,7 @@ export async function smtpTransport(
   const account = directAccount(input);
   const { host, port, secure } = account.smtp;
   const login = await credentials(context, account, accessToken);
-  const target = { host, port, connectionTimeout: SERVER_PATIENCE.connectionTimeout };
+  const target = { host, port, ...SERVER_PATIENCE };
   return context.createTransport({
     host,
     port,
@@ -54,7 +54,7 @@ export async function smtpTransport(
  * behind a VPN and those of the hosts file.
  */
 function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<Socket> {
-  const { host, port, connectionTimeout } = target;
+  const { host, port, connectionTimeout, progressTimeout } = target;
   const { promise, resolve, reject } = Promise.withResolvers<Socket>();
   if (signal?.aborted) return Promise.reject(signal.reason);
   const socket = connect({ host, port });
@@ -72,6 +72,7 @@ function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<
   socket.once('connect', () => {
     clearTimeout(timer);
     socket.off('error', reject);
+    endWithoutProgress(socket, progressTimeout);
     resolve(socket);
   });
   socket.once('close', () => {
@@ -79,4 +80,21 @@ function connectSmtpSocket(target: SocketTarget, signal?: AbortSignal): Promise<
     signal?.removeEventListener('abort', cancel);
   });
   return promise;
+}
+
+const CHECKS = 4;
+
+/**
+ * Ends a connection on which a server keeps answering without ever coming to an end. As long as the sending gets on,
+ * this side has something to say.
+ */
+function endWithoutProgress(socket: Socket, progressTimeout: number): void {
+  let written = 0;
+  let quietChecks = 0;
+  const timer = setInterval(() => {
+    quietChecks = socket.bytesWritten > written ? 0 : quietChecks + 1;
+    written = socket.bytesWritten;
+    if (quietChecks === CHECKS) socket.destroy();
+  }, progressTimeout / CHECKS);
+  socket.once('close', () => clearInterval(timer));
 }
