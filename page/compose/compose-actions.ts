@@ -1,7 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
-import { recipientAddresses, wrongRecipient } from '../../shared/compose/recipients.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
@@ -108,21 +107,9 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     return session.get().draft;
   }
 
-  /** What stands beside the addresses goes, and a mistyped one is named before a server refuses them all. */
-  function tidyRecipients(): void {
-    const { to, cc, bcc } = session.get().draft;
-    const tidy = (field: string) => {
-      const wrong = wrongRecipient(field);
-      if (wrong) throw new Error(wrong.problem);
-      return recipientAddresses(field).join(', ');
-    };
-    session.edit({ to: tidy(to), cc: tidy(cc), bcc: tidy(bcc) });
-  }
-
   const send = () =>
     session.run('send', async () => {
       if (session.get().sharedState) return;
-      tidyRecipients();
       const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
       if (isDeliveryUnconfirmed && !(await confirm(question, { confirm: 'Отправить' }))) return;
       const letter = await letterToSend();
@@ -148,7 +135,6 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
       if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
       if (session.isShared() && !hasConsent) throw new Error('Подтвердите отправку через Velmora Sync.');
-      tidyRecipients();
       await saveWhole();
       const { shared, revision } = session.get();
       await bridge().scheduleDraft({

@@ -49,7 +49,6 @@ export function SourceAttachmentChoice({ sources, draft, disabled, onAttach }: C
   const { chosen } = useSyncExternalStore(sources.subscribe, sources.get);
   const offered = sources.offered(draft);
   if (offered.length === 0) return null;
-  const unchosen = offered.filter(({ index }) => !chosen.has(index));
   return (
     <fieldset className="source-attachments" disabled={disabled}>
       <legend>Вложения исходного письма</legend>
@@ -60,23 +59,10 @@ export function SourceAttachmentChoice({ sources, draft, disabled, onAttach }: C
           <small>{formatAttachmentSize(size)}</small>
         </label>
       ))}
-      <div className="option-buttons">
-        <button type="button" className="button" disabled={chosen.size === 0} onClick={onAttach}>
-          <Paperclip />
-          Прикрепить выбранные
-        </button>
-        {unchosen.length > 1 && (
-          <button
-            type="button"
-            className="button plain"
-            onClick={() => {
-              for (const { index } of unchosen) sources.toggle(index);
-            }}
-          >
-            Выбрать все
-          </button>
-        )}
-      </div>
+      <button type="button" className="button" disabled={chosen.size === 0} onClick={onAttach}>
+        <Paperclip />
+        Прикрепить выбранные
+      </button>
     </fieldset>
   );
 }

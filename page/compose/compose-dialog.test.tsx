@@ -38,19 +38,29 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
   localStorage.clear();
   await render(<MailWorkspace />);
   await button(/^Написать/).click();
-  await expect.element(field('Кому')).toHaveFocus();
+  await expect.element(field('Отправить с аккаунта')).toHaveFocus();
 }
 
-test('Enter leads through an unwritten letter, and the caret comes back to the text after a template', async () => {
-  const sendMessage = vi.fn();
+test('Enter in the header sends the letter, and no known address is taken unasked', async () => {
+  const sendMessage = vi.fn<Required<DesktopBridge>['sendMessage']>(() => new Promise(() => {}));
   await openComposer({ sendMessage });
-  await userEvent.keyboard('bo');
+  await userEvent.keyboard('{Tab}{Enter}bo');
   await expect.element(page.getByRole('option', { name: 'boris@example.org' })).toBeVisible();
-  await userEvent.keyboard('{Tab}План{Enter}');
+  await userEvent.keyboard('{Tab}');
+  await expect.element(field('Кому')).toHaveValue('bo');
+  await field('Кому').click();
+  await userEvent.keyboard('{ArrowDown}{Enter}');
   await expect.element(field('Кому')).toHaveValue('boris@example.org');
-  await expect.element(field('Текст письма')).toHaveFocus();
   expect(sendMessage).not.toHaveBeenCalled();
+  await field('Тема').click();
+  await userEvent.keyboard('План{Enter}');
+  await vi.waitUntil(() => sendMessage.mock.calls.length === 1);
+  expect(sendMessage.mock.calls[0]?.[0]).toMatchObject({ to: 'boris@example.org', subject: 'План' });
+});
 
+test('the caret comes back to the text after a template, and Escape beside the templates closes the letter', async () => {
+  await openComposer();
+  await field('Текст письма').click();
   await userEvent.keyboard('Анна');
   await button('Шаблоны и подпись').click();
   await button('Вставить шаблон Шаблон a').click();
@@ -59,17 +69,9 @@ test('Enter leads through an unwritten letter, and the caret comes back to the t
   await expect.element(field('Текст письма')).toHaveValue('Добрый день!\n\nя, Анна');
   const { violations } = await axe.run(document, { runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'] });
   expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
-});
-
-test('a mistyped address stops the letter and is selected, ready to be typed anew', async () => {
-  const sendMessage = vi.fn<Required<DesktopBridge>['sendMessage']>(() => new Promise(() => {}));
-  await openComposer({ sendMessage });
-  await field('Кому').fill('boris@example.org; dina@muzey');
-  await userEvent.keyboard('{Control>}{Enter}{/Control}dina@muzey.example');
-  await expect.element(field('Кому')).toHaveValue('boris@example.org; dina@muzey.example');
-  expect(sendMessage).not.toHaveBeenCalled();
-  await userEvent.keyboard('{Control>}{Enter}{/Control}');
-  await vi.waitUntil(() => sendMessage.mock.calls.length === 1);
+  await button('Шаблоны и подпись').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
 
 test('templates that are saved late do not take the place of those of another sender', async () => {

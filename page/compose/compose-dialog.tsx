@@ -7,7 +7,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
 import { ComposeFooter } from './compose-footer.tsx';
 import { ComposeHeader } from './compose-header.tsx';
-import { focusFirstGap, handleEnter } from './compose-keys.ts';
+import { handleEnter } from './compose-keys.ts';
 import { ComposeOptions } from './compose-options.tsx';
 import { useComposePreferences } from './compose-preferences.ts';
 import { createComposer } from './composer.ts';
@@ -49,9 +49,6 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const { session, signature, body, actions, sources } = composer;
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => composer.start(), [composer]);
-  useEffect(() => {
-    if (form.current) focusFirstGap(form.current);
-  }, []);
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
   const [panel, setPanel] = useState<Panel>();
@@ -81,7 +78,6 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   /** The innermost thing closes first. */
   function close(): void {
     if (isSigning) closeSignatures();
-    else if (panel) setPanel(undefined);
     else void actions.close();
   }
 
@@ -96,16 +92,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   }
 
   return (
-    <Modal title={composerTitle(request)} wide savesItself={!panel} onClose={close}>
-      <form
-        ref={form}
-        className="composer"
-        onSubmit={submit}
-        {...given.handlers}
-        onKeyDown={(event) =>
-          handleEnter(event, { isWritten: composer.isWritten(), isAlone: !panel && !isScheduling })
-        }
-      >
+    <Modal title={composerTitle(request)} wide savesItself onClose={close}>
+      <form ref={form} className="composer" onSubmit={submit} {...given.handlers} onKeyDown={handleEnter}>
         <ComposeHeader
           session={session}
           accounts={snapshot.accounts}

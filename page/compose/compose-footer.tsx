@@ -1,6 +1,5 @@
 import { Clock, FileText, LoaderCircle, Paperclip, Save, Send, Trash2 } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import type { ComposeActions } from './compose-actions.ts';
 import type { ComposeSessionState } from './compose-session.ts';
 
@@ -26,13 +25,7 @@ export function ComposeFooter(props: Props) {
     !running && (!sharedState || (sharedState === 'deliveryUnknown' && sendOperationId !== undefined));
   return (
     <div className="compose-footer">
-      <button
-        type="submit"
-        className="button primary"
-        title={`Отправить (${SHORTCUT_MODIFIER_LABEL}+Enter)`}
-        aria-keyshortcuts="Control+Enter"
-        disabled={!canSend}
-      >
+      <button type="submit" className="button primary" disabled={!canSend}>
         {running === 'send' ? <LoaderCircle className="spin" /> : <Send />}
         Отправить
       </button>

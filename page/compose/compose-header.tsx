@@ -46,7 +46,15 @@ export function ComposeHeader(props: Props) {
       </label>
       <div className="header-row">
         <span>Кому</span>
-        {/* Stands behind the field, but is reached before it: from the recipient Tab leads on to the subject. */}
+        <RecipientInput
+          label="Кому"
+          placeholder="Адрес получателя, через запятую для нескольких"
+          required
+          value={draft.to}
+          suggestions={suggestions}
+          disabled={disabled}
+          onChange={(to) => edit({ to })}
+        />
         <button
           type="button"
           className="link-button"
@@ -58,15 +66,6 @@ export function ComposeHeader(props: Props) {
         >
           {showsCopies ? 'Скрыть копии' : 'Копия / скрытая'}
         </button>
-        <RecipientInput
-          label="Кому"
-          placeholder="Адрес получателя, через запятую для нескольких"
-          required
-          value={draft.to}
-          suggestions={suggestions}
-          disabled={disabled}
-          onChange={(to) => edit({ to })}
-        />
       </div>
       {showsCopies && (
         <>
@@ -98,7 +97,6 @@ export function ComposeHeader(props: Props) {
       <label>
         <span>Тема</span>
         <input
-          name="subject"
           aria-label="Тема"
           placeholder="О чём ваше письмо?"
           maxLength={MAX_SUBJECT_LENGTH}

@@ -182,18 +182,6 @@ test('a letter never saved leaves no draft behind, and a refused one is kept', a
   );
 });
 
-test('addresses go out without what was copied beside them, and a mistyped one is named', async () => {
-  const { session, actions } = compose();
-  session.edit({ to: '"Санин, Глеб" <gleb@sever.example>; dina@muzey, ' });
-  await actions.send();
-  expect(session.get().error).toBe('Проверьте адрес «dina@muzey».');
-  session.edit({ to: session.get().draft.to.replace('muzey', 'muzey.example') });
-  await actions.send();
-  expect(vi.mocked(bridge.sendMessage).mock.calls).toMatchObject([
-    [{ to: 'gleb@sever.example, dina@muzey.example' }],
-  ]);
-});
-
 test('a letter that may have arrived is sent again only when the user says so', async () => {
   const { actions } = compose({ draft: stored });
   const failure = { name: 'VelmoraDraftError', code: 'mail_delivery_unconfirmed', message: 'Проверьте.' };

@@ -30,7 +30,6 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
     bridge,
     sharesDrafts: (accountId) => accounts().some(({ id, sharedDrafts }) => id === accountId && sharedDrafts),
   });
-  const firstText = draft ? '' : session.get().draft.text;
   const isForward = action?.mode === 'forward';
   const sources = isForward ? createSourceAttachments(action.message, session) : undefined;
   const signature = createDraftSignature(session, {
@@ -53,9 +52,6 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
       onClose,
       onSaved,
     }),
-
-    /** Whether there is more to the letter than what it answers. */
-    isWritten: () => session.get().draft.text.trim() !== firstText.trim(),
 
     /** While the composer is on the screen. */
     start(): () => void {

@@ -1,6 +1,5 @@
-import { type KeyboardEvent, type Ref, useId, useLayoutEffect, useRef, useState } from 'react';
-import { wrongRecipient } from '../../shared/compose/recipients.ts';
-import { isUnfinishedAddress, recipientSuggestions } from './recipient-suggestions.ts';
+import { type KeyboardEvent, type Ref, useId, useState } from 'react';
+import { recipientSuggestions } from './recipient-suggestions.ts';
 
 type Props = {
   label: string;
@@ -18,19 +17,13 @@ type Props = {
 export function RecipientInput({ label, value, onChange, suggestions = [], ...field }: Props) {
   const id = useId();
   const [isOpen, setOpen] = useState(false);
-  const [picked, setPicked] = useState<number>();
+  /** The offered address that the arrows have reached; none is taken unasked. */
+  const [active, setActive] = useState(-1);
   const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
-  const box = useRef<HTMLDivElement>(null);
-  const { address: wrong = '', problem = '' } = wrongRecipient(value) ?? {};
-  // Sending stops at the field, as it does at one that must not be empty.
-  useLayoutEffect(() => {
-    box.current?.querySelector('textarea')?.setCustomValidity(problem);
-  }, [problem]);
-  const active = picked ?? (isUnfinishedAddress(value) ? 0 : -1);
 
   function show(open: boolean): void {
     setOpen(open);
-    setPicked(undefined);
+    setActive(-1);
   }
 
   function pick(completed: string): void {
@@ -47,7 +40,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
       if (step) show(true);
       return;
     }
-    if (step) setPicked((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
+    if (step) setActive((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
     else if (key === 'Enter' && choice) pick(choice.value);
     else if (key === 'Escape') show(false);
     else {
@@ -59,7 +52,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   }
 
   return (
-    <div ref={box} className="recipient-input">
+    <div className="recipient-input">
       <textarea
         {...field}
         rows={1}
@@ -80,10 +73,6 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         onKeyDown={handleKey}
         onClick={() => show(true)}
         onBlur={() => show(false)}
-        onInvalid={({ currentTarget }) => {
-          const start = value.indexOf(wrong);
-          currentTarget.setSelectionRange(start, start + wrong.length);
-        }}
       />
       {offered.length > 0 && (
         <div id={id} className="recipient-suggestions" role="listbox" aria-label="Известные адреса">

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isUnfinishedAddress, recipientSuggestions } from './recipient-suggestions.ts';
+import { recipientSuggestions } from './recipient-suggestions.ts';
 
 const remembered = ['Ivan@x.org', 'anna@x.org', 'vera@y.org'];
 const offered = (value: string) => recipientSuggestions(value, remembered).map((entry) => entry.value);
@@ -12,9 +12,4 @@ test.each([
   ['new@z.org', []],
 ])('"%s" is completed with what fits its last address', (value, expected) => {
   expect(offered(value)).toEqual(expected);
-});
-
-test('Enter completes a few letters and leaves a whole address alone', () => {
-  expect(['ann', 'a@x.org, an', 'an@x'].map(isUnfinishedAddress)).toEqual([true, true, true]);
-  expect(['', 'ann@x.org', 'ann, b@x.org', 'ann, '].map(isUnfinishedAddress)).toEqual(Array(4).fill(false));
 });

@@ -1,5 +1,3 @@
-import { recipientAddresses } from '../../shared/compose/recipients.ts';
-
 const MAX_SUGGESTIONS = 12;
 
 type Suggestion = {
@@ -15,15 +13,14 @@ export function recipientSuggestions(value: string, remembered: readonly string[
   const tail = value.slice(cut);
   const wanted = tail.trim().toLowerCase();
   const blanks = /^\s*/.exec(tail)?.[0] ?? '';
-  const entered = new Set(recipientAddresses(head.toLowerCase()));
+  const entered = new Set(
+    head
+      .toLowerCase()
+      .split(/[,;]/)
+      .map((address) => address.trim()),
+  );
   return remembered
     .filter((address) => !entered.has(address.toLowerCase()) && address.toLowerCase().includes(wanted))
     .slice(0, MAX_SUGGESTIONS)
     .map((address) => ({ address, value: head + blanks + address }));
-}
-
-/** Whether what is being typed can't be an address yet, so that Enter rather completes it than sends. */
-export function isUnfinishedAddress(value: string): boolean {
-  const tail = value.split(/[,;]/).at(-1)?.trim() ?? '';
-  return tail !== '' && !/@[^@]+\.[^@.]{2,}$/.test(tail);
 }
