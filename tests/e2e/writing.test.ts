@@ -1,9 +1,19 @@
 import { fileURLToPath } from 'node:url';
 import { simpleParser } from 'mailparser';
+import type { Keyboard } from 'playwright';
 import { expect, test } from 'vitest';
 import { startFileDialogs } from '../file-dialog.ts';
 import { openProgram } from './harness.ts';
 
+/** Types into one field after the other. */
+const fieldTyping =
+  (keyboard: Keyboard) =>
+  async (...texts: string[]) => {
+    for (const [index, text] of texts.entries()) {
+      if (index > 0) await keyboard.press('Tab');
+      await keyboard.type(text);
+    }
+  };
 const sampleFile = (name: string) => fileURLToPath(new URL(`../sample-mail/files/${name}`, import.meta.url));
 
 test('a letter is written over two sittings, arrives as it was written, and is answered and forwarded', async () => {
@@ -13,12 +23,7 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   const { keyboard } = page;
   const field = (label: string) => page.getByLabel(label, { exact: true });
   const button = (name: string) => page.getByRole('button', { name, exact: true });
-  async function typeFields(...texts: string[]) {
-    for (const [index, text] of texts.entries()) {
-      if (index > 0) await keyboard.press('Tab');
-      await keyboard.type(text);
-    }
-  }
+  const typeFields = fieldTyping(keyboard);
   async function send() {
     await button('Отправить').click();
     await page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -33,6 +38,7 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   await field('Кому').click();
   await keyboard.type('stu');
   await page.getByRole('option', { name: 'studio@example.test', exact: true }).waitFor();
+  await keyboard.press('ArrowDown');
   await keyboard.press('Enter');
   await keyboard.type(', di');
   await page.getByRole('option', { name: 'dina@muzey.example' }).click();
@@ -57,7 +63,6 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   await keyboard.type('Проверить свет\n/таблица');
   await keyboard.press('Enter');
   await typeFields('Зал', 'День', 'Северный', '12 марта');
-  await keyboard.press('ArrowDown');
   await button('Добавить блок').click();
   await page.getByRole('option', { name: 'Ссылка', exact: true }).click();
   await typeFields('План залов', 'https://muzey.example/plan');
@@ -117,25 +122,26 @@ test('the keyboard alone writes a letter, sends it and answers one', async () =>
   await using app = await openProgram();
   const { page, smtp } = app;
   const { keyboard } = page;
+  const typeFields = fieldTyping(keyboard);
   const closed = () => page.getByRole('dialog').waitFor({ state: 'detached' });
   const textOf = async (index: number) => (await simpleParser(smtp.received[index]?.source ?? '')).text;
 
   await page.getByRole('button', { name: /^Написать/ }).press('Enter');
   await page.getByRole('dialog').waitFor();
-  for (const line of ['studio@example.test', 'Монтаж', 'Осталось:\n/список', 'свет', 'звук', '', 'Анна']) {
-    await keyboard.type(line);
-    if (line !== 'Анна') await keyboard.press('Enter');
-  }
-  expect(smtp.received).toHaveLength(0);
-  await keyboard.press('Control+Enter');
+  // From the sender over the recipient, the copies and the subject to the text.
+  await typeFields('', 'studio@example.test', '', 'Монтаж', 'Осталось:\n/список\nсвет\nАнна');
+  await keyboard.press('Control+Home');
+  await keyboard.press('Shift+Tab');
+  await keyboard.press('Enter');
   await closed();
-  expect(await textOf(0)).toBe('Осталось:\n\n- свет\n- звук\n\nАнна');
+  expect(await textOf(0)).toBe('Осталось:\n\n- свет\n\nАнна');
 
   await page.getByText('План выставки').first().click();
   await page.getByRole('button', { name: 'Ответить', exact: true }).press('Enter');
   await page.getByRole('dialog').waitFor();
-  await keyboard.type('Спасибо!');
-  await keyboard.press('Control+Enter');
+  await typeFields('', '', '', '', 'Спасибо!');
+  await keyboard.press('Shift+Tab');
+  await keyboard.press('Enter');
   await closed();
   expect(await textOf(1)).toMatch(/^Спасибо!\n\n.+ Глеб Санин .+:\n> /);
 });

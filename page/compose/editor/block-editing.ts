@@ -6,7 +6,7 @@ import {
 } from '../../../shared/compose/compose-document.ts';
 import {
   type BlockEdit,
-  endOfLetter,
+  END,
   type FieldPlace,
   joinBefore,
   joinNext,
@@ -16,19 +16,11 @@ import {
 import { keepBlockKey } from './block-identity.ts';
 import type { BlockMenuState } from './block-menu-place.ts';
 import { matchComposeBlockTypes } from './block-types.ts';
-import { isListBlock, newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
 import type { ComposeEditorProps } from './compose-editor.tsx';
-import { blockIndex, fieldPlace, focusBlock, focusText, plainPlace, rememberFields } from './editor-focus.ts';
+import { blockIndex, fieldPlace, focusBlock, focusText, rememberFields } from './editor-focus.ts';
 import { edgeOf } from './field-points.ts';
-import {
-  findSlashQuery,
-  insertBlock,
-  paragraphBlocks,
-  replaceSlashLine,
-  type SlashQuery,
-  withQuotes,
-} from './insert-block.ts';
+import { findSlashQuery, insertBlock, paragraphBlocks, replaceSlashLine } from './insert-block.ts';
 import { pasteInto } from './paste-edits.ts';
 import { RangeSelection } from './range-selection.ts';
 
@@ -91,13 +83,12 @@ export class BlockEditing {
   choose = (type: ComposeBlockType): void => {
     if (!this.#drawn?.menu) return;
     const { menu, text, document, editor } = this.#drawn;
-    const { anchor } = menu;
-    const range = menu.range ?? (this.#lastFocused && endOfPlainLine(editor));
+    const { anchor, range } = menu;
     // Plain text becomes a paragraph on the way.
     const blocks = document?.blocks ?? paragraphBlocks(text);
     this.#setMenu(undefined);
     if (range) {
-      const place = fieldPlace(editor, anchor) ?? { index: 0, field: 0, text };
+      const place = fieldPlace(editor, anchor) ?? { index: 0, text };
       this.#apply(replaceSlashLine(blocks, place, range, type));
     } else this.#apply(insertBlock(blocks, blockIndex(editor, this.#lastFocused), type));
   };
@@ -109,7 +100,7 @@ export class BlockEditing {
     const menu = this.#drawn?.menu;
     const isSlash = inputType === 'insertText' && data === '/';
     if (isComposing || !(field instanceof HTMLTextAreaElement) || !this.#drawn) return;
-    if (!(menu?.range ? menu.anchor === field : isSlash && this.#takesBlocks(field))) return;
+    if (!(menu?.range ? menu.anchor === field : isSlash && this.#isPrimary(field))) return;
     const range = findSlashQuery(field.value, field.selectionStart);
     this.#setMenu(range && { anchor: field, range, active: 0 });
   };
@@ -121,6 +112,7 @@ export class BlockEditing {
       this.#handleMenuKey(event) ||
       this.selection.handleKey(event) ||
       this.#handleHistoryKey(event) ||
+      this.#handleEnter(event) ||
       this.#handleTextKey(event);
     if (isDone) event.preventDefault();
   };
@@ -131,11 +123,8 @@ export class BlockEditing {
 
   handlePaste = (event: ClipboardEvent): void => {
     if (event.defaultPrevented || !this.#drawn) return;
-    const { editor, text, document } = this.#drawn;
-    const place = fieldPlace(editor, event.target as Element) ?? plainPlace(editor);
-    const blocks = document?.blocks ?? [newParagraph(text)];
-    const edit =
-      place && pasteInto(blocks, place, this.selection.range, event.clipboardData, document !== undefined);
+    const place = fieldPlace(this.#drawn.editor, event.target as Element);
+    const edit = place && pasteInto(this.#blocks, place, this.selection.range, event.clipboardData);
     if (!edit) return;
     event.preventDefault();
     this.selection.clear();
@@ -147,7 +136,7 @@ export class BlockEditing {
     if (this.selection.handleMouseDown(event)) event.preventDefault();
     if (event.target !== event.currentTarget || !this.#drawn?.document || this.#drawn.disabled) return;
     event.preventDefault();
-    this.#apply(endOfLetter(this.#blocks));
+    this.#apply({ blocks: this.#blocks, index: this.#blocks.length - 1, field: -1, caret: END });
   };
 
   travel(step: 'onUndo' | 'onRedo'): void {
@@ -160,11 +149,10 @@ export class BlockEditing {
     return this.#drawn?.document?.blocks ?? [];
   }
 
-  /** Blocks are named in the first field of a block and in every item of a list. */
-  #takesBlocks(field: Element): boolean {
+  /** Blocks are named in a plain letter and in the first field of a block. */
+  #isPrimary(field: Element): boolean {
     const place = this.#drawn && fieldPlace(this.#drawn.editor, field);
-    const block = place && this.#blocks[place.index];
-    return !block || place.field === 0 || isListBlock(block);
+    return !place || place.field === 0;
   }
 
   #handleMenuKey({ key }: KeyboardEvent): boolean {
@@ -192,6 +180,18 @@ export class BlockEditing {
     return step !== undefined;
   }
 
+  #handleEnter({ key, target, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+    if (!this.#drawn || key !== 'Enter' || shiftKey) return false;
+    const place = fieldPlace(this.#drawn.editor, target as Element);
+    if (!place) return false;
+    const hasCommand = ctrlKey || altKey || metaKey;
+    const edit = splitBlock(this.#blocks, place, hasCommand);
+    if (edit) this.#apply(edit);
+    // With these keys the browser itself breaks no line.
+    else if (hasCommand) document.execCommand('insertLineBreak');
+    return edit !== undefined || hasCommand;
+  }
+
   #handleTextKey(event: KeyboardEvent): boolean {
     const { key, target, shiftKey, ctrlKey, altKey, metaKey } = event;
     // A letter or a digit is the field's own business, and has to be on the screen at once.
@@ -212,19 +212,15 @@ export class BlockEditing {
 
   #editByKey(key: string, place: FieldPlace): BlockEdit | undefined {
     const { text, start, end } = place;
-    if (key === 'Enter') return splitBlock(this.#blocks, place);
     if (start !== end) return undefined;
     if (key === 'Backspace' && start === 0) return joinBefore(this.#blocks, place);
     if (start !== text.length) return undefined;
-    if (key === 'Delete') return joinNext(this.#blocks, place);
-    // There is no way out of a table at the end of a letter otherwise.
-    const isLast = place.index === this.#blocks.length - 1;
-    return key === 'ArrowDown' && isLast ? endOfLetter(this.#blocks) : undefined;
+    return key === 'Delete' ? joinNext(this.#blocks, place) : undefined;
   }
 
   #apply(edit: BlockEdit): void {
     if (!this.#drawn) return;
-    const { blocks, index, field = 0, caret = 0 } = this.#drawn.document ? edit : withQuotes(edit);
+    const { blocks, index, field = 0, caret = 0 } = edit;
     const { editor, onLimit, onDocumentChange } = this.#drawn;
     if (blocks.length > COMPOSE_BLOCKS_MAX) {
       onLimit();
@@ -237,15 +233,6 @@ export class BlockEditing {
       if (!onDocumentChange({ blocks: [...blocks] })) this.#placeCaret = undefined;
     }
   }
-}
-
-/** Where the button puts a block into a letter that has none yet: below the line with the caret. */
-function endOfPlainLine(editor: Element): SlashQuery | undefined {
-  const place = plainPlace(editor);
-  if (!place) return undefined;
-  const line = place.text.indexOf('\n', place.end);
-  const end = line < 0 ? place.text.length : line;
-  return { start: end, end, query: '' };
 }
 
 /** With Ctrl they reach a word or the whole letter; at the edge of a field they leave it as they do without. */

@@ -14,11 +14,10 @@ const KEYS: Record<string, Key> = { Enter: splitBlock, Backspace: joinBefore, De
 
 // Key, text of the field with the caret as a bar, blocks and place of that field; then blocks and place of the caret.
 test.each<[string, string, ComposeBlock[], [number, number], ComposeBlock[], [number, number, number]]>([
-  ['Enter', 'ра|з', [heading('раз')], [0, 0], [heading('ра'), heading('з')], [1, 0, 0]],
-  ['Enter', '|раз', [heading('раз')], [0, 0], [text(''), heading('раз')], [1, 0, 0]],
-  ['Enter', 'раз|', [heading('раз')], [0, 0], [heading('раз'), text('')], [1, 0, 0]],
-  ['Enter', '|', [list('а', '', 'б')], [0, 1], [list('а'), text(''), list('б')], [1, 0, 0]],
-  ['Enter', '|', [link], [0, 1], [link, text('')], [1, 0, 0]],
+  ['Enter', 'ра|з', [text('раз')], [0, 0], [text('ра'), text('з')], [1, 0, 0]],
+  ['Enter', 'ра|з', [heading('раз'), link], [0, 0], [heading('раз'), text(''), link], [1, 0, 0]],
+  ['Enter', 'а|', [list('а', 'б')], [0, 0], [list('а', 'б'), text('')], [1, 0, 0]],
+  ['Enter', '|', [divider], [0, 0], [divider, text('')], [1, 0, 0]],
   ['Backspace', '|раз', [heading('раз')], [0, 0], [text('раз')], [0, 0, 0]],
   ['Backspace', '|два', [heading('раз'), text('два')], [1, 0], [heading('раздва')], [0, -1, 3]],
   ['Backspace', '|два', [list('а', 'б'), text('два')], [1, 0], [list('а', 'бдва')], [0, -1, 1]],

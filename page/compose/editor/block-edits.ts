@@ -1,6 +1,6 @@
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
-import { isLinkBlock, isListBlock, isTextBlock, newParagraph } from './blocks.ts';
-import { appendToItem, itemToParagraph, joinItems, splitItem } from './list-edits.ts';
+import { isListBlock, isTextBlock, newParagraph } from './blocks.ts';
+import { appendToItem, itemToParagraph, joinItems } from './list-edits.ts';
 
 type Blocks = readonly ComposeBlock[];
 
@@ -27,26 +27,20 @@ export type FieldPlace = {
 
 export const END = Number.MAX_SAFE_INTEGER;
 
-/** What Enter does; nothing where a line break belongs. */
-export function splitBlock(blocks: Blocks, place: FieldPlace): BlockEdit | undefined {
-  const { index, field, text, start, end } = place;
-  const block = blocks[index];
-  if (!block || block.type === 'code' || block.type === 'preformatted') return undefined;
-  if (isListBlock(block)) {
-    return text === '' ? itemToParagraph(blocks, block, place) : splitItem(blocks, block, place);
+/** What Enter does without Shift; nothing where a line break belongs. */
+export function splitBlock(
+  blocks: Blocks,
+  { index, field, text, start, end }: FieldPlace,
+  hasCommand = false,
+): BlockEdit | undefined {
+  const type = blocks[index]?.type;
+  if (type === 'paragraph') {
+    const parts = [newParagraph(text.slice(0, start)), newParagraph(text.slice(end))];
+    return { blocks: blocks.toSpliced(index, 1, ...parts), index: index + 1 };
   }
-  if (isTextBlock(block)) {
-    const [before, after] = [text.slice(0, start), text.slice(end)];
-    // A heading stays one where it has text; what follows its end is plain.
-    const first = before === '' && after !== '' ? newParagraph() : { ...block, text: before };
-    const second = after === '' ? newParagraph() : { ...block, text: after };
-    return { blocks: blocks.toSpliced(index, 1, first, second), index: index + 1 };
-  }
-  if (block.type === 'divider' || (isLinkBlock(block) && field === 1)) return paragraphAfter(blocks, index);
-  const isOneLine =
-    (field === 0 && (isLinkBlock(block) || block.type === 'details')) ||
-    (field % 2 === 0 && block.type === 'definition-list');
-  return isOneLine ? { blocks, index, field: field + 1, caret: END } : undefined;
+  // Writing goes on below a block from its first field; its other fields hold several lines.
+  if (hasCommand || field > 0 || type === 'code' || type === 'preformatted') return undefined;
+  return { blocks: blocks.toSpliced(index + 1, 0, newParagraph()), index: index + 1 };
 }
 
 /** What Backspace does at the start of a field: it takes the block's look away, then joins it to the one before. */
@@ -97,16 +91,6 @@ export function joinTexts(
   return isTextBlock(block)
     ? { block: { ...block, text: block.text + text }, caret: block.text.length }
     : undefined;
-}
-
-function paragraphAfter(blocks: Blocks, index: number): BlockEdit {
-  return { blocks: blocks.toSpliced(index + 1, 0, newParagraph()), index: index + 1 };
-}
-
-/** Writing goes on below the last block, in a new paragraph unless it is one. */
-export function endOfLetter(blocks: Blocks): BlockEdit {
-  const index = blocks.length - 1;
-  return blocks[index]?.type === 'paragraph' ? { blocks, index, caret: END } : paragraphAfter(blocks, index);
 }
 
 /** A letter in blocks always has one. */

@@ -110,17 +110,7 @@ function LinkFields({ block, disabled, onChange }: BlockFieldsProps<LinkBlock>) 
         value={block.url}
         disabled={disabled}
         onChange={(event) => onChange({ ...block, url: event.target.value })}
-        onBlur={() => {
-          const url = completeAddress(block.url);
-          if (url !== block.url) onChange({ ...block, url });
-        }}
       />
     </>
   );
-}
-
-/** Nobody types the beginning that every web address has. */
-function completeAddress(typed: string): string {
-  const address = typed.trim();
-  return /^[^\s/:@]+\.[^\s/:@.]{2,}(?:[/?#:]|$)/.test(address) ? `https://${address}` : address;
 }

@@ -1,7 +1,7 @@
 import { useSyncExternalStore } from 'react';
 import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
+import { cleanup, render } from 'vitest-browser-react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { ComposeSession } from '../compose-session.ts';
 import { createLetterBody, type LetterBodyActions } from '../letter-body.ts';
@@ -83,20 +83,19 @@ test('a slash and a word put a block in the place of their line', async () => {
   ]);
 });
 
-test('in an answer, the first block comes where the caret is and the marked lines become a quote', async () => {
-  const letter = await openEditor({ text: 'Да\n\nГлеб:\n> раз\n>\n> > два\n\nконец' });
+test('in an answer, the first block comes below the text, which stays one paragraph', async () => {
+  const text = 'Да\n\nГлеб:\n> раз\n\nконец';
+  const letter = await openEditor({ text });
   await field('Текст письма').click({ position: { x: 2, y: 4 } });
   await page.getByRole('button', { name: 'Добавить блок' }).click();
   await page.getByRole('option', { name: 'Заметка' }).click();
   await userEvent.keyboard('важно');
-  expect(letter.blocks()).toEqual([
-    paragraph('Да'),
-    { type: 'callout', text: 'важно' },
-    paragraph('Глеб:'),
-    { type: 'quote', text: 'раз\n\n> два' },
-    paragraph('конец'),
-  ]);
-  expect(letter.text()).toBe('Да\n\nважно\n\nГлеб:\n\n> раз\n> \n> > два\n\nконец');
+  expect(letter.blocks()).toEqual([paragraph(text), { type: 'callout', text: 'важно' }]);
+
+  await field('Текст письма').click();
+  await page.getByRole('button', { name: 'Добавить блок' }).click();
+  await page.getByRole('option', { name: 'Разделитель' }).click();
+  expect(letter.blocks()?.map(({ type }) => type)).toEqual(['paragraph', 'divider', 'callout']);
 });
 
 test('the menu is worked with the keys alone, and closes alone', async () => {
@@ -127,53 +126,31 @@ test('Enter, Backspace and the arrows make one running text of the blocks', asyn
   expect(letter.text()).toBe('один\n\nдва!\n\nИтог\n\nконец');
 });
 
-test('a list grows with Enter, is left by an empty item and shrinks with Backspace', async () => {
-  const letter = await openEditor({
-    blocks: [{ type: 'checklist', items: [{ text: 'светзвук', checked: true }] }],
-  });
-  await field('Задача 1').click();
-  await userEvent.keyboard('{Home}{ArrowRight>4/}{Enter}');
-  await expect.element(field('Задача 2')).toHaveFocus();
-  await userEvent.keyboard('{End}{Enter}{Enter}конец');
-  const tasks = [
-    { text: 'свет', checked: true },
-    { text: 'звук', checked: false },
+test('Enter leads out of a block from its first field and breaks the line in its others', async () => {
+  const letter = await openEditor({ blocks: [{ type: 'bulleted-list', items: ['свет', 'звук'] }] });
+  await field('Пункт 2').click();
+  await userEvent.keyboard('{End}{Enter}/фон');
+  await expect.element(menu).not.toBeInTheDocument();
+  await field('Пункт 1').click();
+  await userEvent.keyboard('{End}{Control>}{Enter}{/Control}тень{Enter}конец');
+  const items = ['свет\nтень', 'звук\n/фон'];
+  expect(letter.blocks()).toEqual([{ type: 'bulleted-list', items }, paragraph('конец')]);
+
+  await userEvent.keyboard('{Home}{Backspace}, ');
+  expect(letter.text()).toBe('- свет\nтень\n- звук\n/фон, конец');
+});
+
+test('the arrows go through a table row by row and stop at its end', async () => {
+  const rows = [
+    ['a', 'b'],
+    ['c', 'd'],
   ];
-  expect(letter.blocks()).toEqual([{ type: 'checklist', items: tasks }, paragraph('конец')]);
-
-  await userEvent.keyboard('{Home}{Backspace} и {Home}{Backspace}, ');
-  expect(letter.text()).toBe('[x] свет, звук и конец');
-  await userEvent.keyboard('{Home}{Backspace}');
-  expect(letter.blocks()).toEqual([paragraph('свет, звук и конец')]);
-});
-
-test('an address typed without its beginning gets it once the field is left', async () => {
-  const letter = await openEditor({ blocks: [{ type: 'link', text: '', url: '' }] });
-  await field('Текст ссылки').click();
-  await userEvent.keyboard('План{Enter}example.org/plan{Enter}дальше');
-  const link = { type: 'link', text: 'План', url: 'https://example.org/plan' };
-  expect(letter.blocks()).toEqual([link, paragraph('дальше')]);
-});
-
-test('the caret leaves a table below, and a press under the letter goes on writing there', async () => {
-  const letter = await openEditor({
-    blocks: [
-      paragraph('Залы'),
-      {
-        type: 'table',
-        rows: [
-          ['a', 'b'],
-          ['c', 'd'],
-        ],
-      },
-    ],
-  });
+  const letter = await openEditor({ blocks: [{ type: 'table', rows }] });
   await field('Заголовок столбца 2').click();
   await userEvent.keyboard('{ArrowDown}');
   await expect.element(field('Строка 2, столбец 2')).toHaveFocus();
-  await userEvent.keyboard('{End}{ArrowDown}ниже{ArrowUp}');
-  await expect.element(field('Строка 2, столбец 1')).toHaveFocus();
-  expect(letter.blocks()?.at(-1)).toEqual(paragraph('ниже'));
+  await userEvent.keyboard('{End}{ArrowDown}');
+  expect(letter.blocks()).toEqual([{ type: 'table', rows }]);
 });
 
 test('pasted lines become the items of a list, without the marks they had', async () => {
@@ -221,21 +198,26 @@ test('a selection runs over blocks with the keys and the mouse, and is copied, m
   await expect.poll(letter.text).toBe('одри\n\nчетыреин\n\n- два\n- т');
 });
 
-test('what is pasted from a page or a spreadsheet keeps its form', async () => {
-  const letter = await openEditor({ text: 'Смета: ' });
+test('what is pasted from a page or a spreadsheet keeps its form in a letter of blocks only', async () => {
+  const table = { 'text/plain': 'Свет\t12', 'text/html': '<table><tr><td>Свет<td>12</table>' };
+  const plain = await openEditor();
+  await field('Текст письма').click();
+  paste(table);
+  expect(plain.blocks()).toBeUndefined();
+  await cleanup();
+
+  const letter = await openEditor({ blocks: [paragraph('Смета: '), paragraph('')] });
   await field('Текст письма').click();
   await userEvent.keyboard('{Control>}{End}{/Control}');
-  paste({
-    'text/plain': 'Свет\t12',
-    'text/html': '<meta charset="utf-8"><style>td {}</style><table><tr><td>Свет<td>12</table>',
-  });
+  await userEvent.keyboard('{ArrowUp}{End}');
+  paste({ ...table, 'text/html': `<meta charset="utf-8"><style>td {}</style>${table['text/html']}` });
   await expect.element(field('Заголовок столбца 2')).toHaveFocus();
   paste({ 'text/plain': '14\t15\r\n16\t17\r\n' });
   const rows = [
     ['Свет', '14', '15'],
     ['', '16', '17'],
   ];
-  await expect.poll(letter.blocks).toEqual([paragraph('Смета: '), { type: 'table', rows }]);
+  await expect.poll(letter.blocks).toEqual([paragraph('Смета: '), { type: 'table', rows }, paragraph('')]);
 
   await userEvent.keyboard('{ArrowDown}');
   paste({

@@ -28,14 +28,6 @@ export function fieldPlace(editor: Element, target: Element): FieldPlace | undef
   return isDivider ? { index, field: 0, text: '', start: 0, end: 0, isBlockEmpty } : undefined;
 }
 
-/** The selection in a letter without blocks, as if it were its only block. */
-export function plainPlace(editor: Element): FieldPlace | undefined {
-  const field = editor.querySelector<HTMLTextAreaElement>('.plain-text');
-  if (!field) return undefined;
-  const { value: text, selectionStart: start, selectionEnd: end } = field;
-  return { index: 0, field: 0, text, start, end, isBlockEmpty: text === '' };
-}
-
 /** Puts the caret into a field of a block; the last one is -1. */
 export function focusBlock(editor: Element, index: number, field: number, caret: number): void {
   const block = blocksOf(editor)[index];

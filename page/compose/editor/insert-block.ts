@@ -1,11 +1,6 @@
-import {
-  COMPOSE_BLOCKS_MAX,
-  type ComposeBlock,
-  type ComposeBlockType,
-} from '../../../shared/compose/compose-document.ts';
+import type { ComposeBlock, ComposeBlockType } from '../../../shared/compose/compose-document.ts';
 import type { BlockEdit, FieldPlace } from './block-edits.ts';
-import { createComposeBlock, isListBlock, newParagraph, replaceBlockPrimaryText } from './blocks.ts';
-import { itemToParagraph } from './list-edits.ts';
+import { createComposeBlock, newParagraph, replaceBlockPrimaryText } from './blocks.ts';
 
 /** The line in which a block is being named, from its start to the caret. */
 export type SlashQuery = { start: number; end: number; query: string };
@@ -21,53 +16,24 @@ export function findSlashQuery(text: string, caret: number): SlashQuery | undefi
 /** No block for no text. */
 export const paragraphBlocks = (text: string): ComposeBlock[] => (text === '' ? [] : [newParagraph(text)]);
 
-/** A plain letter marks the lines that it answers. Once it consists of blocks, these are quotes. */
-export function withQuotes(edit: BlockEdit): BlockEdit {
-  const parts = edit.blocks.map((block) => (block.type === 'paragraph' ? readQuotes(block.text) : [block]));
-  const blocks = parts.flat();
-  if (blocks.length > COMPOSE_BLOCKS_MAX) return edit;
-  return { ...edit, blocks, index: parts.slice(0, edit.index).flat().length };
-}
-
-function readQuotes(text: string): ComposeBlock[] {
-  if (!/^>/m.test(text)) return [newParagraph(text)];
-  return text
-    .split(/^((?:>.*(?:\n|$))+)/m)
-    .map((part) => part.replace(/^\n+/, '').trimEnd())
-    .filter((part) => part !== '')
-    .map((part) =>
-      part.startsWith('>') ? { type: 'quote', text: part.replace(/^> ?/gm, '') } : newParagraph(part),
-    );
-}
-
-/** Puts a new block after another one, or at the end when there is none. An empty paragraph gives it its place. */
+/** Puts a new block after another one, or at the end when there is none. */
 export function insertBlock(
   blocks: readonly ComposeBlock[],
   after: number,
   type: ComposeBlockType,
 ): BlockEdit {
-  const block = blocks[after];
-  if (block?.type === 'paragraph' && block.text === '') {
-    return { blocks: blocks.with(after, createComposeBlock(type)), index: after };
-  }
-  const index = block ? after + 1 : blocks.length;
+  const index = after < 0 ? blocks.length : after + 1;
   return { blocks: blocks.toSpliced(index, 0, createComposeBlock(type)), index };
 }
 
-/** Puts a new block in the place of the line that named it. */
+/** Puts a new block in the place of the line that named it; after another kind of block than a paragraph. */
 export function replaceSlashLine(
   blocks: readonly ComposeBlock[],
-  place: Pick<FieldPlace, 'index' | 'field' | 'text'>,
-  range: SlashQuery,
+  { index, text }: Pick<FieldPlace, 'index' | 'text'>,
+  { start, end }: SlashQuery,
   type: ComposeBlockType,
 ): BlockEdit {
-  const { index, text } = place;
-  const { start, end } = range;
   const block = blocks[index];
-  if (block && isListBlock(block)) {
-    const left = itemToParagraph(blocks, block, place);
-    return replaceSlashLine(left.blocks, { ...place, index: left.index }, range, type);
-  }
   if (block && block.type !== 'paragraph') {
     const rest = replaceBlockPrimaryText(block, text.slice(0, start) + text.slice(end));
     return insertBlock(blocks.with(index, rest), index, type);

@@ -22,7 +22,6 @@ export function pasteInto(
   place: FieldPlace,
   selected: TextRange | undefined,
   clipboard: DataTransfer,
-  isInBlocks: boolean,
 ): BlockEdit | undefined {
   const text = clipboard.getData('text/plain').replaceAll('\r\n', '\n');
   const block = blocks[place.index];
@@ -37,18 +36,15 @@ export function pasteInto(
   const { index, field, start, end } = place;
   const range = selected ?? { from: { index, field, offset: start }, to: { index, field, offset: end } };
   const parts = copied ?? (takesBlocks ? readPastedHtml(clipboard.getData('text/html')) : []);
-  if (hasForm(parts, copied !== undefined, isInBlocks)) return replaceRange(blocks, range, parts);
+  if (hasForm(parts, copied !== undefined)) return replaceRange(blocks, range, parts);
   return selected && text !== '' ? replaceRange(blocks, selected, [newParagraph(text)]) : undefined;
 }
 
 const isCode = ({ type }: ComposeBlock) => type === 'code' || type === 'preformatted';
 
 /** Whether plain text would lose something that the letter can hold. */
-function hasForm(parts: Blocks, isFromLetter: boolean, isInBlocks: boolean): boolean {
-  if (parts.every(({ type }) => type === 'paragraph')) return isFromLetter && isInBlocks && parts.length > 1;
-  // A plain letter stays one, unless a table is put into it: without its columns nobody could read it.
-  return isInBlocks || isFromLetter || parts.every(({ type }) => type === 'table');
-}
+const hasForm = (parts: Blocks, isFromLetter: boolean) =>
+  parts.some(({ type }) => type !== 'paragraph') || (isFromLetter && parts.length > 1);
 
 /** Cells of a spreadsheet go into the cells of the table, which grows for them. */
 function fillCells(
