@@ -12,7 +12,6 @@ import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limi
 import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './mail-preview.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
-import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
 
 const PREFIX_BYTES = 64 * 1024;
 /** Of the messages that are held in memory together. */
@@ -98,10 +97,7 @@ class FolderPass implements ArchiveMailboxWindow {
     const step = options.splitFetch ? ARCHIVE_FETCH_UIDS : MAX_ARCHIVE_UIDS;
     const summaries: ArchiveSummary[] = [];
     for (let start = Number(first); start <= end; start += step) {
-      const rows = await this.#fetch(start, Math.min(end, start + step - 1), {
-        ...SUMMARY_ITEMS,
-        headers: THREAD_HEADER_FIELDS,
-      });
+      const rows = await this.#fetch(start, Math.min(end, start + step - 1), SUMMARY_ITEMS);
       summaries.push(...rows.map((row) => this.#summary(row)));
     }
     return summaries.sort((a, b) => a.uid - b.uid);
@@ -257,15 +253,7 @@ class FolderPass implements ArchiveMailboxWindow {
     const part = previewPart(row.bodyStructure);
     if (part) this.#parts.set(uid, part);
     const summary = serializeMessage(this.#account, this.#folder, row, this.uidValidity);
-    const { id, references, parents } = threadMetadata(row);
-    return {
-      ...summary,
-      ...(emailId && { emailId }),
-      messageId: id ?? summary.messageId,
-      flags: [...flags],
-      references,
-      inReplyTo: parents.join(' '),
-    };
+    return { references: [], inReplyTo: '', ...summary, ...(emailId && { emailId }), flags: [...flags] };
   }
 
   /** The last UID that a range covers; below its first when nothing of it belongs to this pass. */

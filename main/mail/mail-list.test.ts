@@ -229,8 +229,7 @@ describe('a server that is not like the others', () => {
   );
 
   test('that names no next UID is searched whole', async () => {
-    const row =
-      '* 1 FETCH (UID 3 FLAGS () ENVELOPE (NIL "Да" NIL NIL NIL NIL NIL NIL NIL NIL) RFC822.SIZE 5)';
+    const row = '* 1 FETCH (UID 3 FLAGS () RFC822.SIZE 5)';
     const script = { 'UID SEARCH': '* SEARCH 3 2\n$ OK', 'UID FETCH': `${row}\n$ OK` };
     const { answer, commands } = await list(script, { stable: true, limit: 1, unreadOnly: true });
     expect(answer).toMatchObject({ messages: [{ uid: 3 }], next: { beforeUid: 3, uidValidity: '7' } });

@@ -3,8 +3,9 @@ import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { cleanString, fail, folderName } from '../kit/mail-input.ts';
 import type { DirectMailContext } from './direct-mail-context.ts';
-import type { FetchedMessage, FetchItems, ImapClient, SearchCriteria } from './imap/imap-client.ts';
+import type { FetchedMessage, ImapClient, SearchCriteria } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
+import { readHeader } from './letter/letter-header.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
 import { findSpamFolder, resolveFolder } from './mail-folder-roles.ts';
 import { ALL_FOLDERS_LIST_TIMEOUT_MS, MAIL_LIST_TIMEOUT_MS } from './mail-limits.ts';
@@ -18,10 +19,9 @@ import type {
   MessagePage,
   OffsetMessagePage,
 } from './mail-provider.ts';
-import { hasAttachments, SUMMARY_ITEMS, serializeMessage, withThreadIds } from './message-summary.ts';
+import { hasAttachments, SUMMARY_ITEMS, senderOf, serializeMessage } from './message-summary.ts';
 import { observeRetainedMessages } from './retained-messages.ts';
 import { searchMatcher } from './search-snippet.ts';
-import { THREAD_HEADER_FIELDS } from './thread-headers.ts';
 
 const DEFAULT_LIMIT = 60;
 const LIMIT_PER_FOLDER = 20;
@@ -108,23 +108,29 @@ async function pageRows(client: ImapClient, request: Request, beforeUid: number 
   if (total === 0 || beforeUid === 1) return { rows: [], next: null };
   const uidValidity = mailboxEpoch(client);
   const after = (uid: number | undefined) => (uid === undefined ? null : { beforeUid: uid, uidValidity });
-  const items = fetchItems(request);
   const criteria = pageCriteria(request);
 
   if (filters?.attachmentsOnly || exactSender) {
     const matches = (row: FetchedMessage) => passesFilters(row, request);
-    const { rows, boundary } = await findMatchingPage(client, criteria, limit, beforeUid, items, matches);
+    const { rows, boundary } = await findMatchingPage(
+      client,
+      criteria,
+      limit,
+      beforeUid,
+      SUMMARY_ITEMS,
+      matches,
+    );
     return { rows, next: after(boundary) };
   }
   if (beforeUid === undefined && Object.keys(criteria).length === 0) {
     const first = Math.max(1, total - limit);
-    const found = newestFirst(await client.fetchBySequence(`${first}:${total}`, items));
+    const found = newestFirst(await client.fetchBySequence(`${first}:${total}`, SUMMARY_ITEMS));
     const rows = found.slice(0, limit);
     return { rows, next: found.length > limit || first > 1 ? after(rows.at(-1)?.uid) : null };
   }
   const uids = await findPageUids(client, criteria, limit, beforeUid);
   const wanted = uids.slice(0, limit);
-  const rows = wanted.length > 0 ? await client.fetch(wanted, items) : [];
+  const rows = wanted.length > 0 ? await client.fetch(wanted, SUMMARY_ITEMS) : [];
   return { rows, next: uids.length > limit ? after(wanted.at(-1)) : null };
 }
 
@@ -136,17 +142,16 @@ async function listByOffset(
 ): Promise<OffsetMessagePage> {
   const { limit, offset, query } = request;
   const folder = await openFolder(client, request);
-  const items = fetchItems(request);
   let total = client.mailbox?.exists ?? 0;
   let rows: FetchedMessage[] = [];
   if (query) {
     const uids = total > 0 ? await searchNewestFirst(client, queryCriteria(query)) : [];
     const wanted = uids.slice(offset, offset + limit);
     total = uids.length;
-    if (wanted.length > 0) rows = await client.fetch(wanted, items);
+    if (wanted.length > 0) rows = await client.fetch(wanted, SUMMARY_ITEMS);
   } else if (total > offset) {
     const last = total - offset;
-    rows = await client.fetchBySequence(`${Math.max(1, last - limit + 1)}:${last}`, items);
+    rows = await client.fetchBySequence(`${Math.max(1, last - limit + 1)}:${last}`, SUMMARY_ITEMS);
   }
   const messages = await summaries(client, account, folder, rows, request);
   return { messages, total, hasMore: offset + limit < total };
@@ -164,7 +169,7 @@ async function summaries(
   const messages = newestFirst(rows).map((row): MessageSummary => {
     const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
     return {
-      ...(hasThreadHeaders(request) ? withThreadIds(summary, row) : summary),
+      ...summary,
       ...(emailId && row.emailId && { emailId: row.emailId }),
       ...(role && { folderRole: role }),
     };
@@ -185,14 +190,6 @@ function requestedRole({ folder = '', exactFolder }: Request): string | undefine
   return !exactFolder && /^(junk|spam)$/i.test(folder) ? '\\Junk' : undefined;
 }
 
-function hasThreadHeaders({ stable, exactSender }: Request): boolean {
-  return stable === true && !exactSender;
-}
-
-function fetchItems(request: Request): FetchItems {
-  return { ...SUMMARY_ITEMS, ...(hasThreadHeaders(request) && { headers: THREAD_HEADER_FIELDS }) };
-}
-
 function pageCriteria({ query, unreadOnly, starredOnly, filters, exactSender }: Request): SearchCriteria {
   const from = filters?.from || exactSender;
   return {
@@ -210,8 +207,7 @@ function queryCriteria(query: string): SearchCriteria {
 }
 
 function passesFilters(row: FetchedMessage, { filters, exactSender }: Request): boolean {
-  const sender = row.envelope?.from?.[0]?.address?.trim().toLowerCase();
-  if (exactSender && sender !== exactSender) return false;
+  if (exactSender && senderOf(readHeader(row.headers)).address.toLowerCase() !== exactSender) return false;
   return !filters?.attachmentsOnly || hasAttachments(row.bodyStructure);
 }
 

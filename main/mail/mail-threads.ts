@@ -2,14 +2,13 @@ import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts
 import { UserError } from '../../shared/user-error.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
-import { THREAD_HEADER_FIELDS, threadMetadata } from './thread-headers.ts';
+import { summaryThreadLinks, THREAD_HEADER_FIELDS } from './thread-headers.ts';
 
 const MAX_FOLDERS = 24;
 const MAX_CANDIDATES_PER_FOLDER = 100;
 const MAX_THREAD_MESSAGES = 80;
 const IDS_PER_SEARCH = 5;
 const MAX_SEARCH_ROUNDS = 4;
-const THREAD_ITEMS = { ...SUMMARY_ITEMS, headers: THREAD_HEADER_FIELDS };
 
 const THREAD_EXCLUDED = ['\\Noselect', '\\NonExistent', '\\Drafts', '\\Junk', '\\Trash'];
 const PRIORITIES = ['\\Inbox', '\\Sent', '\\Archive', '\\All'];
@@ -45,16 +44,16 @@ export async function collectThread(client: ImapClient, source: ThreadSource): P
   const { sourceFolder, uid, validateSource, getEpoch, serialize } = source;
   await client.openMailbox(sourceFolder, { readOnly: true });
   validateSource();
-  const [anchor] = await client.fetch([uid], THREAD_ITEMS);
+  const [anchor] = await client.fetch([uid], SUMMARY_ITEMS);
   if (!anchor) throw new UserError('Письмо больше не существует в этой папке.');
   const summary = serialize(sourceFolder, anchor, getEpoch());
-  if (threadMetadata(anchor).links.size === 0) return { messages: [summary], partial: false };
+  if (summaryThreadLinks(summary).links.length === 0) return { messages: [summary], partial: false };
 
   const folders = await client.listFolders().catch(() => undefined);
   const paths = folders ? threadFolders(folders, sourceFolder) : [sourceFolder];
   const search = new ThreadSearch(client, source, folders ?? []);
   search.isPartial = !folders || paths.length > MAX_FOLDERS;
-  search.begin(anchor, summary);
+  search.begin(summary);
   for (let round = 0; round < MAX_SEARCH_ROUNDS; round += 1) {
     const wanted = search.nextIds();
     for (const folder of wanted.length > 0 ? paths.slice(0, MAX_FOLDERS) : []) {
@@ -88,11 +87,10 @@ class ThreadSearch {
     return this.#found.size >= MAX_THREAD_MESSAGES;
   }
 
-  begin(anchor: FetchedMessage, summary: MessageSummary): void {
-    const { id, references, parents } = threadMetadata(anchor);
+  begin(anchor: MessageSummary): void {
     // The first reference is the root, which leads to the most messages.
-    this.#follow([references[0], id, ...parents, ...references]);
-    this.#add(this.#source.sourceFolder, anchor, id, summary);
+    this.#follow([anchor.references?.[0], ...summaryThreadLinks(anchor).links]);
+    this.#add(this.#source.sourceFolder, anchor);
   }
 
   nextIds(): string[] {
@@ -110,11 +108,12 @@ class ThreadSearch {
     if (hits.length === 0) return;
     if (hits.length > MAX_CANDIDATES_PER_FOLDER) this.isPartial = true;
     const newest = hits.sort((a, b) => b - a).slice(0, MAX_CANDIDATES_PER_FOLDER);
-    for (const row of await this.#client.fetch(newest, THREAD_ITEMS)) {
-      const { id, links } = threadMetadata(row);
+    for (const row of await this.#client.fetch(newest, SUMMARY_ITEMS)) {
+      const message = serialize(folder, row, epoch);
+      const { links } = summaryThreadLinks(message);
       // The server finds an id also as a piece of a longer one.
-      if (this.#isFull || !wanted.some((wantedId) => links.has(wantedId))) continue;
-      this.#add(folder, row, id, serialize(folder, row, epoch));
+      if (this.#isFull || !wanted.some((id) => links.includes(id))) continue;
+      this.#add(folder, message);
       this.#follow(links);
     }
   }
@@ -127,9 +126,10 @@ class ThreadSearch {
     };
   }
 
-  #add(folder: string, { uid }: FetchedMessage, id: string | undefined, message: MessageSummary): void {
+  #add(folder: string, message: MessageSummary): void {
+    const { uid } = message;
     this.#processed.set(folder, (this.#processed.get(folder) ?? new Set()).add(uid));
-    const key = id ?? `${folder}\0${uid}`;
+    const key = summaryThreadLinks(message).id ?? `${folder}\0${uid}`;
     const folderRole = this.#roles.get(folder);
     if (!this.#found.has(key)) this.#found.set(key, { ...message, ...(folderRole && { folderRole }) });
   }

@@ -1,17 +1,32 @@
-import type { MessageSummary } from '../../shared/mail/message.ts';
-import { oneLine } from '../../shared/text.ts';
+import type { MailAddress, MessageSummary } from '../../shared/mail/message.ts';
 import type { BodyStructure, FetchedMessage } from './imap/imap-client.ts';
-import { addresses } from './imap/imap-values.ts';
-import { threadMetadata } from './thread-headers.ts';
+import {
+  fieldAddresses,
+  fieldText,
+  fieldValue,
+  type LetterHeader,
+  readHeader,
+} from './letter/letter-header.ts';
+import { previewPart } from './mail-preview.ts';
+import { messageIds } from './thread-headers.ts';
 
-/** What a server must be asked for to make a full summary. */
+/** The text of some hundred recipients. Whoever opens the letter sees all of them. */
+const MAX_LISTED_RECIPIENTS = 4 * 1024;
+
+/**
+ * What a server must be asked for to make a full summary. Not its own reading of the header: it invents addresses
+ * where it fails, loses what was sent unencoded and is as long as the list of recipients.
+ */
 export const SUMMARY_ITEMS = {
-  uid: true,
-  envelope: true,
   flags: true,
   bodyStructure: true,
   size: true,
   internalDate: true,
+  headers: [
+    { fields: ['from', 'subject', 'date', 'message-id'], maxLength: 16 * 1024 },
+    { fields: ['references', 'in-reply-to'], maxLength: 32 * 1024 },
+    { fields: ['to', 'cc'], maxLength: 2 * MAX_LISTED_RECIPIENTS },
+  ],
 } as const;
 
 export function serializeMessage(
@@ -20,20 +35,27 @@ export function serializeMessage(
   row: FetchedMessage,
   uidValidity: string,
 ): MessageSummary {
-  const { uid, envelope = {}, flags, bodyStructure, internalDate, size = 0 } = row;
-  const [from = { name: '', address: '' }] = addresses(envelope.from);
+  const { uid, flags, bodyStructure, internalDate, size = 0 } = row;
+  const header = readHeader(row.headers, previewPart(bodyStructure)?.charset);
+  const recipients = (name: string) => fieldAddresses(header, name, MAX_LISTED_RECIPIENTS);
+  // Of a field that occurs twice the later one counts here.
+  const ids = (name: string) => messageIds(header.get(name)?.at(-1));
+  const references = ids('references');
+  const parents = ids('in-reply-to');
   return {
     id: listedMessageId(account.id, folder, uid),
     uid,
     accountId: account.id,
     folder,
     ...(uidValidity !== '' && { uidValidity }),
-    from,
-    to: addresses(envelope.to),
-    cc: addresses(envelope.cc),
-    subject: oneLine(envelope.subject ?? '').slice(0, 2_000) || '(Без темы)',
-    date: isoDate(envelope.date ?? internalDate ?? new Date()),
-    messageId: envelope.messageId ?? '',
+    from: senderOf(header),
+    to: recipients('to'),
+    cc: recipients('cc'),
+    subject: fieldText(header, 'subject').slice(0, 2_000) || '(Без темы)',
+    date: firstDate(fieldValue(header, 'date'), internalDate).toISOString(),
+    messageId: ids('message-id')[0] ?? fieldValue(header, 'message-id'),
+    ...(references.length > 0 && { references }),
+    ...(parents.length > 0 && { inReplyTo: parents.join(' ') }),
     preview: '',
     read: flags?.has('\\Seen') ?? false,
     starred: flags?.has('\\Flagged') ?? false,
@@ -42,21 +64,14 @@ export function serializeMessage(
   };
 }
 
+export function senderOf(header: LetterHeader): MailAddress {
+  return fieldAddresses(header, 'from', MAX_LISTED_RECIPIENTS)[0] ?? { name: '', address: '' };
+}
+
 /** The id of a listed message. Three fields joined by colons, so that no colon of a path may stay. */
 export function listedMessageId(accountId: string, folder: string, uid: number): string {
   // A lone surrogate of a damaged folder name can't be encoded and would fail the whole listing.
   return `${accountId}:${encodeURIComponent(folder.toWellFormed())}:${uid}`;
-}
-
-/** The summary with the ids that tie it to its conversation, read from the fetched header fields. */
-export function withThreadIds(summary: MessageSummary, row: FetchedMessage): MessageSummary {
-  const { id, references, parents } = threadMetadata(row);
-  return {
-    ...summary,
-    ...(id && { messageId: id }),
-    ...(references.length > 0 && { references }),
-    ...(parents.length > 0 && { inReplyTo: parents.join(' ') }),
-  };
 }
 
 /** Agrees with what the MIME parser will list as an attachment when the message is read. */
@@ -72,7 +87,8 @@ export function hasAttachments(part: BodyStructure | undefined): boolean {
   return !isBody || (part.childNodes ?? []).some(hasAttachments);
 }
 
-function isoDate(value: Date | string): string {
-  const date = new Date(value);
-  return (Number.isNaN(date.getTime()) ? new Date(0) : date).toISOString();
+/** A date that nobody can read counts as none. */
+function firstDate(...values: (Date | string | undefined)[]): Date {
+  const dates = values.map((value) => new Date(value || Number.NaN));
+  return dates.find((date) => !Number.isNaN(date.getTime())) ?? new Date();
 }

@@ -6,10 +6,11 @@ import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { InboxNotificationPage, InboxPosition, MailProvider } from './mail-provider.ts';
-import { serializeMessage } from './message-summary.ts';
+import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 
 const UIDS_PER_LOOK = 8_192;
 const MESSAGES_PER_PAGE = 16;
+const NOTICE_ITEMS = { flags: true, internalDate: true, headers: SUMMARY_ITEMS.headers } as const;
 
 /** What arrived in the inbox after `position`, oldest first. The first look only tells where to go on from. */
 export function inboxNotificationPage(
@@ -29,8 +30,7 @@ export function inboxNotificationPage(
     const upper = Math.min(head.uid, position.uid + UIDS_PER_LOOK);
     const found = await searchNewMail(client, `${position.uid + 1}:${upper}`, includeRead);
     const uids = found.slice(0, MESSAGES_PER_PAGE);
-    const rows =
-      uids.length > 0 ? await client.fetch(uids, { envelope: true, flags: true, internalDate: true }) : [];
+    const rows = uids.length > 0 ? await client.fetch(uids, NOTICE_ITEMS) : [];
     const messages = rows
       .toSorted((a, b) => a.uid - b.uid)
       .map((row) => ({

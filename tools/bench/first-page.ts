@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { connect } from 'node:tls';
 import { createDirectMail } from '../../main/mail/direct-mail.ts';
+import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import type { Measurement } from './bench.ts';
@@ -38,12 +39,14 @@ export async function firstPage(): Promise<Measurement> {
 
 async function bareCommands({ host, port }: Dovecot, { email, password }: MailUser): Promise<void> {
   const newest = `${MESSAGES - 59}:${MESSAGES}`;
-  const fields = 'HEADER.FIELDS (MESSAGE-ID REFERENCES IN-REPLY-TO)';
+  const headers = SUMMARY_ITEMS.headers.map(
+    ({ fields, maxLength }) => `BODY.PEEK[HEADER.FIELDS (${fields.join(' ')})]<0.${maxLength}>`,
+  );
   const commands = [
     `AUTHENTICATE PLAIN ${Buffer.from(`\0${email}\0${password}`).toString('base64')}`,
     'ID ("name" "script")',
     'SELECT Big',
-    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE ENVELOPE INTERNALDATE RFC822.SIZE BODY.PEEK[${fields}])`,
+    `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE ${headers.join(' ')})`,
     `UID FETCH ${newest} (UID BODY.PEEK[1]<0.2048>)`,
     'LOGOUT',
   ];

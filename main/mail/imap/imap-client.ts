@@ -1,15 +1,14 @@
 import type { Readable } from 'node:stream';
-import type { FetchMessageObject, FetchQueryObject, MessageStructureObject, SearchObject } from 'imapflow';
-import { mergeFetchRows } from 'imapflow/lib/tools.js';
+import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import { ImapFailure, imapFailure } from './imap-failure.ts';
+import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages } from './imap-move.ts';
 import { atom, ImapSession, messageSet } from './imap-session.ts';
 
-export type FetchItems = FetchQueryObject;
-export type FetchedMessage = FetchMessageObject;
+export type { FetchedMessage, FetchItems };
 export type BodyStructure = MessageStructureObject;
 export type SearchCriteria = SearchObject;
 
@@ -142,14 +141,11 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       if (!uids) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
       return uids;
     },
-    async fetch(uids, items) {
+    fetch(uids, items) {
       const range = typeof uids === 'string' ? uids : messageSet(uids).value;
-      const rows = await mapped(session.fetchAll(range, items, { uid: true }));
-      return askedMessages(rows, range, ({ uid }) => uid);
+      return fetchMessages(session, 'UID FETCH', range, items);
     },
-    async fetchBySequence(range, items) {
-      return askedMessages(await mapped(session.fetchAll(range, items)), range, ({ seq }) => seq);
-    },
+    fetchBySequence: (range, items) => fetchMessages(session, 'FETCH', range, items),
     async download(uid) {
       const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
       const { content, meta } = await mapped(session.download(uid, undefined, options));
@@ -173,25 +169,6 @@ function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
   // The library's types promise these values; a server may leave them out.
   const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
   return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
-}
-
-/** A server may spread one message over several answers, and puts what others changed meanwhile between them. */
-function askedMessages(
-  rows: readonly FetchedMessage[],
-  range: string,
-  numberOf: (row: FetchedMessage) => number,
-): FetchedMessage[] {
-  if (rows.length > 0 && !rows.some(({ uid }) => uid > 0)) {
-    // It would look as if every message had gone.
-    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
-  }
-  const spans = range.split(',').map((part) => {
-    const [first = 0, last = first] = part.split(':').map((end) => (end === '*' ? Infinity : Number(end)));
-    return { first, last };
-  });
-  const isAsked = (number: number) => spans.some(({ first, last }) => number >= first && number <= last);
-  const asked = rows.filter((row) => row.uid > 0 && isAsked(numberOf(row)));
-  return Array.from(Map.groupBy(asked, ({ uid }) => uid).values(), mergeFetchRows);
 }
 
 async function mapped<Result>(operation: Promise<Result>): Promise<Result> {

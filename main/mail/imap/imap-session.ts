@@ -12,10 +12,12 @@ import { enhanceCommandError, hasCapability, packMessageRange } from 'imapflow/l
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
+import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
 import type { Namespace } from './imap-client.ts';
 import { imapFailure } from './imap-failure.ts';
 
-export type Argument = string | { type: 'ATOM' | 'SEQUENCE'; value: string } | Argument[];
+type Token = { type: 'ATOM' | 'SEQUENCE'; value: string; section?: Argument[]; partial?: number[] };
+export type Argument = string | Token | Argument[];
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
 type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
 type Completed = { response: ImapResponse; next: () => void };
@@ -27,6 +29,7 @@ type HiddenMembers = {
   write(chunk: string | Buffer): void;
   writeSocket: Writable;
   authenticate(): Promise<boolean>;
+  handleResponse(line: { payload: Buffer }): Promise<boolean>;
   folders: Map<string, { path: string }>;
 };
 const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => ImapFlow & HiddenMembers;
@@ -40,6 +43,7 @@ const PIECE_BYTES = 64 * 1024;
  * before the first real command. A connection that serves one click can't afford that, and hardly uses the answers.
  */
 export class ImapSession extends Connection {
+  readonly limits = new AnswerLimits();
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;
   #uploadedBytes = 0;
@@ -55,13 +59,17 @@ export class ImapSession extends Connection {
       logger: false,
       clientInfo: { name: 'Velmora Mail', version: false, vendor: false, 'support-url': false },
       maxLiteralSize: MAX_MESSAGE_BYTES,
-      maxLineLength: 1_000_000,
+      maxLineLength: MAX_NUMBERS_BYTES,
       maxResponseSize: 2 * MAX_MESSAGE_BYTES,
     });
     this.#progressTimeout = settings.progressTimeout;
     this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
     // The next command fails with it. Without a listener it would end the program.
     this.on('error', () => {});
+  }
+
+  override async handleResponse(line: { payload: Buffer }): Promise<boolean> {
+    return this.limits.isPassedOver(line.payload) || super.handleResponse(line);
   }
 
   /** Called by the library once the server has greeted. */
@@ -184,11 +192,11 @@ const tlsTransport: ImapTransport = {
   },
 };
 
-export function atom(value: string): { type: 'ATOM'; value: string } {
+export function atom(value: string): Token {
   return { type: 'ATOM', value };
 }
 
-export function messageSet(uids: readonly number[]): { type: 'SEQUENCE'; value: string } {
+export function messageSet(uids: readonly number[]): Token {
   return { type: 'SEQUENCE', value: packMessageRange([...uids]) };
 }
 

@@ -1,6 +1,4 @@
-import type { MailAddress } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { oneLine } from '../../../shared/text.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
 import type { ImapClient } from './imap-client.ts';
@@ -37,15 +35,6 @@ export async function countInboxUnread(client: Pick<ImapClient, 'unseenCount'>):
 /** Only the counts that are known. */
 export function folderCounts(total: unknown, unread: unknown): { total?: number; unread?: number } {
   return { ...(isCount(total) && { total }), ...(isCount(unread) && { unread }) };
-}
-
-/** A parsed address list, whatever the message made of it. */
-export function addresses(value: unknown): MailAddress[] {
-  if (!Array.isArray(value)) return [];
-  return value.map((entry: unknown) => {
-    const { name, address } = isRecord(entry) ? entry : {};
-    return { name: oneLine(String(name ?? '')).slice(0, 300), address: String(address ?? '').slice(0, 320) };
-  });
 }
 
 /** The server refused the user name, the password or the token. */

@@ -9,6 +9,7 @@ test.each([
   ['счёт\u202efdp.exe', 'счётfdp.exe'],
   ['\x00\x1f', 'attachment'],
   ['', 'attachment'],
+  [`${'я'.repeat(250)}.pdf`, `${'я'.repeat(196)}.pdf`],
 ])('%j is saved as %j', (name, safe) => {
   expect(safeFilename(name)).toBe(safe);
 });

@@ -17,7 +17,10 @@ export function safeFilename(value: unknown): string {
     .replaceAll('\\', '/')
     .replace(/\/+$/, '');
   const name = path.slice(path.lastIndexOf('/') + 1).replace(/[\x00-\x1f\x7f]/g, '');
-  return name.slice(0, MAX_FILENAME_LENGTH) || 'attachment';
+  // The extension tells what opens the file.
+  const extension = /\.[^.]{1,20}$/.exec(name)?.[0] ?? '';
+  const isLong = name.length > MAX_FILENAME_LENGTH;
+  return (isLong ? name.slice(0, MAX_FILENAME_LENGTH - extension.length) + extension : name) || 'attachment';
 }
 
 export function attachmentMetadata(attachment: ParsedAttachment) {

@@ -37,7 +37,7 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   return pieces.join('') + lineEnd;
 }
 
-function declaredDecoder(charset: string | false): TextDecoder | undefined {
+function declaredDecoder(charset: string | false | undefined): TextDecoder | undefined {
   // Programs that name ASCII, or nothing, still write Cyrillic.
   if (!charset || /^(?:us-?ascii|ascii|unknown.*|x-unknown|default)$/i.test(charset.trim())) return undefined;
   try {
@@ -45,6 +45,12 @@ function declaredDecoder(charset: string | false): TextDecoder | undefined {
   } catch {
     return undefined;
   }
+}
+
+/** For bytes that aren't UTF-8, whatever their letter says of its text. */
+export function legacyDecoder(bytes: readonly Buffer[], charset: string | false | undefined): TextDecoder {
+  const declared = declaredDecoder(charset);
+  return declared && declared.encoding !== 'utf-8' ? declared : guessDecoder(bytes);
 }
 
 function guessDecoder(bytes: readonly Buffer[]): TextDecoder {

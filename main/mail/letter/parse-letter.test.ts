@@ -37,6 +37,11 @@ test.each([
   ['flowed', 'Первая строка продолжается здесь.\n> цитата целиком', undefined],
   ['broken-headers', CONTRACT, undefined],
   ['cut-off', 'Начало письма', undefined],
+  [
+    'boundary-wrong',
+    'Письмо не доставлено\n\nАдрес не найден',
+    '<div>Письмо не доставлено</div><br>\n<p>Адрес не найден</p>',
+  ],
   ['empty', '', undefined],
 ])('the letter "%s" is read whole', async (name, text, html) => {
   const letter = await readSample(name);
@@ -78,6 +83,20 @@ test('every sample letter has the attachments that another parser finds, in the 
     found += attachments.length;
   }
   expect(found).toBeGreaterThan(10);
+});
+
+test('a file name that is plain windows-1251 is readable', async () => {
+  const name = Buffer.from('c7e0eae0e72ee7e0e3f0f3e7eae0', 'hex');
+  const source = Readable.from([
+    Buffer.from('Content-Type: application/octet-stream; name="'),
+    name,
+    Buffer.from('.pdf"\r\n\r\n%PDF'),
+  ]);
+  let file: unknown;
+  await parseLetter(source, async ({ filename, contentType }) => {
+    file = { filename, contentType };
+  });
+  expect(file).toEqual({ filename: 'Заказ.загрузка.pdf', contentType: 'application/pdf' });
 });
 
 test('a letter that breaks off fails, also for whoever reads its attachment', async () => {

@@ -1,15 +1,16 @@
+import { isUtf8 } from 'node:buffer';
 import { once } from 'node:events';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as otherWork } from 'node:timers/promises';
-import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
+import { MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 import libmime from 'libmime';
-import { parseAddressHeader } from 'mailparser';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { addresses } from '../imap/imap-values.ts';
 import { messageIds } from '../thread-headers.ts';
-import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
+import { fieldAddresses, fieldText, fieldValue, type LetterHeader, readHeader } from './letter-header.ts';
+import { decodeText, joinTexts, type LetterText, legacyDecoder } from './letter-text.ts';
+import { UndividedPart } from './undivided-part.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
@@ -21,6 +22,8 @@ type ParsedLetter = {
   text: string;
   /** Absent when the letter has only plain text. */
   html: string | undefined;
+  to: MailAddress[];
+  cc: MailAddress[];
   replyTo: MailAddress[];
   inReplyTo: string;
   references: string[];
@@ -49,9 +52,15 @@ export async function parseLetter(
   let root: MimeNode | undefined;
   let attachmentCount = 0;
   let body: OpenBody | undefined;
+  /** Of the first text, for what isn't encoded elsewhere. */
+  let charset: string | undefined;
   let textRoom = MAX_TEXT_BYTES;
+  /** The last part that should have parts of its own, while none of them was found. */
+  let undivided: UndividedPart | undefined;
+  const headerOf = (node: MimeNode) => letterHeader(node, charset);
 
   async function addText(node: MimeNode, content: Readable): Promise<void> {
+    charset ??= node.charset || undefined;
     const bytes = await readStart(content, textRoom);
     for (const { length } of bytes) textRoom -= length;
     texts.push(letterText(node, bytes));
@@ -60,7 +69,7 @@ export async function parseLetter(
   function openBody(node: MimeNode): OpenBody | undefined {
     if (node.multipart || node.messageNode) return undefined;
     if (isText(node)) return new OpenBody(node, (content) => addText(node, content));
-    const attachment = { index: attachmentCount, ...attachmentHeaders(node) };
+    const attachment = { index: attachmentCount, ...attachmentHeaders(node, charset) };
     attachmentCount += 1;
     return new OpenBody(node, (content) => onAttachment({ ...attachment, content }));
   }
@@ -69,14 +78,18 @@ export async function parseLetter(
     try {
       for await (const chunk of chunks) {
         if (chunk.type === 'body') await body?.write(chunk.value);
+        undivided?.add(chunk);
         if (chunk.type !== 'node') continue;
+        if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseLetter));
+        undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
         await body?.end();
         root ??= chunk;
         const container = chunk.parentNode || undefined;
-        if (container?.messageNode) texts.push(forwardedHeaders(chunk));
+        if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
         body = openBody(chunk);
       }
       await body?.end();
+      if (undivided) texts.push(undivided.text(parseLetter));
     } catch (error) {
       // Whoever reads the attachment would wait for its end for ever.
       body?.abort(error);
@@ -87,11 +100,14 @@ export async function parseLetter(
     throw new UserError('Не удалось разобрать письмо: в нём слишком много частей.', { cause });
   });
 
+  const header = root ? headerOf(root) : readHeader(undefined);
   return {
     ...(await joinTexts(await Promise.all(texts))),
-    replyTo: addresses(parseAddressHeader(header(root, 'Reply-To')).value),
-    inReplyTo: messageIds(header(root, 'In-Reply-To')).join(' '),
-    references: messageIds(header(root, 'References')),
+    to: fieldAddresses(header, 'to'),
+    cc: fieldAddresses(header, 'cc'),
+    replyTo: fieldAddresses(header, 'reply-to'),
+    inReplyTo: messageIds(fieldValue(header, 'in-reply-to')).join(' '),
+    references: messageIds(fieldValue(header, 'references')),
   };
 }
 
@@ -160,26 +176,43 @@ function outermostAlternative(node: MimeNode): MimeNode | undefined {
   return found;
 }
 
-function attachmentHeaders(node: MimeNode): Omit<LetterAttachment, 'index' | 'content'> {
-  const filename = node.filename || undefined;
+function attachmentHeaders(
+  node: MimeNode,
+  charset: string | undefined,
+): Omit<LetterAttachment, 'index' | 'content'> {
+  const filename = readable(node, charset).filename || undefined;
   const named = node.contentType || 'application/octet-stream';
   const contentType =
     named === 'application/octet-stream' && filename ? libmime.detectMimeType(filename) : named;
-  return { filename, contentType, contentId: header(node, 'Content-ID') };
+  return { filename, contentType, contentId: fieldValue(letterHeader(node, charset), 'content-id') };
+}
+
+/** The same part with a header in UTF-8, as far as its sender left the name of a file unencoded. */
+function readable(node: MimeNode, charset: string | undefined): MimeNode {
+  const raw = node.headers ? node.headers.build() : Buffer.alloc(0);
+  if (isUtf8(raw)) return node;
+  const decoded = new MimeNode(false);
+  decoded.addHeaderChunk(Buffer.from(legacyDecoder([raw], charset).decode(raw)));
+  decoded.parseHeaders();
+  return decoded;
 }
 
 /** What stands above a letter that is shown inside this one. */
-function forwardedHeaders(node: MimeNode): LetterText {
-  const date = new Date(header(node, 'Date'));
+function forwardedHeaders(node: MimeNode, header: LetterHeader): LetterText {
+  const date = new Date(fieldValue(header, 'date'));
+  const people = (name: string) =>
+    fieldAddresses(header, name)
+      .map(({ name, address }) => (name && address ? `${name} <${address}>` : name || address))
+      .join(', ');
   const lines = [
-    ['От', parseAddressHeader(header(node, 'From')).text],
+    ['От', people('from')],
     ['Дата', Number.isNaN(date.getTime()) ? '' : date.toLocaleString('ru-RU')],
-    ['Тема', libmime.decodeWords(header(node, 'Subject'))],
-    ['Кому', parseAddressHeader(header(node, 'To')).text],
+    ['Тема', fieldText(header, 'subject')],
+    ['Кому', people('to')],
   ].filter(([, value]) => value);
   return { kind: 'plain', text: `\n${lines.map((line) => line.join(': ')).join('\n')}\n`, saying: node };
 }
 
-function header(node: MimeNode | undefined, name: string): string {
-  return node?.headers ? node.headers.getFirst(name) : '';
+function letterHeader(node: MimeNode, charset: string | undefined): LetterHeader {
+  return readHeader(node.headers ? node.headers.build() : undefined, charset);
 }

@@ -1,0 +1,133 @@
+import type { FetchMessageObject, ImapAttribute, ImapResponse } from 'imapflow';
+import { formatMessageResponse, hasCapability, mergeFetchRows } from 'imapflow/lib/tools.js';
+import { ImapFailure } from './imap-failure.ts';
+import { type Argument, atom, type ImapSession } from './imap-session.ts';
+
+export type FetchedMessage = FetchMessageObject;
+type Piece = { start?: number; maxLength: number };
+
+/** What to ask for. The UID and the server's lasting id, where it has one, always come along. */
+export type FetchItems = {
+  uid?: true;
+  flags?: boolean;
+  internalDate?: boolean;
+  size?: boolean;
+  bodyStructure?: boolean;
+  source?: true | Piece;
+  /** The beginning of some header fields. All that are asked for come as one text in `headers`. */
+  headers?: readonly { fields: readonly string[]; maxLength: number }[];
+  bodyParts?: readonly (Piece & { key: string })[];
+};
+
+/** What stands for a description that is too long to be read: only letters with very many parts have one. */
+const MANY_PARTS = { type: 'multipart/mixed', childNodes: [{ type: 'application/octet-stream' }] };
+const MAX_TRIES = 4;
+const LINE_END = Buffer.from('\r\n');
+
+/**
+ * The messages of a range like "5:9,12" that are still there. A server may spread one over several answers, and puts
+ * what others changed meanwhile between them.
+ */
+export async function fetchMessages(
+  session: ImapSession,
+  command: 'FETCH' | 'UID FETCH',
+  range: string,
+  items: FetchItems,
+): Promise<FetchedMessage[]> {
+  const isAsked = inRange(range);
+  const messages = new Map<number, FetchedMessage>();
+  let answers = 0;
+  let nameless = 0;
+  const take = (row: FetchedMessage) => {
+    answers += 1;
+    if (!(row.uid > 0)) nameless += 1;
+    else if (isAsked(command === 'FETCH' ? row.seq : row.uid)) {
+      const known = messages.get(row.uid);
+      messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
+    }
+  };
+
+  const { overlong } = session.limits;
+  overlong.clear();
+  await ask(session, command, range, items, take);
+  if (overlong.size > 0 && items.bodyStructure) {
+    const { bodyStructure, ...rest } = items;
+    const skipped = [...overlong].join(',');
+    await ask(session, 'FETCH', skipped, rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
+  }
+  if (answers > 0 && nameless === answers) {
+    // It would look as if every message had gone.
+    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
+  }
+  return [...messages.values()];
+}
+
+async function ask(
+  session: ImapSession,
+  command: string,
+  range: string,
+  items: FetchItems,
+  onRow: (row: FetchedMessage) => void,
+): Promise<void> {
+  const { mailbox } = session;
+  if (!mailbox) throw new ImapFailure('Соединение с почтовым сервером прервано.', { code: 'NoConnection' });
+  const wanted = [{ type: 'SEQUENCE', value: range } as const, fetchArguments(session, items)];
+  const read = async (response: ImapResponse) => {
+    const row = await formatMessageResponse(response, mailbox);
+    const headers = headerSections(response);
+    onRow(headers ? { ...row, headers } : row);
+  };
+  for (let attempt = 1; ; attempt += 1) {
+    try {
+      await session.execute(command, wanted, { FETCH: read });
+      return;
+    } catch (error) {
+      // The session has waited as the server asked it to.
+      if (!(error instanceof ImapFailure) || error.code !== 'ETHROTTLE' || attempt === MAX_TRIES) throw error;
+    }
+  }
+}
+
+function fetchArguments(session: ImapSession, items: FetchItems): Argument[] {
+  const { flags, internalDate, size, bodyStructure, source, headers = [], bodyParts = [] } = items;
+  const lastingId = hasCapability(session, 'OBJECTID') ? 'EMAILID' : 'X-GM-MSGID';
+  const hasLastingId = lastingId === 'EMAILID' || session.capabilities.has('X-GM-EXT-1');
+  return [
+    atom('UID'),
+    ...(flags ? [atom('FLAGS')] : []),
+    ...(internalDate ? [atom('INTERNALDATE')] : []),
+    ...(size ? [atom('RFC822.SIZE')] : []),
+    ...(bodyStructure ? [atom('BODYSTRUCTURE')] : []),
+    ...(hasLastingId ? [atom(lastingId)] : []),
+    ...headers.map(({ fields, maxLength }) =>
+      body([atom('HEADER.FIELDS'), fields.map((field) => atom(field.toUpperCase()))], { maxLength }),
+    ),
+    ...bodyParts.map(({ key, ...piece }) => body([atom(key)], piece)),
+    ...(source ? [body([], source === true ? undefined : source)] : []),
+  ];
+}
+
+/** With PEEK nothing is marked as read. */
+function body(section: Argument[], piece?: Piece): Argument {
+  const partial = piece && { partial: [piece.start ?? 0, piece.maxLength] };
+  return { ...atom('BODY.PEEK'), section, ...partial };
+}
+
+function headerSections({ attributes }: ImapResponse): Buffer | undefined {
+  const items = attributes?.[1];
+  if (!Array.isArray(items)) return undefined;
+  const found = items.flatMap((item: ImapAttribute, index) => {
+    const isHeader = item?.section?.[0]?.value === 'HEADER.FIELDS';
+    const value = isHeader ? items[index + 1]?.value : undefined;
+    return value ? [Buffer.from(value as string | Buffer), LINE_END] : [];
+  });
+  return found.length > 0 ? Buffer.concat(found) : undefined;
+}
+
+function inRange(range: string): (number: number) => boolean {
+  const spans = range.split(',').map((part) => {
+    const [first = 0, last = first] = part.split(':').map((end) => (end === '*' ? Infinity : Number(end)));
+    return { first, last };
+  });
+  return (number) => spans.some(({ first, last }) => number >= first && number <= last);
+}

@@ -1,0 +1,83 @@
+import { TextDecoder } from 'node:util';
+import libmime from 'libmime';
+import { parseAddressHeader } from 'mailparser';
+import type { MailAddress } from '../../../shared/mail/message.ts';
+import { oneLine } from '../../../shared/text.ts';
+import { legacyDecoder } from './letter-text.ts';
+
+/** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
+const MAX_ADDRESSES_LENGTH = 64 * 1024;
+
+/** The fields of a header by their names in small letters, each with all its values in order. */
+export type LetterHeader = ReadonlyMap<string, readonly string[]>;
+
+/**
+ * Fields that their sender left unencoded, against all rules, are read as the letter's text is: as UTF-8, else in the
+ * charset that the letter names for its text, else in one that is guessed.
+ */
+export function readHeader(section: Buffer | undefined, charset?: string | false): LetterHeader {
+  const header = new Map<string, string[]>();
+  const source = section?.toString('latin1') ?? '';
+  let decoder: TextDecoder | undefined;
+  const decoded = (raw: string) => {
+    if (!/[\x80-\xff]/.test(raw)) return raw;
+    const bytes = Buffer.from(raw, 'latin1');
+    const text = utf8Text(bytes);
+    if (text !== undefined) return text;
+    decoder ??= legacyDecoder([section ?? bytes], charset);
+    return decoder.decode(bytes);
+  };
+  for (const line of source.replace(/\r?\n[ \t]/g, ' ').split(/\r?\n/)) {
+    const colon = line.indexOf(':');
+    if (colon <= 0) continue;
+    const name = line.slice(0, colon).trim().toLowerCase();
+    const value = decoded(line.slice(colon + 1).trim());
+    const values = header.get(name);
+    if (values) values.push(value);
+    else header.set(name, [value]);
+  }
+  return header;
+}
+
+/** Undefined when the bytes are something else. The last character may be cut off. */
+function utf8Text(bytes: Buffer): string | undefined {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
+  } catch {
+    return undefined;
+  }
+}
+
+/** The first value of a field, as it was sent. */
+export function fieldValue(header: LetterHeader, name: string): string {
+  return header.get(name)?.[0] ?? '';
+}
+
+export function fieldText(header: LetterHeader, name: string): string {
+  return oneLine(libmime.decodeWords(fieldValue(header, name)));
+}
+
+export function fieldAddresses(
+  header: LetterHeader,
+  name: string,
+  maxLength = MAX_ADDRESSES_LENGTH,
+): MailAddress[] {
+  const value = wholeAddresses(fieldValue(header, name), maxLength);
+  return parseAddressHeader(value, { decodePunycode: false })
+    .value.flatMap((entry) => (entry.group?.length ? entry.group : [entry]))
+    .map(({ name, address = '' }) => {
+      // What has no domain can't be written to. It still tells who wrote.
+      const isAddress = /.@[^\s@]+$/.test(address);
+      return {
+        name: oneLine(name || (isAddress ? '' : address)).slice(0, 300),
+        address: isAddress ? address.slice(0, 320) : '',
+      };
+    })
+    .filter(({ name, address }) => name !== '' || address !== '');
+}
+
+function wholeAddresses(value: string, maxLength: number): string {
+  if (value.length <= maxLength) return value;
+  const end = value.lastIndexOf(',', maxLength);
+  return value.slice(0, end > 0 ? end : maxLength);
+}

@@ -1,0 +1,44 @@
+import { Readable } from 'node:stream';
+import type { MimeNode, SplitterChunk } from '@zone-eu/mailsplit';
+import type { LetterText } from './letter-text.ts';
+import type { parseLetter } from './parse-letter.ts';
+
+const MAX_BYTES = 256 * 1024;
+const DELIMITER = /^--(\S.{0,200}?)[ \t]*\r?\n(?=[\w-]+:)/m;
+
+/**
+ * Finds parts that announce themselves by another delimiter than their letter named. Bounces that quote half a letter
+ * often come like that.
+ */
+export class UndividedPart {
+  readonly #node: MimeNode;
+  readonly #bytes: Buffer[] = [];
+  #room = MAX_BYTES;
+
+  constructor(node: MimeNode) {
+    this.#node = node;
+  }
+
+  isParentOf(node: MimeNode): boolean {
+    return node.parentNode === this.#node;
+  }
+
+  add(chunk: SplitterChunk): void {
+    if (chunk.type !== 'data' || chunk.node !== this.#node || this.#room === 0) return;
+    const bytes = chunk.value.subarray(0, this.#room);
+    this.#room -= bytes.length;
+    this.#bytes.push(bytes);
+  }
+
+  /** Only the text: the beginning of an attachment would pass for the whole. */
+  async text(parse: typeof parseLetter): Promise<LetterText> {
+    const content = Buffer.concat(this.#bytes);
+    const [, boundary] = DELIMITER.exec(content.toString('latin1')) ?? [];
+    const type = boundary
+      ? `${this.#node.contentType}; boundary="${boundary.replace(/["\\]/g, '\\$&')}"`
+      : 'text/plain';
+    const header = Buffer.from(`Content-Type: ${type}\r\n\r\n`, 'latin1');
+    const { text, html } = await parse(Readable.from([header, content], { objectMode: false }));
+    return { kind: html ? 'html' : 'plain', text: html ?? text, saying: this.#node };
+  }
+}

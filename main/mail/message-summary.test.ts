@@ -1,0 +1,80 @@
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createDirectMail } from './direct-mail.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const mail = createDirectMail();
+let server: Dovecot;
+beforeAll(async () => {
+  server = await startDovecot({ users: [user] });
+});
+afterAll(() => server.close());
+
+const list = async (folder: string, source: string | Uint8Array, receivedAt = new Date()) => {
+  const ordinary = { source: 'From: boris@velmora.test\r\nSubject: Как дела?\r\n\r\nТекст' };
+  await server.addMessages(user.email, folder, [ordinary, { source, receivedAt }, ordinary]);
+  const { messages } = await mail.listMessages(testAccount(user, server), { folder, stable: true });
+  expect(messages.map(({ subject }) => subject)).toEqual(['Как дела?', expect.anything(), 'Как дела?']);
+  const [, odd] = messages;
+  if (!odd) throw new Error('The odd letter is missing.');
+  return odd;
+};
+
+/** Text as old programs send it, without a word about its charset. */
+function oldBytes(text: string, charset: string): Uint8Array {
+  const decoder = new TextDecoder(charset);
+  const all = Array.from({ length: 256 }, (_, byte) => decoder.decode(Uint8Array.of(byte)));
+  return Uint8Array.from(text, (letter) => all.indexOf(letter));
+}
+
+test.each(['windows-1251', 'koi8-r'])('a header that is plain %s is readable', async (charset) => {
+  const source = 'From: Иван Петров <ivan@velmora.test>\r\nSubject: Счет за февраль\r\n\r\nТекст';
+  expect(await list(charset, oldBytes(source, charset))).toMatchObject({
+    from: { name: 'Иван Петров', address: 'ivan@velmora.test' },
+    subject: 'Счет за февраль',
+    preview: 'Текст',
+  });
+});
+
+test.each([
+  {
+    written: 'ООО Ромашка, г. Москва <info@velmora.test>',
+    name: 'ООО Ромашка, г. Москва',
+    address: 'info@velmora.test',
+  },
+  { written: 'Иван <ivan@velmora.test', name: 'Иван', address: 'ivan@velmora.test' },
+  { written: 'Иванов', name: 'Иванов', address: '' },
+  { written: '<>', name: '', address: '' },
+])('the sender "$written" is shown as it was written', async ({ written, name, address }) => {
+  const { from } = await list(`From ${written.length}`, `From: ${written}\r\nSubject: 1\r\n\r\n`);
+  expect(from).toEqual({ name, address });
+});
+
+test.each([
+  'Mon, 05 Feb 2024 10:00:00 MSK',
+  'Mon, 05 Feb 2024 10.00.00 +0300',
+  'Пн, 05 фев 2024 10:00:00 +0300',
+])('a letter dated "%s" has the time of its arrival', async (date) => {
+  const arrival = new Date('2024-02-05T07:00:01Z');
+  const odd = await list(
+    `Dated ${date.length}`,
+    `From: a@b.test\r\nSubject: 1\r\nDate: ${date}\r\n\r\n`,
+    arrival,
+  );
+  expect(odd.date).toBe(arrival.toISOString());
+});
+
+test('a letter whose description or header has no end is listed with what can be had', async () => {
+  const part = `--b\r\nContent-Type: text/plain; name="${'x'.repeat(300)}.txt"\r\n\r\n1\r\n`;
+  const parts = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${part.repeat(5_000)}--b--`;
+  const manyParts = await list('Parts', `From: a@b.test\r\nSubject: 5000 частей\r\n${parts}`);
+  expect(manyParts).toMatchObject({ subject: '5000 частей', hasAttachments: true });
+
+  const people = Array.from({ length: 30_000 }, (_, index) => `user${index}@velmora.test`).join(',\r\n ');
+  const manyPeople = await list('People', `From: a@b.test\r\nTo: ${people}\r\nSubject: Всем\r\n\r\n`);
+  expect(manyPeople).toMatchObject({ subject: 'Всем', from: { address: 'a@b.test' } });
+  expect(manyPeople.to[0]?.address).toBe('user0@velmora.test');
+  // Fifty such letters must not take seconds to list.
+  expect(manyPeople.to.length).toBeLessThan(500);
+});
