@@ -104,7 +104,6 @@ export type PageBridge = {
 
 /** What the page's script gets from the adapter to reach the main process. All of it exists in the page. */
 export type PageTransport = {
-  /** The input is a JSON value or one `File`, which arrives as a `GivenFile`. */
   call(name: string, input: unknown): Promise<unknown>;
   listen(channel: string, listener: (payload: unknown) => void): () => void;
   /** 1 is the natural size. */

@@ -5,7 +5,6 @@ import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
-import { handOverFile } from './given-files.ts';
 import type { SourceAttachments } from './source-attachments.ts';
 
 const RELEASED_PER_CALL = 20;
@@ -16,7 +15,6 @@ export type ComposeBridge = Pick<
   | 'sendMessage'
   | 'scheduleDraft'
   | 'selectAttachments'
-  | 'addAttachment'
   | 'releaseAttachments'
   | 'deleteDraft'
   | 'getSharedDraft'
@@ -153,17 +151,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       if (fitsLetter(attachments)) return session.edit({ attachments });
       released.push(...picked.map(({ id }) => id));
       await releaseFiles();
-      throw new Error(TOO_MANY_FILES);
-    });
-
-  /** Files that were dropped or pasted into the letter. */
-  const addFiles = (files: readonly File[]) =>
-    session.run('attach', async () => {
-      if (!fitsLetter([...session.get().draft.attachments, ...files])) throw new Error(TOO_MANY_FILES);
-      for (const file of files) {
-        const attachment = await handOverFile(file, bridge().addAttachment);
-        session.edit({ attachments: [...session.get().draft.attachments, attachment] });
-      }
+      throw new Error('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
     });
 
   const attachChosen = () =>
@@ -226,7 +214,6 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     send,
     schedule,
     attachFiles,
-    addFiles,
     attachChosen,
     removeAttachment,
     deleteDraft,
@@ -234,8 +221,6 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     saveCopy,
   };
 }
-
-const TOO_MANY_FILES = 'К письму можно прикрепить до 20 файлов общим размером до 20 МБ.';
 
 function fitsLetter(attachments: readonly { size: number }[]): boolean {
   const size = attachments.reduce((total, attachment) => total + attachment.size, 0);

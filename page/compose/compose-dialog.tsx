@@ -12,7 +12,6 @@ import { ComposeOptions } from './compose-options.tsx';
 import { useComposePreferences } from './compose-preferences.ts';
 import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
-import { useGivenFiles } from './given-files.ts';
 import { useKeptPlace } from './kept-place.ts';
 import { SchedulePanel } from './schedule-panel.tsx';
 import { SharedDraftLock } from './shared-draft-lock.tsx';
@@ -66,10 +65,6 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const canLeave = !isOff && account !== undefined && !isSigning && !signature.isPending();
   const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
 
-  const given = useGivenFiles((files) => {
-    if (offers('addAttachment') && !isOff) void actions.addFiles(files);
-  });
-
   function closeSignatures(): void {
     setPanel(undefined);
     void signature.loadSettings();
@@ -93,7 +88,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
 
   return (
     <Modal title={composerTitle(request)} wide savesItself onClose={close}>
-      <form ref={form} className="composer" onSubmit={submit} {...given.handlers} onKeyDown={handleEnter}>
+      <form ref={form} className="composer" onSubmit={submit} onKeyDown={handleEnter}>
         <ComposeHeader
           session={session}
           accounts={snapshot.accounts}
@@ -105,7 +100,6 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           onAccount={changeAccount}
           onToggleCopies={() => setShowsCopies(!showsCopies)}
         />
-        {given.isOver && <p className="drop-hint">Отпустите, чтобы прикрепить</p>}
         <div className="compose-main">
           {isSigning && signatures.settings && account ? (
             <SignatureSettingsEditor

@@ -52,7 +52,6 @@ beforeEach(() => {
     sendMessage: vi.fn(async (_input: SendMessageInput) => DELIVERED),
     scheduleDraft: vi.fn(),
     selectAttachments: async () => [],
-    addAttachment: vi.fn(),
     releaseAttachments: async (ids) => void calls.push(['release', ids]),
     deleteDraft: async (input) => void calls.push(['delete', input]),
     getSharedDraft: async () => stored,

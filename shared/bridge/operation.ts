@@ -18,12 +18,6 @@ type CallOf<Entry> =
       : (input: Input) => Promise<Result>
     : never;
 
-/**
- * A file that the user gave the page. The page hands over a `File` as the whole input of a call; the main process gets
- * its name and size with the call, and its content on request.
- */
-export type GivenFile = Pick<File, 'name' | 'size' | 'arrayBuffer'>;
-
 /** What the main process must serve, and the page may call, for a table of operations. */
 export type Served<Table> = { [Name in keyof Table]: CallOf<Table[Name]> };
 

@@ -1,4 +1,4 @@
-import { type GivenFile, operation } from '../bridge/operation.ts';
+import { operation } from '../bridge/operation.ts';
 import type { ComposePreferences } from './compose-preferences.ts';
 import type {
   DeliveryResult,
@@ -32,7 +32,6 @@ export const composeOperations = {
   restoreDraftRecovery: operation<string, PublicDraft>(),
   sendMessage: operation<SendMessageInput, DeliveryResult>(),
   selectAttachments: operation<void, DraftAttachmentRef[]>(),
-  addAttachment: operation<GivenFile, DraftAttachmentRef>(),
   releaseAttachments: operation<string[], void>(),
   getComposePreferences: operation<string, ComposePreferences>(),
   saveComposePreferences: operation<ComposePreferences, ComposePreferences>(),

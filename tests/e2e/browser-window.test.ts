@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
-import type { GivenFile } from '../../shared/bridge/operation.ts';
 import { temporaryFolder } from '../owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
@@ -18,7 +17,6 @@ const folder = temporaryFolder('window');
 const calls: PageCall[] = [];
 let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
 let window: BrowserWindow;
-let received: { name: string; content: Buffer } | undefined;
 const onClosed = vi.fn();
 
 /** Runs an expression in the page, as its own script would, and gives its value. */
@@ -54,11 +52,6 @@ const bridge: PageBridge = {
   }`,
   async onCall(call) {
     calls.push(call);
-    if (call.name === 'keep') {
-      const file = call.input as GivenFile;
-      received = { name: file.name, content: Buffer.from(await file.arrayBuffer()) };
-      return;
-    }
     if (call.name === 'large') return 'я'.repeat(10_000_000);
     if (call.name === 'unknown') throw new Error('No such operation');
     return call.input;
@@ -90,16 +83,6 @@ test('a call carries its input, its answer and the frame it came from', async ()
   // What is in a letter can only ask for an address, but even that is known to come from its frame.
   await inPage(`mail.contentWindow.fetch('/call/echo', { method: 'POST' }).then(String, String)`);
   expect(calls.findLast((call) => call.name === 'echo')?.caller.isTopFrame).toBe(false);
-});
-
-test('a call can hand over a file, whose content arrives unchanged', async () => {
-  const bytes = Buffer.alloc(7_000_000, Buffer.from([0xcf, 0xf0, 0xe8, 0x0a, 0x00]));
-  await inPage(`(() => {
-    const bytes = Uint8Array.from({ length: ${bytes.length} }, (_, at) => [0xcf, 0xf0, 0xe8, 0x0a, 0x00][at % 5]);
-    return transport.call('keep', new File([bytes], 'Смета.txt', { type: 'text/plain' }));
-  })()`);
-  expect(received?.name).toBe('Смета.txt');
-  expect(bytes.equals(received?.content ?? Buffer.alloc(0))).toBe(true);
 });
 
 test('the page reaches no address outside the program', async () => {
@@ -141,6 +124,13 @@ test('the page opens no window and stays at its address', async () => {
       encoding: 'utf8',
     });
   const before = windows();
+  // The browser would open it in a window of its own.
+  const isDropTaken = `(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File([], 'Смета.pdf'));
+    return field.dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }));
+  })()`;
+  expect(await inPage(isDropTaken)).toBe(false);
   await inPage(`globalThis.mark = 'kept'`);
   for (const attempt of [
     `String(open('https://example.com/'))`,

@@ -69,14 +69,6 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   dialogs.chosen = [sampleFile('hall-plan.pdf'), sampleFile('estimate.xlsx')];
   await button('Прикрепить файлы').click();
   await button('Убрать estimate.xlsx').waitFor();
-  const dataTransfer = await page.evaluateHandle(() => {
-    const dropped = new DataTransfer();
-    // More than one call to the program carries.
-    dropped.items.add(new File(['ж'.repeat(500_000)], 'Зал.png'));
-    return dropped;
-  });
-  await field('Тема').dispatchEvent('drop', { dataTransfer });
-  await button('Убрать Зал.png').waitFor();
 
   await keyboard.press('Escape');
   await page.getByRole('button', { name: /^Черновики/ }).click();
@@ -91,9 +83,7 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   expect(files.map(({ filename, contentType }) => [filename, contentType])).toEqual([
     ['hall-plan.pdf', 'application/pdf'],
     ['estimate.xlsx', 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet'],
-    ['Зал.png', 'image/png'],
   ]);
-  expect(String(files[2]?.content)).toBe('ж'.repeat(500_000));
   expect((await app.call('getState')).drafts).toEqual([]);
 
   await button('studio@example.test').click();

@@ -103,18 +103,6 @@ test('a failed save leaves the former draft and no file', async () => {
   expect(await filesInStore()).toHaveLength(1);
 });
 
-test('a dropped file goes out with the letter, and one that can not be read or is too large is refused', async () => {
-  const program = startProgram();
-  const file = new File(['итог'], '../фото.png');
-  const { id } = await program.addAttachment(file);
-  const arrayBuffer = () => Promise.reject(new Error('gone'));
-  await expect(program.addAttachment({ name: 'a', size: 8, arrayBuffer })).rejects.toThrow('ещё раз');
-  await expect(program.addAttachment({ name: 'a', size: 21_000_000, arrayBuffer })).rejects.toThrow('20 МБ');
-  await program.sendMessage({ ...letter, attachmentIds: [id] });
-  const content = Buffer.from('итог');
-  expect(sent[0]?.attachments).toEqual([{ filename: 'фото.png', contentType: 'image/png', content }]);
-});
-
 test('a file that changed or was handed back has to be chosen again', async () => {
   const program = startProgram();
   const attachmentIds = [await pickFile(program)];

@@ -108,7 +108,6 @@ export function createComposer(dependencies: Dependencies) {
       deleteDraft: (input) => deleteDraft(typeof input === 'string' ? input : input.id),
       sendMessage: (input) => sending.send(input),
       selectAttachments: () => picks.select(),
-      addAttachment: (file) => picks.receive(file),
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
     } satisfies OperationTable,
 

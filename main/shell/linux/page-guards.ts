@@ -47,12 +47,11 @@ export function guardPage(mayReload: boolean) {
     if (!isEditable(event.target) && !window.getSelection()?.toString()) event.preventDefault();
   });
   for (const name of ['dragover', 'drop'] as const) {
-    // A file or a link dropped beside a field would be opened in place of the page.
+    // A dropped file or link would be opened in place of the page. Only a link can go into a text field.
     afterPage(name, (event) => {
-      const isOpenable = event.dataTransfer?.types.some(
-        (type) => type === 'Files' || type === 'text/uri-list',
-      );
-      if (isOpenable && !isEditable(event.target)) event.preventDefault();
+      const types = event.dataTransfer?.types ?? [];
+      const isLink = types.includes('text/uri-list') && !isEditable(event.target);
+      if (types.includes('Files') || isLink) event.preventDefault();
     });
   }
   window.addEventListener('wheel', (event) => event.ctrlKey && event.preventDefault(), { passive: false });

@@ -1,8 +1,7 @@
 import type { Protocol } from 'devtools-protocol';
 import type { PageBridge, PageFile, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
-import { fileOfPage } from './file-of-page.ts';
-import { CALL_PATH, FILE_PARAMETER, ZOOM_PATH } from './page-transport.ts';
+import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 
 /**
  * The browser knows no address scheme of ours, so the page lives at a secure origin that exists nowhere and every
@@ -38,10 +37,7 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
     if (resourceType === 'Document') await isReady;
     if (request.method === 'POST' && address.pathname.startsWith(CALL_PATH)) {
       const name = decodeURIComponent(address.pathname.slice(CALL_PATH.length));
-      const file = address.searchParams.get(FILE_PARAMETER);
-      const input = () =>
-        file === null ? readInput(request) : fileOfPage(session, file, readInput(request));
-      return respond(requestId, await callAnswer(frame(frameId), name, input));
+      return respond(requestId, await callAnswer(frame(frameId), name, request));
     }
     if (request.method === 'POST' && address.pathname.startsWith(ZOOM_PATH)) {
       if (frame(frameId).isTopFrame) await setZoom(Number(address.pathname.slice(ZOOM_PATH.length)));
@@ -52,10 +48,14 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
     return respond(requestId, await pageFiles({ method: request.method, host, path: address.pathname }));
   }
 
-  async function callAnswer(caller: PageFrame, name: string, input: () => unknown): Promise<PageFile> {
+  async function callAnswer(
+    caller: PageFrame,
+    name: string,
+    request: Protocol.Network.Request,
+  ): Promise<PageFile> {
     const headers = { 'Content-Type': 'application/json' };
     try {
-      const value = await onCall({ caller, name, input: input() });
+      const value = await onCall({ caller, name, input: readInput(request) });
       return { status: 200, headers, body: Buffer.from(JSON.stringify(value) ?? '') };
     } catch (error) {
       return { status: 500, headers, body: Buffer.from(String(error)) };

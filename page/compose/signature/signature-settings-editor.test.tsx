@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { page } from 'vitest/browser';
+import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
 import { testAccount } from '../../app/scripted-bridge.ts';
 import { SignatureSettingsEditor } from './signature-settings-editor.tsx';
 
-test('the first signature is that of the account at once, a second one only when it is chosen', async () => {
+test('a new signature is edited at once and used by nobody until it is chosen', async () => {
   let saved: RevisedSignatureSettings | undefined;
   window.velmora = {
     saveSignatureSettings: async (settings: RevisedSignatureSettings) => settings,
@@ -24,8 +24,10 @@ test('the first signature is that of the account at once, a second one only when
   );
   const button = (name: string) => page.getByRole('button', { name });
   await button('Новая подпись').click();
+  await userEvent.keyboard('Рабочая');
   await button('Новая подпись').click();
+  await userEvent.keyboard('Личная');
   await button('Сохранить настройки подписей').click();
-  await expect.poll(() => saved?.templates.length).toBe(2);
-  expect(saved?.accounts[testAccount.id]?.templateId).toBe(saved?.templates[0]?.id);
+  await expect.poll(() => saved?.templates.map(({ name }) => name)).toEqual(['Рабочая', 'Личная']);
+  expect(saved?.accounts).toEqual({});
 });

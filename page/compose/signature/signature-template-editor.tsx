@@ -48,18 +48,7 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
       name: '',
       blocks: [{ type: 'text', text: '', style: 'normal' }],
     };
-    onChange((current) => {
-      const templates = [...current.templates, template];
-      const fields = signatureFields(current, account.id);
-      // Who writes a first signature expects it in the letter.
-      return templates.length === 1 && fields.templateId === undefined
-        ? {
-            ...current,
-            templates,
-            accounts: { ...current.accounts, [account.id]: { ...fields, templateId: id } },
-          }
-        : { ...current, templates };
-    });
+    onChange((current) => ({ ...current, templates: [...current.templates, template] }));
     setSelectedId(id);
   }
 
