@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
@@ -135,6 +136,14 @@ describe('a server that keeps every folder below the inbox', () => {
     const creation = service.createMailFolder(testAccount(user, scripted), { name: 'New' });
     await expect(creation).rejects.toMatchObject(failure);
   });
+});
+
+test('of a mailbox with more folders than anybody can look through the first ones are shown', async () => {
+  const lines = Array.from({ length: 40_000 }, (_, index) => `* LIST () "/" Folder${index}`);
+  await using scripted = await startScriptedImap({ LIST: `* LIST () "/" INBOX\n${lines.join('\n')}\n$ OK` });
+  const there = testAccount(user, scripted);
+  const folders = await service.listFolders(there);
+  expect([folders.length, folders[0]?.path]).toEqual([MAX_SHOWN_FOLDERS, 'INBOX']);
 });
 
 test('a server of the older kind is asked for the counts of each folder, and a refused count hides nothing', async () => {

@@ -2,6 +2,7 @@ import {
   type FolderPathChange,
   isBelow,
   isInbox,
+  MAX_SHOWN_FOLDERS,
   type MailFolder,
   samePath,
   validPath,
@@ -24,7 +25,8 @@ export async function listMailFolders(client: ImapClient): Promise<MailFolder[]>
   const folders = await client.listFolders({ counts: true });
   const namespace = await client.namespace();
   const spam = findSpamFolder(folders);
-  return folders.filter(isSelectableFolder).map((folder) => {
+  const shown = folders.filter(isSelectableFolder).slice(0, MAX_SHOWN_FOLDERS);
+  return shown.map((folder) => {
     const { path, name, delimiter, parentPath, total, unread, specialUse = null } = folder;
     // A server that keeps everything under "INBOX." shows those folders as its top level.
     const isTopLevel = delimiter && namespace.prefix && parentPath + delimiter === namespace.prefix;

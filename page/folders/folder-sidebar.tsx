@@ -1,5 +1,6 @@
 import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
+import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
 import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
@@ -59,6 +60,7 @@ export function FolderSidebar({ screens }: Props) {
         <AccountFolders />
         <MoreScreens screens={screens} />
         <RetryFolders />
+        <HiddenFolders />
       </nav>
       <SyncStatus />
       <PaneResizeHandle pane="folders" controls={LANDMARKS.sidebar} />
@@ -132,6 +134,16 @@ function RetryFolders() {
       <RotateCw />
       Повторить загрузку папок
     </button>
+  );
+}
+
+function HiddenFolders() {
+  const { state } = useWorkspace();
+  if (selectedAccountFolders(state).length < MAX_SHOWN_FOLDERS) return null;
+  return (
+    <p className="folder-note">
+      Папок слишком много. Показаны первые {MAX_SHOWN_FOLDERS.toLocaleString('ru')}.
+    </p>
   );
 }
 

@@ -17,6 +17,9 @@ export type MailFolder = {
   unread?: number;
 };
 
+/** Of a mailbox with more folders the first ones are shown. */
+export const MAX_SHOWN_FOLDERS = 10_000;
+
 /** What a rename or a move did to a folder and everything below it. */
 export type FolderPathChange = {
   path: string;

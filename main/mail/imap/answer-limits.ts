@@ -1,8 +1,10 @@
+import { MAX_SHOWN_FOLDERS } from '../../../shared/mail/folder.ts';
+
 /** Read into objects, a line takes up to fifty times its length. Only a list of numbers stays small. */
 const MAX_LINE_BYTES = 128 * 1024;
 export const MAX_NUMBERS_BYTES = 16 * 1024 * 1024;
-/** With the line that counts its messages, a folder may take two. */
-const MAX_FOLDER_LINES = 20_000;
+/** More than the folders that are shown, with a line for the counts of each. */
+const MAX_FOLDER_LINES = 3 * MAX_SHOWN_FOLDERS;
 /** No answer to one command is that long. It takes some seconds to find out. */
 const MAX_LINES = 3_000_000;
 
@@ -12,19 +14,24 @@ export class AnswerLimits {
   readonly overlong = new Set<number>();
   #lines = 0;
   #folderLines = 0;
+  #numbersBytes = 0;
 
   isPassedOver(line: Buffer): boolean {
     const [tag, response = '', kind = ''] = line.toString('latin1', 0, 40).split(' ', 3);
     if (tag !== '*') {
       this.#lines = 0;
       this.#folderLines = 0;
+      this.#numbersBytes = 0;
       return false;
     }
     this.#lines += 1;
-    if (this.#lines > MAX_LINES) throw new Error('The answer has no end');
+    const isNumbers = /^SEARCH$/i.test(response);
+    if (isNumbers) this.#numbersBytes += line.length;
+    if (this.#lines > MAX_LINES || this.#numbersBytes > MAX_NUMBERS_BYTES)
+      throw new Error('The answer has no end');
     if (/^(?:X?LIST|STATUS)$/i.test(response)) this.#folderLines += 1;
     if (this.#folderLines > MAX_FOLDER_LINES) return true;
-    if (line.length <= MAX_LINE_BYTES || /^SEARCH$/i.test(response)) return false;
+    if (line.length <= MAX_LINE_BYTES || isNumbers) return false;
     if (/^FETCH$/i.test(kind)) this.overlong.add(Number(response));
     return true;
   }

@@ -84,6 +84,7 @@ export function imapFailure(error: unknown): ImapFailure {
 
 function failureText(code: string | undefined, refused: boolean, authenticationFailed: boolean): string {
   if (code === 'TOO_LARGE') return 'Письмо превышает лимит 30 МБ';
+  if (code === 'ResponseProcessingFailed') return 'Ответ почтового сервера слишком длинный. Повторите позже.';
   if (authenticationFailed) return 'Почтовый сервер отклонил вход.';
   if (refused) return 'Почтовый сервер отклонил операцию. Обновите список писем и повторите.';
   return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';

@@ -8,6 +8,8 @@ import { type Argument, atom, type ImapSession, textOf } from './imap-session.ts
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
 
 const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);
+/** One question each, where a server doesn't tell them with the list. */
+const MAX_ASKED_COUNTS = 1_000;
 type Counts = { total?: number; unread?: number };
 
 /** Every folder in the order in which the server lists them. */
@@ -22,8 +24,9 @@ export async function listFolders(session: ImapSession, counts: boolean): Promis
   if (answer.counts.size > 0)
     return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
   const counted: ImapFolder[] = [];
-  for (const folder of folders) {
-    const known = isSelectableFolder(folder) ? await folderStatus(session, folder.path) : {};
+  for (const [index, folder] of folders.entries()) {
+    const known =
+      index < MAX_ASKED_COUNTS && isSelectableFolder(folder) ? await folderStatus(session, folder.path) : {};
     counted.push({ ...folder, ...known });
   }
   return counted;

@@ -16,6 +16,9 @@ import { UndividedPart } from './undivided-part.ts';
 const MAX_TEXT_BYTES = 4_000_000;
 /** Bytes decoded before other work of the process gets its turn. */
 const SLICE = 32_768;
+/** Beyond what senders mean by a letter, but some programs make such ones. */
+const MAX_HEADER_BYTES = 8 * 1024 * 1024;
+const MAX_PARTS = 10_000;
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
 type ParsedLetter = {
@@ -74,28 +77,32 @@ export async function parseLetter(
     return new OpenBody(node, (content) => onAttachment({ ...attachment, content }));
   }
 
-  await pipeline(source, new Splitter(), async (chunks: AsyncIterable<SplitterChunk>) => {
-    try {
-      for await (const chunk of chunks) {
-        if (chunk.type === 'body') await body?.write(chunk.value);
-        undivided?.add(chunk);
-        if (chunk.type !== 'node') continue;
-        if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseLetter));
-        undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
+  await pipeline(
+    source,
+    new Splitter({ maxHeadSize: MAX_HEADER_BYTES, maxChildNodes: MAX_PARTS }),
+    async (chunks: AsyncIterable<SplitterChunk>) => {
+      try {
+        for await (const chunk of chunks) {
+          if (chunk.type === 'body') await body?.write(chunk.value);
+          undivided?.add(chunk);
+          if (chunk.type !== 'node') continue;
+          if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseLetter));
+          undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
+          await body?.end();
+          root ??= chunk;
+          const container = chunk.parentNode || undefined;
+          if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
+          body = openBody(chunk);
+        }
         await body?.end();
-        root ??= chunk;
-        const container = chunk.parentNode || undefined;
-        if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
-        body = openBody(chunk);
+        if (undivided) texts.push(undivided.text(parseLetter));
+      } catch (error) {
+        // Whoever reads the attachment would wait for its end for ever.
+        body?.abort(error);
+        throw error;
       }
-      await body?.end();
-      if (undivided) texts.push(undivided.text(parseLetter));
-    } catch (error) {
-      // Whoever reads the attachment would wait for its end for ever.
-      body?.abort(error);
-      throw error;
-    }
-  }).catch((cause: unknown) => {
+    },
+  ).catch((cause: unknown) => {
     if (errorCode(cause) !== 'EMAXLEN') throw cause;
     throw new UserError('Не удалось разобрать письмо: в нём слишком много частей.', { cause });
   });
