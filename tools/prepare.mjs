@@ -1,7 +1,16 @@
 // Makes the machine ready for the script that npm runs next. Runs before anything is installed, with any Node from
 // version 20 on, so it is plain JavaScript and uses only what Node itself brings.
 import { spawnSync } from 'node:child_process';
-import { accessSync, constants, existsSync, readFileSync } from 'node:fs';
+import {
+  accessSync,
+  constants,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+} from 'node:fs';
 import { delimiter, dirname, join, sep } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -22,6 +31,18 @@ const servers = {
   openssl: ['openssl'],
   unzip: ['unzip'],
 };
+/**
+ * A second mail server for the tests. Debian lets only one be installed, so its packages are only unpacked, with the
+ * libraries that it needs.
+ */
+const courier = [
+  'courier-imap',
+  'courier-authlib',
+  'libcourier-unicode4',
+  'libgamin0',
+  'libgdbm6',
+  'libidn12',
+];
 /** What `npm run bench` compares the program with. */
 const yardsticks = { isync: ['mbsync'] };
 const needed = {
@@ -32,6 +53,7 @@ const needed = {
 
 installNodePackages();
 installPrograms();
+if (process.argv[2] === 'test') unpackCourier();
 
 function installNodePackages() {
   if (hasNodePackages()) return;
@@ -96,6 +118,24 @@ function installPrograms() {
     });
     if (status !== 0) fail(`"${[command, ...args].join(' ')}" failed. Please run it yourself.`);
   }
+}
+
+/** Its tests are skipped without it. */
+function unpackCourier() {
+  const folder = join(root, 'node_modules/.courier');
+  if (existsSync(folder) || !isInstalled('apt-get')) return;
+  console.log('Unpacking a second mail server for the tests...');
+  const unfinished = mkdtempSync(`${folder}-`);
+  const run = (command, ...args) =>
+    spawnSync(command, args, { cwd: unfinished, stdio: 'ignore' }).status === 0;
+  const download = () => run('apt-get', 'download', ...courier);
+  const unpack = () => readdirSync(unfinished).every((name) => run('dpkg-deb', '-x', name, 'unpacked'));
+  if ((download() || (run('apt-get', 'update') && download())) && unpack()) {
+    renameSync(join(unfinished, 'unpacked'), folder);
+  } else {
+    console.warn(`It could not be had: "apt-get download ${courier.join(' ')}" failed.`);
+  }
+  rmSync(unfinished, { recursive: true, force: true });
 }
 
 function isInstalled(program) {

@@ -1,0 +1,58 @@
+import { expect, test } from 'vitest';
+import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { hasCourier, startCourier } from '../../tests/mail-servers/courier.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createDirectMail } from '../mail/direct-mail.ts';
+import { directMailContext } from '../mail/direct-mail-context.ts';
+import { withClient } from '../mail/mail-connection.ts';
+
+const accountId = 'anna';
+const refOf = (message: MessageSummary | undefined) => {
+  if (!message) throw new Error('The message is not listed.');
+  return { accountId, ...messagePlace(message) };
+};
+
+test.skipIf(!hasCourier)('mail on Courier is listed, read, marked and sorted into folders', async () => {
+  await using server = await startCourier();
+  const account = testAccount({ email: 'anna@velmora.test', password: 'secret' }, server);
+  await withClient(directMailContext(), account, async (client) => {
+    for (const subject of ['один', 'два', 'три']) {
+      const letter = `Subject: ${subject}\r\nFrom: boris@velmora.test\r\n\r\nТекст: ${subject}`;
+      await client.append('INBOX', Buffer.from(letter), []);
+    }
+  });
+  const page = openMailPage(createProfileInMemory({ accounts: [account] }), createDirectMail());
+  const settled = () => expect.poll(async () => (await page.status()).pending).toBe(0);
+  const list = async (folder: string) =>
+    (await page.list(account, folder)).map(({ subject, read, starred }) => [subject, read, starred]);
+
+  await page.listFolders(accountId);
+  const [three, two, one] = await page.list(account, 'INBOX');
+  expect(await page.readMessage(refOf(one))).toMatchObject({
+    subject: 'один',
+    text: expect.stringContaining('Текст: один'),
+  });
+  const { path: work = '' } = await page.createMailFolder({ accountId, name: 'Работа' });
+  await page.moveMessage({ ...refOf(three), destination: work });
+  await page.updateMessage({ ...refOf(two), read: true, starred: true });
+  await page.renameMailFolder({ accountId, path: work, name: 'Дела' });
+  await settled();
+  expect(await page.status()).toEqual({ pending: 0, failed: 0 });
+  expect(await list('INBOX')).toEqual([
+    ['два', true, true],
+    ['один', true, false],
+  ]);
+  expect(await list('INBOX.Дела')).toEqual([['три', false, false]]);
+
+  const { path: refused = '' } = await page.createMailFolder({ accountId, name: '1/2' });
+  await page.moveMessage({ ...refOf(two), destination: refused });
+  await page.deleteMailFolder({ accountId, path: 'INBOX.Дела' });
+  await settled();
+  const error = expect.stringContaining('Не удалось создать папку на почтовом сервере.');
+  expect(await page.status()).toEqual({ pending: 0, failed: 1, accountId, error });
+  expect((await page.listFolders(accountId)).map(({ path }) => path)).toEqual(['INBOX']);
+  expect(await list('INBOX')).toHaveLength(2);
+  await page.queue.stop();
+});

@@ -1,0 +1,89 @@
+import { randomUUID } from 'node:crypto';
+import { once } from 'node:events';
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
+import { type AddressInfo, createServer as createSocketServer } from 'node:net';
+import { userInfo } from 'node:os';
+import { join } from 'node:path';
+import { createServer, type TLSSocket } from 'node:tls';
+import { startOwned, temporaryFolder } from '../owned-process.ts';
+import { trustedCertificate } from './certificate.ts';
+
+const installed = join(import.meta.dirname, '../../node_modules/.courier');
+const program = join(installed, 'usr/bin/imapd');
+/** `tools/prepare.mjs` unpacks it where Debian's packages can be had. */
+export const hasCourier = existsSync(program);
+
+const ENVIRONMENT = {
+  LD_LIBRARY_PATH: ['usr/lib', 'usr/lib/x86_64-linux-gnu', 'usr/lib/aarch64-linux-gnu']
+    .map((path) => join(installed, path))
+    .join(':'),
+  AUTHENTICATED: 'user',
+  AUTHADDR: 'user',
+  IMAP_CAPABILITY:
+    'IMAP4rev1 UIDPLUS CHILDREN NAMESPACE THREAD=ORDEREDSUBJECT THREAD=REFERENCES SORT QUOTA IDLE',
+  TCPREMOTEIP: '127.0.0.1',
+  IMAP_USELOCKS: '0',
+};
+
+/**
+ * Courier, a mail server of another kind than Dovecot: every folder lies below the inbox, it has no MOVE, and it gives
+ * no code for a refusal. It has one empty mailbox, which opens with any password.
+ */
+export async function startCourier() {
+  const { path: home, remove } = temporaryFolder('courier');
+  for (const part of ['cur', 'new', 'tmp']) await mkdir(join(home, 'Maildir', part), { recursive: true });
+  const fileWatch = await startFileWatch();
+  const { cert, key } = await trustedCertificate();
+  const sockets = new Set<TLSSocket>();
+
+  const server = createServer({ cert, key }, (socket) => {
+    sockets.add(socket);
+    socket.on('error', () => {});
+    socket.write('* OK Ready.\r\n');
+    void signIn(socket);
+  });
+
+  /** The sign-in is another program's business: the server itself begins after it. */
+  async function signIn(socket: TLSSocket) {
+    const [line] = await once(socket, 'data');
+    const [tag, command] = String(line).split(' ');
+    if (command !== 'LOGIN') {
+      socket.write(`* CAPABILITY IMAP4rev1\r\n${tag} OK\r\n`);
+      await signIn(socket);
+      return;
+    }
+    const environment = { ...process.env, ...ENVIRONMENT, GAM_CLIENT_ID: fileWatch.id };
+    const session = startOwned('env', ['-C', home, program, 'Maildir'], environment);
+    session.stdin.on('error', () => {});
+    let greeting = '';
+    while (!greeting.includes('PREAUTH')) greeting += await once(session.stdout, 'data');
+    socket.write(`${tag} OK LOGIN Ok.\r\n`);
+    socket.pipe(session.stdin);
+    session.stdout.pipe(socket);
+  }
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+
+  async function close() {
+    for (const socket of sockets) socket.destroy();
+    server.close();
+    await once(server, 'close');
+    fileWatch.close();
+    await remove();
+  }
+  const { port } = server.address() as AddressInfo;
+  return { host: 'localhost', port, [Symbol.asyncDispose]: close };
+}
+
+/** Courier looks over a second for a service that tells of changed files. This one is there and never tells. */
+async function startFileWatch() {
+  const id = randomUUID();
+  const service = createSocketServer((client) => {
+    client.on('error', () => {});
+    client.write('\0');
+  });
+  // Courier's library asks for the name with all the room that an address has for it.
+  const name = `\0/tmp/fam-${userInfo().username}-${id}`.padEnd(108, '\0');
+  await once(service.listen(name), 'listening');
+  return { id, close: () => service.unref().close() };
+}
