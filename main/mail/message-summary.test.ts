@@ -77,4 +77,9 @@ test('a letter whose description or header has no end is listed with what can be
   expect(manyPeople.to[0]?.address).toBe('user0@velmora.test');
   // Fifty such letters must not take seconds to list.
   expect(manyPeople.to.length).toBeLessThan(500);
+
+  const open = ({ folder, uid }: typeof manyParts) =>
+    mail.readMessage(testAccount(user, server), { folder, uid });
+  expect((await open(manyParts)).text).toMatch(/^1\n1\n/);
+  expect((await open(manyPeople)).to.length).toBeGreaterThan(1_000);
 });
