@@ -25,7 +25,6 @@ const servers = {
   xvfb: ['Xvfb'],
   xdotool: ['xdotool'],
   'dovecot-imapd': ['dovecot'],
-  'cyrus-imapd': ['cyrmaster'],
   'dbus-daemon': ['dbus-daemon'],
   'dbus-bin': ['dbus-send'],
   'gnome-keyring': ['gnome-keyring-daemon'],

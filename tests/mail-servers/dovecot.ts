@@ -1,10 +1,12 @@
+import { once } from 'node:events';
 import { chmod, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { connect } from 'node:tls';
 import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
 import { freePort } from './free-port.ts';
-import { waitForGreeting } from './greeting.ts';
 import { addToMaildir, createMaildir, renewUidValidity, type StoredMessage } from './maildir.ts';
 import { startSignInCheck } from './sign-in-check.ts';
 
@@ -63,10 +65,10 @@ export async function startDovecot(options: {
   /** Starts the server again, on the port it had. */
   async function start() {
     server = startOwned('dovecot', ['-F', '-c', join(folder, 'dovecot.conf')]);
-    const { isRunning, errors } = server;
-    await waitForGreeting(port, certificate.cert, async () => {
-      if (!isRunning()) throw new Error(`Dovecot did not start: ${errors()}${await log()}`);
-    });
+    while (!(await greets(port, certificate.cert))) {
+      if (!server.isRunning()) throw new Error(`Dovecot did not start: ${server.errors()}${await log()}`);
+      await pause(20);
+    }
   }
 
   /** Ends the server and every connection to it; the mail stays. */
@@ -105,3 +107,15 @@ export async function startDovecot(options: {
   };
 }
 export type Dovecot = Awaited<ReturnType<typeof startDovecot>>;
+
+async function greets(port: number, ca: string): Promise<boolean> {
+  const socket = connect({ port, host: 'localhost', ca });
+  try {
+    await once(socket, 'data', { signal: AbortSignal.timeout(5000) });
+    return true;
+  } catch {
+    return false;
+  } finally {
+    socket.destroy();
+  }
+}
