@@ -2,7 +2,6 @@ import { execFileSync } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
-import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
@@ -145,16 +144,29 @@ test('the page opens no window and stays at its address', async () => {
     `mail.contentDocument.links[0].click()`,
   ]) {
     await inPage(attempt);
-    await pause(100);
+    // The browser works off what is to be opened in turn, so this frame comes after whatever the attempt led to.
+    await inPage(`new Promise((loaded) => {
+      const frame = document.createElement('iframe');
+      frame.srcdoc = 'x';
+      frame.onload = () => loaded(frame.remove());
+      document.body.append(frame);
+    })`);
   }
+  await inPage(`void addEventListener('keydown', ({ key }) => { globalThis.lastKey = key; })`);
   for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'F5', 'ctrl+u', 'ctrl+h', 'F12', 'alt+Left']) {
     execFileSync('xdotool', ['key', key], { env: { ...process.env, DISPLAY: display.name } });
   }
-  await pause(500);
+  await vi.waitUntil(
+    () => {
+      execFileSync('xdotool', ['key', 'End'], { env: { ...process.env, DISPLAY: display.name } });
+      return inPage(`globalThis.lastKey === 'End'`);
+    },
+    { timeout: 20_000, interval: 200 },
+  );
   expect(await inPage('mark')).toBe('kept');
   expect(await inPage('mail.contentWindow.location.href')).toBe('about:srcdoc');
   expect(window.page()?.address).toBe(address);
-  expect(windows()).toBe(before);
+  await expect.poll(windows, { timeout: 20_000 }).toBe(before);
 });
 
 test('the page has no permissions', async () => {
@@ -199,7 +211,8 @@ test('a page that refuses to be left keeps its window', async () => {
 
 test('nothing that is typed into the page lies in a file', async () => {
   await inPage(`field.value = 'СекретноеПисьмо', field.focus()`);
-  await pause(5000);
+  // At its end the browser writes down whatever it keeps.
+  await window.close();
   const files = await readdir(folder.path, { recursive: true, withFileTypes: true });
   const contents = await Promise.all(
     files
@@ -211,4 +224,5 @@ test('nothing that is typed into the page lies in a file', async () => {
     (bytes) => bytes.includes(text) || bytes.includes(Buffer.from(text, 'utf16le')),
   );
   expect(found).toEqual([]);
+  await open();
 });

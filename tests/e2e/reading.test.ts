@@ -1,7 +1,6 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { anna } from '../sample-mail/people.ts';
 import { type OpenProgram, openProgram } from './harness.ts';
@@ -57,7 +56,15 @@ test('a letter reaches no address while it is read, and runs nothing', async () 
   await app.page.getByRole('button', { name: /Любопытное письмо/ }).click();
   const letter = app.page.frameLocator('iframe[title="Содержимое письма"]');
   await letter.getByText('Прочитано').waitFor();
-  await pause(1000);
+  // The letter's last attempt is ours: once that one is refused, none of its own is still on its way.
+  const last = `${address}/last`;
+  const lastRefused = app.page.waitForEvent('requestfailed', (request) => request.url() === last);
+  await letter.locator('body').evaluate((body, source) => {
+    const image = body.ownerDocument.createElement('img');
+    image.src = source;
+    body.append(image);
+  }, last);
+  await lastRefused;
   await letter.getByText('ссылка').hover();
   expect(reached).toEqual([]);
   // The letter's own frame refuses it, before the window that has no network would.
