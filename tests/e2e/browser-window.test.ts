@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { readdir, readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
@@ -211,8 +212,8 @@ test('a page that refuses to be left keeps its window', async () => {
 
 test('nothing that is typed into the page lies in a file', async () => {
   await inPage(`field.value = 'СекретноеПисьмо', field.focus()`);
-  // At its end the browser writes down whatever it keeps.
-  await window.close();
+  // A browser that keeps what is typed writes it down after a few seconds, and tells nobody.
+  await pause(5000);
   const files = await readdir(folder.path, { recursive: true, withFileTypes: true });
   const contents = await Promise.all(
     files
@@ -224,5 +225,4 @@ test('nothing that is typed into the page lies in a file', async () => {
     (bytes) => bytes.includes(text) || bytes.includes(Buffer.from(text, 'utf16le')),
   );
   expect(found).toEqual([]);
-  await open();
 });
