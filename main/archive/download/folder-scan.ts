@@ -18,8 +18,14 @@ const WINDOWS = {
   direct: { metadata: 512, download: 24 },
   connected: { metadata: 48, download: 6 },
 };
-const MAX_DOWNLOADS = 4;
-const DOWNLOAD_BUDGET_MS = 5_000;
+/** The least that a step downloads, in windows, and the most that it has on the way to the disk. */
+const DOWNLOADS = 4;
+/**
+ * Many servers read through all of a folder to open it. The larger it is, the more a step then does in it, so that
+ * opening takes no more than a fifth of the time.
+ */
+const WORK_PER_OPENING = 4;
+const MAX_WORK_MS = 5_000;
 const RETRIES_PER_STEP = 4;
 
 export type FolderStep = {
@@ -58,10 +64,11 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
     return false;
   }
   let scan = undefined as FolderScan | undefined;
+  const askedAt = performance.now();
   const fetch = async (window: ArchiveMailboxWindow) => {
     const isKnown = stored?.uidValidity === window.uidValidity;
     const state = isKnown ? stored : await newFolderState(account, window);
-    scan = new FolderScan(step, window, state);
+    scan = new FolderScan(step, window, state, askedAt);
     if (!isKnown) await scan.begin(stored?.ready ?? false);
     await scan.fetch();
     return scan;
@@ -99,6 +106,8 @@ class FolderScan {
   readonly #window: ArchiveMailboxWindow;
   readonly #copy: FolderCopy;
   readonly #limits: { metadata: number; download: number };
+  /** When the server was asked for the folder. */
+  readonly #askedAt: number;
   readonly #wasBackfilling: boolean;
   /** How far the folder will have come when everything fetched is stored. */
   #planned: Progress;
@@ -106,9 +115,10 @@ class FolderScan {
   /** Settles when all that was fetched is stored and noted. */
   #noted = Promise.resolve();
 
-  constructor(step: FolderStep, window: ArchiveMailboxWindow, state: ImapFolderState) {
+  constructor(step: FolderStep, window: ArchiveMailboxWindow, state: ImapFolderState, askedAt: number) {
     this.#step = step;
     this.#window = window;
+    this.#askedAt = askedAt;
     this.#copy = new FolderCopy(step, window, state);
     this.#limits = step.account.cloudConnection ? WINDOWS.connected : WINDOWS.direct;
     this.#wasBackfilling = state.backfillTo > 0;
@@ -152,29 +162,40 @@ class FolderScan {
 
   /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
   async #download(): Promise<void> {
-    const deadline = Date.now() + DOWNLOAD_BUDGET_MS;
+    const deadline = performance.now() + MAX_WORK_MS;
+    const noted: Promise<void>[] = [];
     let next: Promise<NextRange> | undefined = this.#listAfter(this.#planned);
+    let enoughAt: number | undefined;
     try {
-      for (let count = 1; next; count += 1) {
+      while (next) {
         const { listed, progress }: NextRange = await next;
-        const isLast: boolean = count === MAX_DOWNLOADS || this.#isWhole(progress);
+        enoughAt ??= this.#enoughAt();
+        const isEnough = noted.length >= DOWNLOADS - 1 && performance.now() >= enoughAt;
         // The server looks for the next messages while the disk is asked for these.
-        next = isLast ? undefined : this.#listAfter(progress);
+        next = isEnough || this.#isWhole(progress) ? undefined : this.#listAfter(progress);
         next?.catch(() => {});
+        await noted.at(-DOWNLOADS);
         const { verified } = await this.#copy.download(listed);
-        this.#note(progress, verified);
-        if (Date.now() >= deadline) return;
+        noted.push(this.#note(progress, verified));
+        if (performance.now() >= deadline) return;
       }
     } finally {
       await Promise.allSettled([next]);
     }
   }
 
-  #note(progress: Progress, verified: Promise<void>): void {
+  /** When a step that has just found its way into the folder has done enough there to be worth it. */
+  #enoughAt(): number {
+    const now = performance.now();
+    return now + Math.min(MAX_WORK_MS, (now - this.#askedAt) * WORK_PER_OPENING);
+  }
+
+  #note(progress: Progress, verified: Promise<void>): Promise<void> {
     this.#planned = progress;
     this.#noted = allEnded([this.#noted, verified]).then(() => this.#advance(progress));
     // Whoever waits for it later is told of its failure then.
     this.#noted.catch(() => {});
+    return this.#noted;
   }
 
   async #advance(progress: Progress): Promise<void> {
@@ -198,14 +219,18 @@ class FolderScan {
     return { listed, progress: { headUid, backfillTo: this.#below(listed) } };
   }
 
-  /** Compares every stored message with the server once an hour, one window at a time. */
+  /** Compares every stored message with the server once an hour, window by window. */
   async #audit(): Promise<void> {
     const { state } = this.#copy;
     const isBeginning = state.auditTo === 0;
     if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_EVERY_MS)) return;
-    const unchecked = { first: state.floorUid, last: isBeginning ? state.headUid : state.auditTo };
-    const range = await this.#verify({ ...unchecked, downwards: true, limit: this.#limits.metadata });
-    state.auditTo = this.#below(range);
+    if (isBeginning) state.auditTo = state.headUid;
+    const enoughAt = this.#enoughAt();
+    do {
+      const unchecked = { first: state.floorUid, last: state.auditTo };
+      const range = await this.#verify({ ...unchecked, downwards: true, limit: this.#limits.metadata });
+      state.auditTo = this.#below(range);
+    } while (state.auditTo > 0 && performance.now() < enoughAt);
     if (isBeginning) state.flagsCheckedAt = Date.now();
     if (state.auditTo === 0) state.auditAfter = Date.now() + AUDIT_EVERY_MS;
   }

@@ -152,6 +152,8 @@ class ScriptedFolder {
   /** The folders in the order in which they were opened. */
   opened: string[] = [];
   sendsTogether = false;
+  /** How long the server looks for the folder, in milliseconds. */
+  opensIn = 0;
   #isConnected = true;
 
   constructor(uids: number[]) {
@@ -163,6 +165,7 @@ class ScriptedFolder {
       this.isListed ? this.paths.map((path) => ({ path, name: path, specialUse: null })) : [],
     withArchiveMailbox: async (_account, path, operation) => {
       this.opened.push(path);
+      await delay(this.opensIn);
       this.#isConnected = true;
       return operation(this.#window(path));
     },
@@ -222,6 +225,16 @@ test('the newest messages come first, and a gap between UIDs costs one question'
   expect(folder.downloads).toEqual([...range(90_000, 90_010), ...range(1, 10)].sort((a, b) => b - a));
   expect(await archive.count('a')).toBe(21);
   expect(folder.questions).toBeLessThan(12);
+});
+
+test('a folder that takes long to open is not opened for every few messages', async () => {
+  const folder = new ScriptedFolder(range(1, 400));
+  folder.sendsTogether = true;
+  folder.opensIn = 300;
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  expect(await archive.count('a')).toBe(400);
+  expect(folder.opened.length).toBeLessThan(4);
 });
 
 test('a message that never arrives whole costs neither the connection for others nor the rest of the folder', async () => {
