@@ -65,6 +65,7 @@ test('the arrow keys walk a group of unread letters, also back to those that wer
 
 test.each([
   { name: 'the page that holds it', later: [by(boris, 4), by(anna, 3)], opened: 3, toast: '' },
+  { name: 'letters that arrived earlier and are dated later', later: [by(anna, 8, 2)], opened: 8, toast: '' },
   { name: 'the end of the list', later: [by(boris, 4)], opened: 5, toast: '' },
   {
     name: 'a page that fails',
@@ -94,6 +95,37 @@ test.each([
   expect(workspace.get().autoAdvance).toBeDefined();
   await until(() => !workspace.get().autoAdvance);
   expect(workspace.get()).toMatchObject({ openMessage: { uid: opened }, toast });
+});
+
+test('a letter that a later page puts among those already read is read next, and none twice', async () => {
+  const pages = [by(anna, 9, 7, 5), by(anna, 8, 4, 10)];
+  const listing = scriptedBridge([]).listMessages;
+  const { workspace, end: close } = await openWorkspace(
+    scriptedBridge([], {
+      listMessages: async (request) => {
+        const isNext = request.cursor?.a !== undefined;
+        const nextCursor = { a: isNext ? null : { beforeUid: 5, uidValidity: '1' } };
+        const messages = request.cacheOnly ? [] : pages[Number(isNext)];
+        return { ...(await listing?.(request)), messages, hasMore: !isNext, nextCursor } as never;
+      },
+    }),
+  );
+  end = close;
+  const [first] = workspace.view().messages;
+  workspace.selection.activateRow(first as MessageSummary, press(''));
+  const read = [9];
+  const goOn = async () => {
+    const { next } = readingPosition(workspace.get(), workspace.view());
+    if (!next) return false;
+    workspace.messages.openNext();
+    await until(() => workspace.get().openMessage?.uid === next.uid);
+    return read.push(next.uid);
+  };
+  await goOn();
+  await goOn();
+  await workspace.messages.feed.loadMore();
+  while (await goOn());
+  expect(read).toEqual([9, 7, 5, 10, 8, 4]);
 });
 
 test('keys select everything, move it to the trash and let it go, but not while a text is typed', async () => {

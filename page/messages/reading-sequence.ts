@@ -11,6 +11,7 @@ import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 import type { MessageOperations } from './message-operations.ts';
+import { inReadingOrder, withMissedLetters } from './reading-walk.ts';
 import { cursorSignature } from './sender-walk.ts';
 
 /** Messages opened from a group of unread ones: they stay in its reading sequence after they were read. */
@@ -53,6 +54,10 @@ const ofMessage = (message: MessageSummary, state: WorkspaceState, { listMode }:
 
 /** What previous and next walk through: the list, or the group of the open message. */
 function readingSequence(state: WorkspaceState, view: WorkspaceView): readonly MessageSummary[] {
+  return inReadingOrder(shownSequence(state, view), state.readingWalk);
+}
+
+function shownSequence(state: WorkspaceState, view: WorkspaceView): readonly MessageSummary[] {
   const { openMessage, retained, feed } = state;
   if (view.listMode === 'list') return view.messages;
   const key = openMessage && ofMessage(openMessage, state, view)?.key;
@@ -84,8 +89,14 @@ export function createReadingSteps(
 ) {
   const { get, set, view, showToast } = workspace;
 
-  /** Opens a message of the list, which stays in reach although reading takes it out of a list of unread ones. */
+  /** Begins a new walk through the list. */
   function openListed(message: MessageSummary): void {
+    set({ readingWalk: { from: messageKey(message), detours: [] } });
+    walkTo(message);
+  }
+
+  /** Opens a message of the list, which stays in reach although reading takes it out of a list of unread ones. */
+  function walkTo(message: MessageSummary): void {
     const group = view().search.unreadOnly ? ofMessage(message, get(), view())?.key : undefined;
     if (group !== undefined) {
       const { retained } = get();
@@ -98,12 +109,12 @@ export function createReadingSteps(
 
   function openPrevious(): void {
     const { previous } = readingPosition(get(), view());
-    if (previous) openListed(previous);
+    if (previous) walkTo(previous);
   }
 
   function openNext(): void {
     const { next, canFetchNext } = readingPosition(get(), view());
-    if (next) openListed(next);
+    if (next) walkTo(next);
     else if (canFetchNext && !get().autoAdvance) {
       const place = advancePlace();
       if (place) set({ autoAdvance: { ...place, visited: new Set(), status: 'ready' } });
@@ -131,7 +142,7 @@ export function createReadingSteps(
   function step(autoAdvance: AutoAdvance, { cursor, nextOffset, hasMore }: MailFeed): void {
     const { next } = readingPosition(get(), view());
     if (next) {
-      openListed(next);
+      walkTo(next);
       return;
     }
     const { status, visited } = autoAdvance;
@@ -154,6 +165,16 @@ export function createReadingSteps(
     set({ autoAdvance: { ...loading, status: outcome === 'loaded' ? 'ready' : outcome } });
   }
 
+  let known = get().feed.messages;
+  workspace.subscribe(() => {
+    const { feed: list, openMessage: open, readingWalk } = get();
+    if (list.messages === known) return;
+    const before = new Set(list.loadingMore && open && readingWalk ? known.map(messageKey) : []);
+    known = list.messages;
+    if (before.size === 0 || !open || !readingWalk) return;
+    const order = readingSequence(get(), view());
+    set({ readingWalk: withMissedLetters(readingWalk, order, messageKey(open), before) });
+  });
   workspace.subscribe(advance);
   return { openListed, openPrevious, openNext };
 }

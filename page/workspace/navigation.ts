@@ -17,6 +17,7 @@ export function readerClosed(state: WorkspaceState): Partial<WorkspaceState> {
     imageOverride: undefined,
     retained: undefined,
     autoAdvance: undefined,
+    readingWalk: undefined,
     dialogs: withoutPreview(state),
   };
 }

@@ -6,6 +6,7 @@ import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { ContextMenuAnchor } from '../kit/context-menu.tsx';
 import type { AutoAdvance, RetainedMessages } from '../messages/reading-sequence.ts';
+import type { ReadingWalk } from '../messages/reading-walk.ts';
 import { type LocalAppearance, loadAppearance } from '../model/appearance.ts';
 import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 import type { GroupingMode } from '../model/grouping.ts';
@@ -52,6 +53,7 @@ export type WorkspaceState = {
   imageOverride: { key: string; enabled: boolean } | undefined;
   retained: RetainedMessages | undefined;
   autoAdvance: AutoAdvance | undefined;
+  readingWalk: ReadingWalk | undefined;
 
   /** The search of an account or folder view, set by opening a saved search into it. */
   localSearch: ListSearch;
@@ -125,6 +127,7 @@ export function initialWorkspaceState(demoMessages: OpenMessage[]): WorkspaceSta
     imageOverride: undefined,
     retained: undefined,
     autoAdvance: undefined,
+    readingWalk: undefined,
     localSearch: EMPTY_SEARCH,
     activeSearchId: undefined,
     globalSearch: undefined,
