@@ -1,14 +1,6 @@
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
-import {
-  every,
-  LEAST_GAP_MS,
-  MINUTE,
-  onArchiveChange,
-  oneAtATime,
-  onReturn,
-  type Task,
-} from '../workspace/task.ts';
+import { every, LEAST_GAP_MS, MINUTE, oneAtATime, onReturn, type Task } from '../workspace/task.ts';
 
 /** The feed tells the counts of the inboxes it lists; the other accounts are asked for theirs. */
 export const unreadCounts: Task = {
@@ -33,7 +25,6 @@ export const unreadCounts: Task = {
     askWhenSeen();
     every(MINUTE, askWhenSeen, signal);
     onReturn(askWhenSeen, signal);
-    onArchiveChange(askWhenSeen, signal);
     window.addEventListener('online', askWhenSeen, { signal });
   },
 };

@@ -210,28 +210,23 @@ test('one letter archived from the reader can be taken back too', async () => {
   expect(actions).toMatchObject([{ uid: 7, folder: 'Archive', destination: 'INBOX' }]);
 });
 
-test('folders that are left one after the other while the server is slow give no error', async () => {
-  const waiting: (() => void)[] = [];
-  const folders: (string | undefined)[] = [];
+test('a list that has to wait for four unanswered ones says so, and loads when the user tries again', async () => {
   const { listMessages } = scriptedBridge(messages);
-  if (!listMessages) throw new Error('The bridge lists nothing');
+  const slow = Promise.withResolvers<void>();
   const workspace = await open();
   window.velmora = scriptedBridge(messages, {
     listMessages: async (query) => {
-      if (!query.cacheOnly) {
-        folders.push(query.folder);
-        await new Promise<void>((resolve) => waiting.push(resolve));
-      }
-      return listMessages(query);
+      if (!query.cacheOnly) await slow.promise;
+      return listMessages?.(query) as never;
     },
   });
-  for (const folder of ['Sent', 'Archive', 'Trash', 'Junk', 'Sent', 'Archive']) workspace.openFolder(folder);
-  expect(folders).toEqual(['Sent', 'Archive', 'Trash', 'Junk']);
-  waiting[0]?.();
-  await until(() => folders.length > 4);
-  expect(folders.slice(4)).toEqual(['Archive']);
-  for (const answer of waiting) answer();
+  for (const folder of ['Sent', 'Archive', 'Trash', 'Junk', 'INBOX']) workspace.openFolder(folder);
   await until(() => !workspace.get().feed.loading);
+  expect(workspace.get().feed.errors[0]?.message).toMatch('Приложение ещё ждёт ответов');
+  slow.resolve();
+  await new Promise((resolve) => setTimeout(resolve));
+  workspace.messages.feed.retry();
+  await until(() => !workspace.get().feed.refreshing);
   expect(workspace.get().feed).toMatchObject({ errors: [], messages: [{ uid: 3 }, { uid: 2 }, { uid: 1 }] });
 });
 

@@ -1,15 +1,13 @@
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { every, MINUTE, onArchiveChange, oneAtATime, type Task } from '../workspace/task.ts';
+import { every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
 
 export const folderList: Task = {
   reason({ get }) {
     const { scope, demo, folderReload, reload, snapshot } = get();
     if (!scope.accountId || demo || !offers('listFolders')) return undefined;
     const account = snapshot.accounts.find(({ id }) => id === scope.accountId);
-    // A refused change of a folder brings back what was there before it.
-    const { failed } = snapshot.mailMutations;
-    return [scope.accountId, folderReload, reload, failed, account?.cloudConnection?.methodEpoch];
+    return [scope.accountId, folderReload, reload, account?.cloudConnection?.methodEpoch];
   },
   run({ get, set }, signal) {
     const { accountId = '' } = get().scope;
@@ -24,9 +22,7 @@ export const folderList: Task = {
         set({ folderList: { accountId, folders, error: errorMessage(failure) } });
       }
     });
-    const loadWhenSeen = () => !document.hidden && load();
     load();
-    every(MINUTE, loadWhenSeen, signal);
-    onArchiveChange(loadWhenSeen, signal);
+    every(MINUTE, () => !document.hidden && load(), signal);
   },
 };

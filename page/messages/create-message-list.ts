@@ -2,7 +2,7 @@ import { browserPage } from '../kit/page-signals.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import { createBulkOperations } from './bulk-operations.ts';
 import { MessageFeed } from './feed/message-feed.ts';
-import { requestListInTurn } from './feed/message-list-request.ts';
+import { requestMessageList } from './feed/message-list-request.ts';
 import { createMessageDrag } from './message-drag.ts';
 import { createMessageOperations } from './message-operations.ts';
 import { createReadingSteps } from './reading-sequence.ts';
@@ -12,7 +12,7 @@ import { createRefreshMail } from './refresh-mail.ts';
 export function createMessageList(workspace: WorkspaceBase) {
   const feed = new MessageFeed({
     ...browserPage,
-    list: requestListInTurn,
+    list: requestMessageList,
     publish: (state) => workspace.set({ feed: state }),
   });
   const operations = createMessageOperations(workspace, feed);

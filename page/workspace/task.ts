@@ -1,6 +1,5 @@
 import type { Workspace } from './workspace.ts';
 
-const ARCHIVE_CHANGE_DELAY_MS = 2_000;
 export const MINUTE = 60_000;
 /** Coming back to the window fires several events at once. */
 export const LEAST_GAP_MS = 10_000;
@@ -28,24 +27,6 @@ export function every(period: number, run: () => void, signal: AbortSignal): voi
 export function onReturn(run: () => void, signal: AbortSignal): void {
   window.addEventListener('focus', run, { signal });
   document.addEventListener('visibilitychange', run, { signal });
-}
-
-/** New mail reaches the archive first. While much is downloaded, one run stands for many changes. */
-export function onArchiveChange(run: () => void, signal: AbortSignal): void {
-  let isWaiting = false;
-  const unsubscribe = window.velmora?.onMailArchiveChanged?.(() => {
-    if (isWaiting) return;
-    isWaiting = true;
-    after(
-      ARCHIVE_CHANGE_DELAY_MS,
-      () => {
-        isWaiting = false;
-        run();
-      },
-      signal,
-    );
-  });
-  if (unsubscribe) signal.addEventListener('abort', unsubscribe);
 }
 
 /** Skips a call while the one before runs, or while it began less than `gap` ago. */

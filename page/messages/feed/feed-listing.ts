@@ -36,11 +36,6 @@ export type Listing = {
   cancelPoll: () => void;
   cancelArchiveFill: (() => void) | undefined;
   filling: boolean;
-  /** The archive has this listing, and with it the beginnings of its letters. */
-  archived: boolean;
-  /** Messages whose beginning the server was asked for. Some letters have none. */
-  previewed: Set<string>;
-  wantsPreviews: boolean;
 };
 
 export function newListing(
@@ -85,9 +80,6 @@ export function newListing(
     cancelPoll: () => {},
     cancelArchiveFill: undefined,
     filling: false,
-    archived: false,
-    previewed: new Set(),
-    wantsPreviews: false,
   };
 }
 

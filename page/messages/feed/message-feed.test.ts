@@ -174,35 +174,6 @@ test('a message shown where a queued move will put it leads to its real row, and
   expect(mailbox.feed.removedKeys.has(messageKey(provisional))).toBe(false);
 });
 
-test('without a local archive the server is asked once for the beginnings of the letters', async () => {
-  const mailbox = new SimulatedMailbox('a');
-  mailbox.messages = [listedMessage(1), listedMessage(2, { preview: '' })];
-  openInbox(mailbox);
-  await mailbox.time.pass(1000);
-  expect(mailbox.feed.messages.map(({ preview }) => preview)).toEqual(['', 'Текст']);
-  expect(mailbox.requests.map(({ headersOnly }) => headersOnly)).toEqual([true, undefined, undefined]);
-});
-
-test('a search shows what the archive finds until the slow servers have answered', async () => {
-  const mailbox = new SimulatedMailbox('a');
-  mailbox.archive = [listedMessage(1), listedMessage(2)];
-  mailbox.messages = [listedMessage(2), listedMessage(3)];
-  const { list, ...surroundings } = mailbox.dependencies();
-  const feed = new MessageFeed({
-    ...surroundings,
-    list(query, signal) {
-      mailbox.latency = query.cacheOnly ? 100 : 20_000;
-      return list(query, signal);
-    },
-  });
-  feed.follow({ ...inbox, query: 'план' }, [account('a')], 0);
-  await mailbox.time.pass(200);
-  expect(uids(mailbox)).toEqual([2, 1]);
-  expect(mailbox.feed).toMatchObject({ loading: false, refreshing: true });
-  await mailbox.time.pass(20_000);
-  expect(uids(mailbox)).toEqual([3, 2]);
-});
-
 test('a long list is verified in windows that rotate through all of it', async () => {
   const mailbox = new SimulatedMailbox('a');
   mailbox.pageSize = 600;

@@ -4,7 +4,7 @@ import type { MessageSummary } from '../../../shared/mail/message.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import type { PageSignals } from '../../kit/page-signals.ts';
 import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
-import { feedScopeKey, messageKey } from '../../model/message-keys.ts';
+import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
 import { backedOff, type Listing, type LoadKind, listingKey, newListing } from './feed-listing.ts';
@@ -116,7 +116,7 @@ export class MessageFeed {
       listing.ended.signal,
     );
     void this.#load('initial');
-    void (listing.cacheFirst ? this.#fillFromArchive(listing) : this.#showArchived(listing));
+    void this.#fillFromArchive(listing);
   }
 
   #end(): void {
@@ -168,11 +168,6 @@ export class MessageFeed {
     try {
       const reply = await this.#deps.list(request, ended.signal);
       if (!ended.signal.aborted && listing.generation === generation) {
-        if (!request.headersOnly) {
-          for (const message of [...this.#feed.messages, ...reply.messages]) {
-            listing.previewed.add(messageKey(message));
-          }
-        }
         outcome = this.#accept(listing, kind, reply);
       }
     } catch (error) {
@@ -194,7 +189,7 @@ export class MessageFeed {
     };
     if (more) return this.#feed.cursor ? request : { ...request, offset: this.#feed.nextOffset };
     request.inboxStatus = true;
-    if (listing.cacheFirst && !listing.wantsPreviews) request.headersOnly = true;
+    if (listing.cacheFirst) request.headersOnly = true;
     if (listing.historyInbox) request.gmailHistory = listing.gmailHistory;
     if (kind === 'refresh' && this.#feed.messages.length > 0) {
       const { references, nextOffset } = verificationWindow(this.#feed.messages, listing.verifyOffset);
@@ -264,8 +259,7 @@ export class MessageFeed {
   #settle(listing: Listing): void {
     listing.busy = false;
     this.#publish({ ...this.#feed, loading: false, refreshing: false, loadingMore: false });
-    listing.wantsPreviews = this.#lacksPreviews(listing);
-    if (listing.refreshPending || listing.wantsPreviews) {
+    if (listing.refreshPending) {
       listing.refreshPending = false;
       this.refresh();
       return;
@@ -273,15 +267,6 @@ export class MessageFeed {
     listing.cancelPoll = this.#deps.after(listing.pollDelay, () => {
       if (!this.#deps.isHidden()) this.refresh();
     });
-  }
-
-  /** First pages come without previews, which the archive has. Without an archive the server must tell them. */
-  #lacksPreviews(listing: Listing): boolean {
-    if (!listing.cacheFirst || listing.archived || listing.filling || this.#feed.errors.length > 0)
-      return false;
-    return this.#feed.messages
-      .slice(0, FEED_PAGE_SIZE)
-      .some((message) => !message.preview && !listing.previewed.has(messageKey(message)));
   }
 
   /** Shows what the local archive has while the servers still think. */
@@ -292,35 +277,13 @@ export class MessageFeed {
     try {
       const request = { ...listing.query, cacheOnly: true, cursor: {}, inboxStatus: true };
       const reply = await this.#deps.list(request, ended.signal);
-      listing.archived = reply.cachedScopes.length > 0;
-      if (!ended.signal.aborted && listing.generation === generation && listing.archived) {
+      if (!ended.signal.aborted && listing.generation === generation && reply.cachedScopes.length > 0) {
         this.#mergeArchive(listing, reply);
       }
     } catch {
       // The live answer is on its way and speaks for itself.
     } finally {
       listing.filling = false;
-      if (!ended.signal.aborted && !listing.busy && this.#lacksPreviews(listing)) {
-        listing.wantsPreviews = true;
-        this.refresh();
-      }
-    }
-  }
-
-  /** What the archive finds stands in for the answer to a search, which may take servers half a minute. */
-  async #showArchived(listing: Listing): Promise<void> {
-    const { signal } = listing.ended;
-    try {
-      const { messages } = await this.#deps.list({ ...listing.query, cacheOnly: true, cursor: {} }, signal);
-      if (signal.aborted || listing.livePageSeen || !listing.busy || messages.length === 0) return;
-      this.#publish({
-        ...this.#feed,
-        messages: mergeMessageSummaries([], messages),
-        loading: false,
-        refreshing: true,
-      });
-    } catch {
-      // The servers' answer is on its way and speaks for itself.
     }
   }
 

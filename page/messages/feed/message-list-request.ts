@@ -10,19 +10,6 @@ const MAX_PENDING_LIST_REQUESTS = 4;
 
 // Counted until the main process answers, also when nobody waits for the answer any more.
 const pending = { live: 0, cache: 0 };
-let answered = Promise.withResolvers<void>();
-
-/**
- * Asks for one page of a listing as soon as there is room for the question. Who leaves slow listings one after the
- * other then sees the last one a little later, instead of an error.
- */
-export async function requestListInTurn(request: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
-  signal.throwIfAborted();
-  while (pending[kindOf(request)] >= MAX_PENDING_LIST_REQUESTS) {
-    await withinTime(answered.promise, timeLimit(request), signal);
-  }
-  return requestMessageList(request, signal);
-}
 
 /** Asks for one page of a listing. */
 export async function requestMessageList(request: MailListQuery, signal: AbortSignal): Promise<FeedReply> {
@@ -38,8 +25,6 @@ export async function requestMessageList(request: MailListQuery, signal: AbortSi
     .listMessages(request)
     .finally(() => {
       pending[kind] -= 1;
-      answered.resolve();
-      answered = Promise.withResolvers();
     });
   const listing = await withinTime(answer, timeLimit(request), signal);
   return { ...NOTHING_TOLD, ...listing };
