@@ -25,7 +25,6 @@ test('a build without further services shows what the profile holds', async () =
     version: '1.2.3',
     mailMutations: { pending: 0, failed: 0 },
     mailConnections: { providers: [] },
-    browserSignIns: [],
     mailboxAppearance: {},
     senderDisplayNames: {},
     offlineReading: false,
@@ -52,7 +51,7 @@ test('accounts tell what they need and what the sync service does for them; draf
     load,
     ...build,
     syncOrigin: 'https://test.example',
-    mailOAuth: { hasConfiguration: () => false, providers: () => [] },
+    mailOAuth: { hasConfiguration: () => false },
     accountSync: {
       publicState: async () => ({ email: 'a@b.ru', connected: true, dataKeyUnavailable: true }),
     },

@@ -36,7 +36,7 @@ type Dependencies = {
   version: string;
   syncOrigin: string;
   mutations?: Pick<MailMutationQueue, 'status' | 'jobsFor'>;
-  mailOAuth?: Pick<MailOAuthService, 'hasConfiguration' | 'providers'>;
+  mailOAuth?: Pick<MailOAuthService, 'hasConfiguration'>;
   localDrafts?: (profile: ProfileDocument) => PublicDraft[];
   localSchedules?: (profile: ProfileDocument) => ScheduledMailView[];
   offersLocalReminders?: boolean;
@@ -114,7 +114,6 @@ export function createStateSnapshot(dependencies: Dependencies) {
         mailMutations: mutations?.status(profile) ?? { pending: 0, failed: 0 },
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
         mailConnections: cloudMail?.capabilities(profile) ?? { providers: [] },
-        browserSignIns: mailOAuth?.providers(profile) ?? [],
         ...(offersLocalReminders && { localMailReminders: true }),
         ...(appearance && { appearance }),
         mailboxAppearance: sharedSettings?.mailboxAppearance(profile) ?? {},

@@ -116,7 +116,7 @@ function resultReader(result: BatchResult): (action: MailAction) => MailActionRe
 }
 
 /** The action that takes the move of a message back. */
-export function moveBack(
+function moveBack(
   { accountId, methodEpoch }: Pick<MailAction, 'accountId' | 'methodEpoch'>,
   { uid, folder, uidValidity, destination, summary }: BatchResult['undo'][number],
 ): MailAction {

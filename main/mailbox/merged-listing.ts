@@ -2,11 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { CursorListing, ListingError } from '../../shared/mail/listing.ts';
 import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import type { JsonRecord } from '../../shared/records.ts';
-import { errorCode } from '../../shared/user-error.ts';
-import { authRejected } from '../mail/imap/imap-values.ts';
 import type { AcrossFoldersOptions, FolderPages, ListedPage, ListingOptions } from '../mail/mail-provider.ts';
-
-const SIGN_IN_REQUIRED = ['MAIL_OAUTH_SIGNIN_REQUIRED', 'MICROSOFT_SIGNIN_REQUIRED'];
 
 export type ListingMail = {
   listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined>;
@@ -49,12 +45,7 @@ export function addFailure(
   error: unknown,
   describeError: (error: unknown) => string,
 ): void {
-  const refused = authRejected(error) || SIGN_IN_REQUIRED.includes(errorCode(error) ?? '');
-  listing.errors.push({
-    accountId,
-    message: describeError(error),
-    ...(refused && { signInRefused: true }),
-  });
+  listing.errors.push({ accountId, message: describeError(error) });
 }
 
 export function emptyListing(): CursorListing {

@@ -69,11 +69,6 @@ test('a moved message is read, starred and taken back at the place where it is s
   await goOnline();
   expect(await status()).toEqual({ pending: 0, failed: 0 });
   expect(mailbox.folders.get('INBOX')?.messages).toMatchObject([{ name: 'счёт', read: true, starred: true }]);
-
-  const { undo } = await page.moveMessage({ ...message, action: 'archive', summary: message });
-  if (!undo) throw new Error('The move cannot be taken back.');
-  await page.batchMessages([undo]);
-  expect(await list('INBOX')).toMatchObject([{ subject: 'счёт' }]);
 });
 
 test('a bulk action over a thousand messages is one write', async () => {

@@ -10,7 +10,7 @@ import type { BatchInput, MailProvider } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { ChangeSubmission } from './change-submission.ts';
-import { applyMailActions, moveBack } from './mail-actions.ts';
+import { applyMailActions } from './mail-actions.ts';
 import { isVersionedRef } from './message-reference.ts';
 import type { RecentImages } from './recent-images.ts';
 
@@ -94,12 +94,7 @@ export function createMessageOperations(dependencies: Dependencies) {
         ...(destination !== undefined && { destination: validPath(destination) }),
       };
       const result = await changes.submitBatch(account, batch, new Map(summary ? [[uid, summary]] : []));
-      const [back] = result.undo;
-      return {
-        ok: true,
-        destination: result.destination ?? folder,
-        ...(back && { undo: moveBack(input, back) }),
-      };
+      return { ok: true, destination: result.destination ?? folder };
     },
 
     async batchMessages(actions) {

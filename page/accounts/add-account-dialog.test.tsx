@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
-import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { AddAccountInput } from '../../shared/accounts/operations.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { AddAccountDialog } from './add-account-dialog.tsx';
@@ -9,14 +8,13 @@ import { AddAccountDialog } from './add-account-dialog.tsx';
 const button = (name: string) => page.getByRole('button', { name });
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 
-async function openDialog(bridge: object, browserSignIns: BrowserSignInProvider[] = ['yandex']) {
+async function openDialog(bridge: object) {
   window.velmora = bridge as DesktopBridge;
   const onAdded = vi.fn(async () => {});
   const onClose = vi.fn();
   await render(
     <AddAccountDialog
       capabilities={{ providers: [] }}
-      browserSignIns={browserSignIns}
       onSyncSettings={undefined}
       onAdded={onAdded}
       onClose={onClose}
@@ -49,13 +47,16 @@ test('a refused mailbox is tried again without typing anything twice, and only o
   await expect.element(field('Пароль приложения')).toHaveValue('');
 });
 
-test('where no sign-in in the browser is set up, the password is asked for at once', async () => {
-  await openDialog({});
-  await expect.element(button('Вход в браузере')).toBeVisible();
+test('a sign-in in the browser that is not set up says so, and a password still opens the mailbox', async () => {
+  await openDialog({
+    accountConnectMailOAuth: () => Promise.reject(new Error('Вход через Google пока недоступен.')),
+  });
   await button('Gmail').click();
-  await expect.element(button('Вход в браузере')).not.toBeInTheDocument();
+  await button('Войти через Google').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Вход через Google пока недоступен.');
+  await button('Пароль приложения').click();
+  await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   await expect.element(field('Почтовый адрес')).toHaveFocus();
-  await expect.element(button('Подключить аккаунт')).toBeEnabled();
 });
 
 test('closing while the browser is open ends the sign-in, and the dialog says so', async () => {
@@ -88,7 +89,8 @@ test('a password goes only to the provider of the address, whichever was chosen 
 
 test('a password of an unknown domain goes only to a provider that the user has chosen', async () => {
   const asked: AddAccountInput[] = [];
-  await openDialog({ addAccount: async (input: AddAccountInput) => asked.push(input) }, []);
+  await openDialog({ addAccount: async (input: AddAccountInput) => asked.push(input) });
+  await button('Пароль приложения').click();
   await field('Пароль приложения').fill('secret');
   await field('Почтовый адрес').fill('anna@studio.example');
   await userEvent.keyboard('{Enter}');
@@ -107,7 +109,7 @@ test('a password of an unknown domain goes only to a provider that the user has 
 });
 
 test('typing goes on in the address as soon as a provider is chosen, also the one chosen already', async () => {
-  await openDialog({}, []);
+  await openDialog({});
   for (const provider of ['Mail.ru', 'Mail.ru', 'Другая почта']) {
     await button(provider).click();
     await userEvent.keyboard('a');

@@ -1,7 +1,6 @@
 import { Check, LoaderCircle, Plus } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
-import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
@@ -27,7 +26,6 @@ import './account-forms.css';
 
 type Props = {
   capabilities: CloudMailCapabilities;
-  browserSignIns: readonly BrowserSignInProvider[];
   /** Given while signing in to the sync service would open more ways to connect. */
   onSyncSettings: (() => void) | undefined;
   /** The mailbox is connected; closes the dialog. */
@@ -36,12 +34,11 @@ type Props = {
 };
 
 export default function AccountDialog({ workspace, onClose }: DialogProps<'account'>) {
-  const { mailConnections, browserSignIns, sync } = useWorkspace().state.snapshot;
+  const { mailConnections, sync } = useWorkspace().state.snapshot;
   const connectsOnAllDevices = offers('connectCloudMailbox', 'connectManagedImapMailbox');
   return (
     <AddAccountDialog
       capabilities={connectsOnAllDevices ? mailConnections : { providers: [] }}
-      browserSignIns={browserSignIns}
       onSyncSettings={
         offers('syncAuth') && !sync.connected ? () => workspace.openSettings('sync') : undefined
       }
@@ -67,11 +64,11 @@ const WAITING: Readonly<Record<ConnectWay, { label: string; cancel?: CancelOpera
 };
 
 export function AddAccountDialog(props: Props) {
-  const { capabilities, browserSignIns, onSyncSettings, onAdded, onClose } = props;
+  const { capabilities, onSyncSettings, onAdded, onClose } = props;
   const [form, setForm] = useState(EMPTY_CONNECT_FORM);
   const address = useRef<HTMLInputElement>(null);
   const { busy, failure, setFailure, run } = useSingleAction();
-  const connection = connectionOf(form, capabilities, browserSignIns);
+  const connection = connectionOf(form, capabilities);
   const { way, signInName, waitsFor } = connection;
 
   const change = (fields: Partial<ConnectForm>) => setForm((current) => ({ ...current, ...fields }));
@@ -168,7 +165,6 @@ export function AddAccountDialog(props: Props) {
             busy={busy}
             onChange={change}
             onChoose={choose}
-            onFailure={setFailure}
           />
         )}
         {busy && signInName && <ProgressLine>Завершите вход в браузере.</ProgressLine>}

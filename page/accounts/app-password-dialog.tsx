@@ -9,9 +9,14 @@ import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { TextField } from '../kit/text-field.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
-import { APP_PASSWORD_HELP_PAGES } from './provider-presets.ts';
 
 type Props = AccountDialogProps & { provider: BrowserSignInProvider };
+
+/** Where a provider explains how to create an application password. */
+const HELP_PAGES: Readonly<Record<BrowserSignInProvider, string>> = {
+  gmail: 'https://support.google.com/accounts/answer/185833',
+  yandex: 'https://yandex.ru/support/id/authorization/app-passwords.html',
+};
 
 /** Opens a mailbox with an application password from now on, instead of through the browser. */
 export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props) {
@@ -29,7 +34,7 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
 
   async function showHelp() {
     try {
-      await requireDesktopBridge().openExternal(APP_PASSWORD_HELP_PAGES[provider]);
+      await requireDesktopBridge().openExternal(HELP_PAGES[provider]);
     } catch (error) {
       setFailure(errorMessage(error));
     }

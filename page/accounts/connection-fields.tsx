@@ -1,11 +1,8 @@
 import { type FocusEvent, type RefObject, useEffect } from 'react';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
 import { TextField } from '../kit/text-field.tsx';
 import { type ConnectForm, type Connection, withOwnProvider } from './connection.ts';
 import { CloudMailboxNote, type CloudProvider, HelpNote } from './help-note.tsx';
 import { MicrosoftAccountTypeSelect, MicrosoftAppFields } from './microsoft-fields.tsx';
-import { APP_PASSWORD_HELP_PAGES } from './provider-presets.ts';
 import {
   ImapLoginOptions,
   ImapSmtpServerFields,
@@ -22,7 +19,6 @@ type Props = {
   onChange: (fields: Partial<ConnectForm>) => void;
   /** A change that leads to another kind of mailbox. */
   onChoose: (fields: Partial<ConnectForm>) => void;
-  onFailure: (text: string) => void;
 };
 
 /** What a mailbox of this kind must be told; nothing when all happens in the browser. */
@@ -162,21 +158,11 @@ function PasswordFields(props: Props) {
   );
 }
 
-function PasswordNote({ connection, onFailure }: Props) {
+function PasswordNote({ connection }: Props) {
   if (connection.preset) {
-    const page = APP_PASSWORD_HELP_PAGES[connection.preset.provider];
-    const open = () =>
-      requireDesktopBridge()
-        .openExternal(page)
-        .catch((failure) => onFailure(errorMessage(failure)));
     return (
       <HelpNote title="Используйте пароль приложения">
-        Создайте его в настройках безопасности почтового аккаунта.{' '}
-        {offers('openExternal') && (
-          <button type="button" className="link-button" onClick={open}>
-            Где создать пароль приложения
-          </button>
-        )}
+        Создайте его в настройках безопасности почтового аккаунта.
       </HelpNote>
     );
   }

@@ -149,20 +149,20 @@ test.each<{
   },
 ])('$name is connected by $operation', ({ form: fields, service, operation, input }) => {
   const form = { ...filled, ...fields };
-  expect(connectCall(form, connectionOf(form, service, ['gmail', 'yandex']))).toEqual({ operation, input });
+  expect(connectCall(form, connectionOf(form, service))).toEqual({ operation, input });
 });
 
 test('the place is asked for only where there is a choice, and waits for what the service can do', () => {
   const offline: CloudMailCapabilities = { providers: [], discovery: 'pending' };
-  expect(connectionOf(filled, NOTHING, ['gmail', 'yandex'])).toMatchObject({
+  expect(connectionOf(filled, NOTHING)).toMatchObject({
     placeMatters: false,
     waitsFor: undefined,
   });
-  expect(connectionOf(filled, offline, ['gmail', 'yandex'])).toMatchObject({
+  expect(connectionOf(filled, offline)).toMatchObject({
     placeMatters: true,
     waitsFor: 'pending',
   });
-  expect(connectionOf({ ...filled, onThisPc: true }, offline, ['gmail', 'yandex'])).toMatchObject({
+  expect(connectionOf({ ...filled, onThisPc: true }, offline)).toMatchObject({
     placeMatters: true,
     waitsFor: undefined,
   });

@@ -93,17 +93,11 @@ export type Connection = {
   preset: ProviderPreset | undefined;
 };
 
-/** `browserSignIns` can be signed in from this computer; the sync service may know more providers. */
-export function connectionOf(
-  form: ConnectForm,
-  capabilities: CloudMailCapabilities,
-  browserSignIns: readonly BrowserSignInProvider[],
-): Connection {
+export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilities): Connection {
   const { provider, onThisPc } = form;
   const { providers, imapDomains = [], personalImap = false, outlookWorkEnabled = false } = capabilities;
   const page = browserSignInProvider(provider);
-  const choosesMethod = page !== undefined && (browserSignIns.includes(page) || providers.includes(page));
-  const browser = choosesMethod && form.method === 'browser' ? page : undefined;
+  const browser = form.method === 'browser' ? page : undefined;
   const signIn = provider === 'outlook' ? provider : browser;
   const inCloud = signIn !== undefined && providers.includes(signIn);
   const approved = provider === 'custom' && isApprovedImapDomain(form.email, imapDomains);
@@ -118,7 +112,7 @@ export function connectionOf(
   const choosesServers = way === 'managed' && approved && personalImap;
   return {
     way,
-    choosesMethod,
+    choosesMethod: page !== undefined,
     signInName: provider === 'outlook' ? 'Microsoft' : browser && BROWSER_SIGNIN_NAMES[browser],
     placeMatters: inCloud || manageable || capabilities.discovery !== undefined,
     waitsFor: onThisPc ? undefined : capabilities.discovery,

@@ -22,14 +22,6 @@ export const BROWSER_SIGNIN_NAMES: Readonly<Record<BrowserSignInProvider, string
   yandex: 'Яндекс',
 };
 
-/** Where a provider explains how to create an application password. */
-export const APP_PASSWORD_HELP_PAGES: Readonly<Record<ProviderPreset['provider'], string>> = {
-  gmail: 'https://support.google.com/accounts/answer/185833',
-  yandex: 'https://yandex.ru/support/id/authorization/app-passwords.html',
-  mailru: 'https://help.mail.ru/mail/security/protection/external',
-  icloud: 'https://support.apple.com/102654',
-};
-
 export type ProviderPreset = {
   provider: 'yandex' | 'gmail' | 'mailru' | 'icloud';
   servers: PersonalImapServers;

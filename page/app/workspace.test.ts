@@ -190,26 +190,6 @@ test('archiving several messages shows what was done, lets the user undo it and 
   expect(workspace.get()).toMatchObject({ toast: 'Возвращено писем: 2 из 2', undo: undefined });
 });
 
-test('one letter archived from the reader can be taken back too', async () => {
-  const actions: MailAction[] = [];
-  const workspace = await open({
-    moveMessage: async () => ({
-      ok: true,
-      destination: 'Archive',
-      undo: { accountId: 'a', folder: 'Archive', uid: 7, action: 'move', destination: 'INBOX' },
-    }),
-    batchMessages: async (sent) => {
-      actions.push(...sent);
-      return sent.map(() => ({ moved: true }));
-    },
-  });
-  await workspace.messages.openMessage(third);
-  await workspace.messages.moveOpenMessage(third, 'archive');
-  expect(workspace.get().undo?.text).toBe(workspace.get().toast);
-  await workspace.messages.undoLastBulkAction();
-  expect(actions).toMatchObject([{ uid: 7, folder: 'Archive', destination: 'INBOX' }]);
-});
-
 test('a list that has to wait for four unanswered ones says so, and loads when the user tries again', async () => {
   const { listMessages } = scriptedBridge(messages);
   const slow = Promise.withResolvers<void>();

@@ -8,7 +8,6 @@ export function ListStatus() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, feed, errorText } = state;
   const error = errorLine(state, view);
-  const refused = errorText ? undefined : feed.errors.find(({ signInRefused }) => signInRefused)?.accountId;
   const refreshState = () => workspace.reporting(workspace.refreshStateSnapshot());
   return (
     <>
@@ -19,16 +18,7 @@ export function ListStatus() {
           disabled={!errorText && (feed.loading || feed.refreshing || feed.loadingMore)}
           onAction={() => (errorText ? workspace.showError('') : workspace.messages.feed.retry())}
         >
-          {error}{' '}
-          {refused && (
-            <button
-              type="button"
-              className="link-button"
-              onClick={() => workspace.openDialog('accountSettings', { accountId: refused })}
-            >
-              Настройки аккаунта
-            </button>
-          )}
+          {error}
         </StatusLine>
       )}
       {!state.demo && snapshot.mailMutations.failed > 0 && offers('dismissMailMutationError') && (

@@ -1,4 +1,3 @@
-import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
@@ -123,7 +122,6 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
     const key = messageKey(message);
     const unfinished = get().reading !== 'complete';
     const revision = get().openRevision + 1;
-    let undo: MailAction | undefined;
     set({ openRevision: revision, reading: unfinished ? 'summary' : 'complete', errorText: '' });
     if (get().demo) {
       changeDemo(
@@ -133,12 +131,11 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       );
     } else {
       try {
-        const answer = await requireDesktopBridge().moveMessage({
+        await requireDesktopBridge().moveMessage({
           ...messageRef(message),
           summary: toMutationSummary(message),
           ...(kind === 'restore' ? { destination: 'INBOX' } : { action: kind }),
         });
-        undo = answer.undo;
       } catch (failure) {
         // The move ended the reading of the message. What the list knew of it must not pass for the letter.
         if (unfinished && get().openRevision === revision) void openMessage(message);
@@ -154,7 +151,7 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       if (message.accountId === get().scope.accountId) workspace.reloadFolders();
     }
     closeReaderOf(workspace, new Set([key]));
-    set({ toast: done, undo: undo && { text: done, actions: [undo], demo: false } });
+    workspace.showToast(done);
   }
 
   return {

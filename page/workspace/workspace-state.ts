@@ -94,7 +94,6 @@ export const initialStateSnapshot: StateSnapshot = {
   version: '1.4.2',
   mailMutations: { pending: 0, failed: 0 },
   mailConnections: { providers: [] },
-  browserSignIns: [],
   mailboxAppearance: {},
   senderDisplayNames: {},
   offlineReading: false,

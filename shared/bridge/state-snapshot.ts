@@ -1,4 +1,4 @@
-import type { BrowserSignInProvider, PublicMailAccount } from '../accounts/account.ts';
+import type { PublicMailAccount } from '../accounts/account.ts';
 import type { AccountGroup } from '../accounts/account-group.ts';
 import type { MailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import type { AppearancePreferences } from '../appearance/appearance.ts';
@@ -32,8 +32,6 @@ export type StateSnapshot = {
   mailMutations: MailMutationStatus;
   stagingSyncOrigin?: string;
   mailConnections: CloudMailCapabilities;
-  /** The providers whose page in the browser can connect a mailbox on this computer. */
-  browserSignIns: BrowserSignInProvider[];
   /** Present when reminders kept on this computer are offered. */
   localMailReminders?: true;
   appearance?: AppearancePreferences;

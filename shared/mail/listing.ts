@@ -42,12 +42,7 @@ export type MailListQuery = {
   methodEpochs?: Record<string, number>;
 };
 
-export type ListingError = {
-  accountId: string;
-  message: string;
-  /** The server wants another password, or the user's permission anew. */
-  signInRefused?: true;
-};
+export type ListingError = { accountId: string; message: string };
 
 /** One merged page over every selected account, newest first. */
 export type CursorListing = {

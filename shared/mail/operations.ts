@@ -33,7 +33,7 @@ export const mailOperations = {
     MessageRef & { read?: boolean; starred?: boolean; summary?: MutationSummary },
     void
   >(),
-  moveMessage: operation<MoveMessageInput, { ok: true; destination: string; undo?: MailAction }>(),
+  moveMessage: operation<MoveMessageInput, { ok: true; destination: string }>(),
   dismissMailMutationError: operation<void, void>(),
 
   listFolders: operation<string, MailFolder[]>(),

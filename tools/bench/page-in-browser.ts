@@ -62,7 +62,6 @@ function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
     version: '1.0.0',
     mailMutations: { pending: 0, failed: 0 },
     mailConnections: { providers: [] },
-    browserSignIns: [],
     mailboxAppearance: {},
     senderDisplayNames: {},
     offlineReading: false,

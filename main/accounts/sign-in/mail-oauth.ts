@@ -162,10 +162,6 @@ export function createMailOAuth(dependencies: Dependencies) {
       throw new UserError(`Вход через ${name} пока недоступен.`, { code: 'MAIL_OAUTH_SETUP_REQUIRED' });
     },
 
-    /** Whose page can be opened in the browser: the others have no client here. */
-    providers: (profile: ProfileDocument): BrowserSignInProvider[] =>
-      (['gmail', 'yandex'] as const).filter((provider) => clientFor(profile, provider)),
-
     /** Whether the account's own client is still there to get tokens with. */
     hasConfiguration(profile: ProfileDocument, { provider, oauth }: OAuthAccount): boolean {
       const client = clientFor(profile, provider, oauth.clientId);
