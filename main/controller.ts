@@ -119,6 +119,7 @@ export function createController(options: ControllerOptions): Controller {
     if (isStopped) return;
     archiveSync.start();
     mailbox.queue.wake();
+    composer.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
 
@@ -165,7 +166,7 @@ export function createController(options: ControllerOptions): Controller {
     async stop() {
       isStopped = true;
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
-      await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.settled()]);
+      await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await serializeWrites(() => {});
     },
   };

@@ -10,7 +10,7 @@ import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { MailProvider } from './mail-provider.ts';
 import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
-import { sendMessage } from './smtp/mail-send.ts';
+import { fileSentCopy, sendMessage } from './smtp/mail-send.ts';
 
 /** The mail provider that speaks IMAP and SMTP itself. */
 export function createDirectMail(dependencies: Partial<DirectMailContext> = {}): MailProvider {
@@ -51,6 +51,7 @@ export function createDirectMail(dependencies: Partial<DirectMailContext> = {}):
     resolveMailReminder: here(resolveMailReminder),
 
     sendMessage: here(sendMessage),
+    fileSentCopy: here(fileSentCopy),
     updateFlags: here(updateFlags),
     moveMessage: here(moveMessage),
     batchMessages: here(batchMessages),

@@ -130,6 +130,11 @@ export type OutgoingMessage = Pick<DraftContent, 'to' | 'subject'> &
   Partial<DraftContent> & { attachments?: OutgoingAttachment[] };
 export type OutgoingAttachment = { filename: string; contentType?: string; content: Buffer };
 
+/** A letter as it has left, for the Sent folder. */
+export type SentCopy = { messageId: string; source: Buffer };
+/** `copy` is there when the provider does not file it by itself. */
+export type Delivery = DeliveryResult & { copy?: SentCopy };
+
 export type InboxPosition = { uid: number; uidValidity: string };
 export type InboxNotificationPage = {
   position: InboxPosition;
@@ -216,7 +221,9 @@ export type MailProvider = {
     refs: MessageRef[],
     consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
   ): Promise<void>;
-  sendMessage(account: MailAccount, message: OutgoingMessage): Promise<DeliveryResult>;
+  sendMessage(account: MailAccount, message: OutgoingMessage): Promise<Delivery>;
+  /** Once, however often it is asked for. */
+  fileSentCopy(account: MailAccount, copy: SentCopy): Promise<void>;
   updateFlags(
     account: MailAccount,
     input: AccountMessageRef & { read?: boolean; starred?: boolean },

@@ -13,6 +13,7 @@ import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
+import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -53,6 +54,8 @@ export type ProfileDocument = {
   draftSignatureImages?: Record<string, string>;
   /** Base64 of the key that the draft attachments are encrypted with. */
   draftAttachmentKey?: string;
+  /** Sent letters whose copy the server has yet to take, oldest first. */
+  unfiledCopies?: UnfiledCopy[];
   composePreferences?: ComposePreferences[];
   configuredComposeAccounts?: string[];
   mailSignatures?: SignatureSettings;

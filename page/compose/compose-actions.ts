@@ -99,23 +99,18 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       await finish('Черновик сохранён');
     });
 
-  async function letterToSend(): Promise<ComposeDraftState> {
-    if (sources?.hasChoice() || session.isShared()) return saveWhole();
-    await session.settled();
-    return session.get().draft;
-  }
-
   const send = () =>
     session.run('send', async () => {
       if (session.get().sharedState) return;
       const question = 'Письмо могло быть уже отправлено. Проверьте папку «Отправленные». Отправить ещё раз?';
       if (isDeliveryUnconfirmed && !(await confirm(question, { confirm: 'Отправить' }))) return;
-      const letter = await letterToSend();
-      const { isSaved, revision } = session.get();
+      // Whatever becomes of the program or the server on the way, the letter is still there as a draft.
+      const letter = await saveWhole();
+      const { revision } = session.get();
       const result = await bridge()
         .sendMessage({
           ...composeDraftPayload(letter),
-          ...(isSaved && { draftId: session.id }),
+          draftId: session.id,
           ...(session.isShared() && { revision }),
           ...(isDeliveryUnconfirmed && { isRepeated: true }),
         })

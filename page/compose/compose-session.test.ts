@@ -164,15 +164,14 @@ test('a letter sent while it is being saved waits for that save and goes out onc
   expect(outcome).toBe('Письмо отправлено');
 });
 
-test('a letter never saved leaves no draft behind, and a refused one is kept', async () => {
+test('a letter is saved before it leaves, and a refused one is kept', async () => {
   const { session, actions } = compose();
   vi.mocked(bridge.sendMessage).mockRejectedValueOnce(new Error('Сервер не принял получателей.'));
   session.edit({ to: 'nobody@example.org' });
   await actions.send();
-  expect(vi.mocked(bridge.sendMessage).mock.calls[0]?.[0]).not.toHaveProperty('draftId');
-  expect(session.get().error).toBe('Сервер не принял получателей.');
+  expect(saves).toMatchObject([{ id: session.id, to: 'nobody@example.org' }]);
+  expect(vi.mocked(bridge.sendMessage).mock.calls).toMatchObject([[{ draftId: session.id }]]);
   await time.pass(700);
-  expect(saves).toHaveLength(1);
   expect(session.get().error).toBe('Сервер не принял получателей.');
   vi.mocked(bridge.sendMessage).mockResolvedValueOnce({ ...DELIVERED, rejected: ['vera@example.org'] });
   await actions.send();

@@ -11,7 +11,7 @@ type Flags = { read?: boolean; starred?: boolean };
 type Outcome = { changes?: Flags | undefined; changed: readonly number[]; missing?: readonly number[] };
 
 type Dependencies = LocalMail & {
-  mail: Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages' | 'sendMessage'>;
+  mail: Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages' | 'sendMessage' | 'fileSentCopy'>;
   revisions: FolderRevisions;
   onChange: () => void;
 };
@@ -74,9 +74,14 @@ export function createArchiveChanges({ archive, sync, mail, revisions, onChange 
 
     async sendMessage(...[account, message]: Parameters<MailProvider['sendMessage']>) {
       const result = await mail.sendMessage(account, message);
-      // The sent copy is on the server now.
-      sync.wake(account.id);
+      // Unless it is ours to file, the sent copy is on the server now.
+      if (!result.copy) sync.wake(account.id);
       return result;
+    },
+
+    async fileSentCopy(...[account, copy]: Parameters<MailProvider['fileSentCopy']>) {
+      await mail.fileSentCopy(account, copy);
+      sync.wake(account.id);
     },
 
     /** For a change that the queue has brought to the server. */

@@ -27,6 +27,11 @@ export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
   });
 }
 
+/** What a draft keeps of an attachment. */
+export function attachmentReference({ id, filename, size }: DraftAttachmentRef): DraftAttachmentRef {
+  return { id, filename, size };
+}
+
 export function referencedIds(drafts: readonly unknown[]): Set<string> {
   return new Set(drafts.flatMap((draft) => storedAttachments(draft).map(({ id }) => id)));
 }

@@ -2,17 +2,22 @@ import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test } from 'vitest';
-import type { DeliveryResult, DraftInput } from '../../../shared/compose/draft.ts';
+import { type DraftInput, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import type { OutgoingMessage } from '../../mail/mail-provider.ts';
+import type { Delivery, OutgoingMessage, SentCopy } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import { createComposer } from './composer.ts';
 import { createDraftAttachmentStore } from './draft-attachments.ts';
 
 const account = testAccount({ email: 'anna@velmora.test', password: 'p' }, { host: 'localhost', port: 1 });
 const letter = { accountId: account.id, to: 'boris@velmora.test', subject: 'Смета', text: 'Во вложении' };
-const DELIVERED = { messageId: '<1@x>', accepted: ['boris@velmora.test'], rejected: [], sentCopySaved: true };
+const DELIVERED: Delivery = {
+  messageId: '<1@x>',
+  accepted: ['boris@velmora.test'],
+  rejected: [],
+  sentCopySaved: true,
+};
 const PNG = 'iVBORw0KGgo=';
 const ASKS_TO_LOOK = 'Прошлая отправка не подтверждена. Проверьте папку «Отправленные»';
 
@@ -20,7 +25,9 @@ let folder: string;
 let profile: ReturnType<typeof createProfileInMemory>;
 let isDiskFull: boolean;
 let sent: OutgoingMessage[];
-let deliver: () => Promise<DeliveryResult>;
+let deliver: () => Promise<Delivery>;
+/** What the server has in its Sent folder; null while it can't be reached. */
+let sentFolder: SentCopy[] | null;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'composer-'));
@@ -29,6 +36,7 @@ beforeEach(async () => {
   isDiskFull = false;
   sent = [];
   deliver = async () => DELIVERED;
+  sentFolder = [];
 });
 
 /** The program as it is after a start: nothing is left of the one before but its files. */
@@ -53,6 +61,10 @@ function startProgram() {
         }));
         sent.push({ ...message, ...(attachments && { attachments }) });
         return deliver();
+      },
+      fileSentCopy: async (_account, copy) => {
+        if (!sentFolder) throw new Error('no connection');
+        sentFolder.push({ ...copy, source: Buffer.from(copy.source) });
       },
     },
   });
@@ -116,7 +128,7 @@ test('a draft on its way is neither sent again nor changed, and a refused one ca
   const program = startProgram();
   const { id } = await program.saveDraft(letter);
   const input = { ...letter, draftId: id };
-  const refusal = Promise.withResolvers<DeliveryResult>();
+  const refusal = Promise.withResolvers<Delivery>();
   deliver = () => refusal.promise;
   const sending = program.sendMessage(input);
   await expect(program.sendMessage(input)).rejects.toThrow('Черновик уже отправляется');
@@ -131,11 +143,11 @@ test('a draft on its way is neither sent again nor changed, and a refused one ca
 
 test('the program can wait at its end for the letters on their way', async () => {
   const program = startProgram();
-  const delivery = Promise.withResolvers<DeliveryResult>();
+  const delivery = Promise.withResolvers<Delivery>();
   deliver = () => delivery.promise;
   const sending = program.sendMessage(letter);
   let isDelivered = false;
-  const ended = program.settled().then(() => isDelivered);
+  const ended = program.stop().then(() => isDelivered);
   await program.saveDraft({ ...letter, subject: 'Другое' });
   isDelivered = true;
   delivery.resolve(DELIVERED);
@@ -143,27 +155,31 @@ test('the program can wait at its end for the letters on their way', async () =>
   expect(await ended).toBe(true);
 });
 
-test('a letter whose sending was cut off by a crash is kept, and sent again only after the user was told', async () => {
-  const crashed = startProgram();
-  const { id } = await crashed.saveDraft(letter);
-  const isUnderway = Promise.withResolvers<void>();
-  deliver = () => {
-    isUnderway.resolve();
-    return new Promise(() => {});
-  };
-  void crashed.sendMessage({ ...letter, draftId: id });
-  await isUnderway.promise;
+test.each(['a draft', 'a letter that was never saved'])(
+  '%s whose sending was cut off by a crash is kept, and sent again only after the user was told',
+  async (kind) => {
+    const crashed = startProgram();
+    const draftId = kind === 'a draft' ? (await crashed.saveDraft(letter)).id : undefined;
+    const isUnderway = Promise.withResolvers<void>();
+    deliver = () => {
+      isUnderway.resolve();
+      return new Promise(() => {});
+    };
+    void crashed.sendMessage({ ...letter, ...(draftId && { draftId }) });
+    await isUnderway.promise;
+    const [id = ''] = (await draftIds()) ?? [];
 
-  deliver = async () => DELIVERED;
-  const program = startProgram();
-  const input: DraftInput = { ...letter, id, text: 'Правка' };
-  expect(await program.saveDraft(input)).not.toHaveProperty('sendingSince');
-  await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(ASKS_TO_LOOK);
-  expect(sent).toHaveLength(1);
-  expect(await draftIds()).toEqual([id]);
-  await program.sendMessage({ ...letter, draftId: id });
-  expect(await draftIds()).toEqual([]);
-});
+    deliver = async () => DELIVERED;
+    const program = startProgram();
+    const input: DraftInput = { ...letter, id, text: 'Правка' };
+    expect(await program.saveDraft(input)).not.toHaveProperty('sendingSince');
+    await expect(program.sendMessage({ ...letter, draftId: id })).rejects.toThrow(ASKS_TO_LOOK);
+    expect(sent).toHaveLength(1);
+    expect(await draftIds()).toEqual([id]);
+    await program.sendMessage({ ...letter, draftId: id });
+    expect(await draftIds()).toEqual([]);
+  },
+);
 
 test('a letter that the server may have taken is sent again only by somebody who knows', async () => {
   const program = startProgram();
@@ -195,6 +211,38 @@ test('a sent draft that cannot be removed is not sent again, before or after a r
   await expect(program.sendMessage(input)).rejects.toThrow('Черновик уже отправляется, отправлен');
   await expect(startProgram().sendMessage(input)).rejects.toThrow(ASKS_TO_LOOK);
   expect(sent).toHaveLength(1);
+});
+
+test('a copy that the Sent folder could not take is kept over restarts until it is there', async () => {
+  const source = Buffer.alloc(MAX_ATTACHMENT_BYTES + 5, 'Смета ');
+  const filed = () => sentFolder?.map((copy) => copy.source.equals(source));
+  const copy = { messageId: DELIVERED.messageId, source };
+  deliver = async () => ({ ...DELIVERED, sentCopySaved: false, copy });
+  expect(await startProgram().sendMessage(letter)).toMatchObject({ sentCopySaved: true });
+  expect(filed()).toEqual([true]);
+  expect((await profile.load()).unfiledCopies).toEqual([]);
+
+  sentFolder = null;
+  const { warning } = await startProgram().sendMessage(letter);
+  expect(warning).toContain('Повторная отправка не требуется.');
+  expect(await draftIds()).toEqual([]);
+  sentFolder = [];
+  const program = startProgram();
+  program.start();
+  await expect.poll(async () => (await profile.load()).unfiledCopies).toEqual([]);
+  expect(filed()).toEqual([true]);
+});
+
+test('the draft stays while there is neither a copy on the server nor room for one here', async () => {
+  const program = startProgram();
+  const { id } = await program.saveDraft(letter);
+  deliver = async () => {
+    isDiskFull = true;
+    sentFolder = null;
+    return { ...DELIVERED, copy: { messageId: DELIVERED.messageId, source: Buffer.from('Смета') } };
+  };
+  await program.sendMessage({ ...letter, draftId: id });
+  expect(await draftIds()).toEqual([id]);
 });
 
 test('a scheduled draft is left to the schedule, which sends it as it was saved', async () => {

@@ -13,9 +13,11 @@ import {
   readContents,
 } from '../sending/letter-attachments.ts';
 import { createLetterSending } from '../sending/letter-sending.ts';
+import { createSentCopies } from '../sending/sent-copies.ts';
 import {
   assertAttachmentSize,
   assertLetterAttachments,
+  attachmentReference,
   MAX_STORED_ATTACHMENTS_BYTES,
   readAttachmentIds,
   storedAttachments,
@@ -26,7 +28,7 @@ import { createPickedAttachments } from './picked-attachments.ts';
 import { assertNotScheduled, draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 
 type Dependencies = ProfileStore & {
-  mail: Pick<MailProvider, 'readAttachments' | 'sendMessage'>;
+  mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore?: DraftAttachmentStore;
   now?: () => Date;
@@ -37,7 +39,8 @@ export function createComposer(dependencies: Dependencies) {
   const { load, mutate, mail, dialogs, attachmentStore, now = () => new Date() } = dependencies;
   const picks = createPickedAttachments(dialogs);
   const attachments = createLetterAttachments({ mail, picks, attachmentStore });
-  const sending = createLetterSending({ load, mutate, mail, picks, attachments, now });
+  const sentCopies = createSentCopies({ load, mutate, mail, attachments });
+  const sending = createLetterSending({ load, mutate, mail, picks, attachments, sentCopies, saveDraft, now });
 
   async function saveDraft(input: DraftInput): Promise<PublicDraft> {
     const id = input.id === undefined ? randomUUID() : inputText(input.id, 'черновик', 100);
@@ -61,12 +64,12 @@ export function createComposer(dependencies: Dependencies) {
           ...(previous?.keepLocal && { keepLocal: true }),
           ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
           updatedAt: now().toISOString(),
-          attachments: chosen.map(reference),
+          attachments: chosen.map(attachmentReference),
         };
         profile.drafts = [saved, ...(profile.drafts ?? []).filter((other) => other.id !== id)];
         return publicDraft(saved, profile);
       },
-      () => attachmentStore?.remove(written),
+      () => attachments.discard(written),
     );
     picks.release(draft.attachments.map((attachment) => attachment.id));
     return draft;
@@ -114,7 +117,13 @@ export function createComposer(dependencies: Dependencies) {
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
     sendScheduled: sending.send,
     isSending: sending.isSending,
-    settled: sending.settled,
+    /** Goes on with what an earlier run of the program has left. */
+    start: sentCopies.start,
+    /** Settles when no letter is on its way any more. */
+    async stop(): Promise<void> {
+      sentCopies.stop();
+      await sending.settled();
+    },
 
     /**
      * The attachments of a draft that goes to the sync service. `files` holds the content of those that are not among
@@ -131,13 +140,9 @@ export function createComposer(dependencies: Dependencies) {
           : readAttachmentIds(input.attachmentIds).flatMap(find);
       const all = [...chosen, ...(await attachments.readForwarded(input.forward, profile))];
       assertLetterAttachments(all);
-      return { attachments: all.map(reference), files: await readContents(all) };
+      return { attachments: all.map(attachmentReference), files: await readContents(all) };
     },
   };
-}
-
-function reference({ id, filename, size }: DraftAttachmentRef): DraftAttachmentRef {
-  return { id, filename, size };
 }
 
 function assertStoreBudget(

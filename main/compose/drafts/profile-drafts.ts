@@ -3,12 +3,15 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { ProfileFollower } from '../../profile/profile-store.ts';
 import type { DraftAttachmentStore } from './draft-attachments.ts';
 
-/** The drafts and recovery drafts of this profile and of every parked one. */
+/** All that has files in the store: drafts, recovery drafts and unfiled copies of this profile and of every parked one. */
 export function profileDrafts(profile: ProfileDocument): unknown[] {
   const parked = isRecord(profile.savedSyncProfiles) ? Object.values(profile.savedSyncProfiles) : [];
-  return [profile, ...parked].flatMap((owner) =>
-    [owner?.drafts, owner?.draftRecovery].flatMap((drafts) => (Array.isArray(drafts) ? drafts : [])),
-  );
+  const lists: unknown[] = [profile, ...parked].flatMap((owner) => [
+    owner?.drafts,
+    owner?.draftRecovery,
+    owner?.unfiledCopies,
+  ]);
+  return lists.flatMap((list) => (Array.isArray(list) ? list : []));
 }
 
 type AttachmentFiles = Pick<DraftAttachmentStore, 'remove' | 'referencedIds'>;

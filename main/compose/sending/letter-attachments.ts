@@ -28,7 +28,10 @@ export type LetterAttachments = ReturnType<typeof createLetterAttachments>;
 
 /** Finds the attachments of a letter wherever they are: in its draft, on the disk or in a letter on the server. */
 export function createLetterAttachments({ mail, picks, attachmentStore }: Dependencies) {
-  function ofDraft(draft: StoredDraft | undefined, profile: ProfileDocument): LetterAttachment[] {
+  function ofDraft(
+    draft: Pick<StoredDraft, 'attachments'> | undefined,
+    profile: ProfileDocument,
+  ): LetterAttachment[] {
     return storedAttachments(draft).map((attachment) => ({
       ...attachment,
       isStored: true,
@@ -87,7 +90,10 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
       }));
     },
 
-    /** Encrypts the attachments that are not in the store yet. `written` learns of each file before it is written. */
+    /**
+     * Encrypts the attachments that are not in the store yet. `written` learns of each file before it is written, to
+     * `discard` them when the profile does not get to know them.
+     */
     async store(
       attachments: readonly LetterAttachment[],
       profile: ProfileDocument,
@@ -108,6 +114,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
         key.fill(0);
       }
     },
+    discard: async (written: readonly string[]) => attachmentStore?.remove(written),
   };
 }
 

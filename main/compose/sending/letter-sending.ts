@@ -1,10 +1,10 @@
 import libmime from 'libmime';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, DraftInput, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
-import type { MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
+import type { Delivery, MailProvider, OutgoingMessage } from '../../mail/mail-provider.ts';
 import { UnconfirmedDelivery } from '../../mail/smtp/smtp-send-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
@@ -14,26 +14,35 @@ import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import { assertNotScheduled, type StoredDraft } from '../drafts/stored-draft.ts';
 import { clearContents, type LetterAttachments, readContents } from './letter-attachments.ts';
+import type { SentCopies } from './sent-copies.ts';
 
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
 const UNCONFIRMED =
   'Прошлая отправка не подтверждена. Проверьте папку «Отправленные» перед повторной отправкой.';
 /** The page asks before it sends such a letter again. */
 const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
+const NO_SENT_COPY =
+  'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
-/** A send that the schedule has started. It keeps its own record of it. */
+/** A send that the schedule has started. */
 type ScheduledSend = { senderDisplayName?: string | undefined };
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'sendMessage'>;
   picks: PickedAttachments;
   attachments: LetterAttachments;
+  sentCopies: SentCopies;
+  saveDraft: (input: DraftInput) => Promise<{ id: string }>;
   now: () => Date;
 };
 
-/** Sends letters, each draft at most once, whatever happens to the program in between. */
-export function createLetterSending({ load, mutate, mail, picks, attachments, now }: Dependencies) {
+/**
+ * Sends letters, each at most once, whatever happens to the program in between. A letter is a stored draft until the
+ * server has taken it, and from the same moment on a copy that waits for the Sent folder.
+ */
+export function createLetterSending(dependencies: Dependencies) {
+  const { load, mutate, mail, picks, attachments, sentCopies, saveDraft, now } = dependencies;
   const sending = new Set<string>();
   /** Accepted for delivery, but still among the drafts. */
   const delivered = new Set<string>();
@@ -41,11 +50,9 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
   const isSending = (draftId: string) => sending.has(draftId) || delivered.has(draftId);
 
   async function send(input: SendMessageInput, scheduled?: ScheduledSend): Promise<DeliveryResult> {
+    const draftId = input.draftId ?? (await saveDraft(input)).id;
     const profile = await load();
     const account = findAccount(profile, input.accountId);
-    const { draftId } = input;
-    if (draftId === undefined) return deliver(input, profile, account);
-
     if (!scheduled) assertNotScheduled(profile, draftId);
     const draft = profile.drafts?.find(({ id }) => id === draftId);
     if (!draft || isSending(draftId)) throw new UserError(GONE);
@@ -61,15 +68,15 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     input: SendMessageInput,
     profile: ProfileDocument,
     account: MailAccount,
-    draft?: StoredDraft,
+    draft: StoredDraft,
     scheduled?: ScheduledSend,
   ): Promise<DeliveryResult> {
     const attachmentIds = readAttachmentIds(input.attachmentIds);
-    const signature = scheduled ? readDraftSignature(profile, draft?.mailSignature) : input.mailSignature;
+    const signature = scheduled ? readDraftSignature(profile, draft.mailSignature) : input.mailSignature;
     const message: OutgoingMessage = { ...contentOf(input), ...(signature && { mailSignature: signature }) };
     const sender = withSenderName(profile, account, scheduled);
     const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
-    let result: DeliveryResult;
+    let delivery: Delivery;
     try {
       message.attachments = files.map(({ filename, bytes }) => ({
         filename,
@@ -77,33 +84,25 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
         contentType: libmime.detectMimeType(filename),
         content: bytes,
       }));
-      result = await handOver(sender, message, scheduled ? undefined : draft?.id, input.isRepeated === true);
+      await recordSending(draft.id, { isScheduled: scheduled !== undefined, isRepeated: input.isRepeated });
+      delivery = await handOver(sender, message, draft.id);
     } finally {
       clearContents(files);
     }
 
     picks.release(attachmentIds);
-    if (draft) delivered.add(draft.id);
-    const isSettled = await settle(account.id, result.accepted, draft?.id);
-    if (isSettled || !draft) return result;
-    return { ...result, warning: [result.warning, NOT_REMOVED].filter(Boolean).join(' ') };
+    delivered.add(draft.id);
+    return settle(sender, delivery, draft.id);
   }
 
-  /** A draft that is `recorded` can only be sent again by somebody who knows how this sending ended. */
-  async function handOver(
-    sender: MailAccount,
-    message: OutgoingMessage,
-    recorded: string | undefined,
-    isRepeated: boolean,
-  ): Promise<DeliveryResult> {
-    if (recorded !== undefined) await recordSending(recorded, isRepeated);
+  async function handOver(sender: MailAccount, message: OutgoingMessage, draftId: string): Promise<Delivery> {
     try {
       return await mail.sendMessage(sender, message);
     } catch (error) {
       if (error instanceof UnconfirmedDelivery) {
         throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });
       }
-      if (recorded !== undefined) await forgetSending(recorded);
+      await forgetSending(draftId);
       throw error;
     }
   }
@@ -112,12 +111,15 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
    * Written before the letter leaves, and kept until it is known how the sending ended: whoever sends the draft after
    * a crash or a lost connection is told first.
    */
-  async function recordSending(draftId: string, isRepeated: boolean): Promise<void> {
+  async function recordSending(
+    draftId: string,
+    { isScheduled, isRepeated }: { isScheduled: boolean; isRepeated: boolean | undefined },
+  ): Promise<void> {
     const isUnconfirmed = await mutate((profile) => {
       const draft = profile.drafts?.find(({ id }) => id === draftId);
       if (!draft) throw new UserError(GONE);
-      assertNotScheduled(profile, draftId);
-      const mustTell = draft.sendingSince !== undefined && !isRepeated;
+      if (!isScheduled) assertNotScheduled(profile, draftId);
+      const mustTell = draft.sendingSince !== undefined && isRepeated !== true;
       if (mustTell) delete draft.sendingSince;
       else draft.sendingSince = now().toISOString();
       return mustTell;
@@ -135,24 +137,38 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     });
   }
 
-  /** Removes the sent draft and remembers its recipients. False when the draft is still there. */
-  async function settle(accountId: string, accepted: readonly string[], draftId?: string): Promise<boolean> {
-    if (draftId === undefined && accepted.length === 0) return true;
-    const removeDraft = (profile: ProfileDocument) => {
-      profile.drafts = (profile.drafts ?? []).filter(({ id }) => id !== draftId);
+  /** The letter has left: its copy takes the place of its draft, and nothing that fails here is a failed sending. */
+  async function settle(sender: MailAccount, delivery: Delivery, draftId: string): Promise<DeliveryResult> {
+    const { copy, ...result } = delivery;
+    const isReplaced = await replaceDraft(sender.id, delivery, draftId);
+    const isFiled = !copy || (await sentCopies.fileNow(sender, copy));
+    // A draft that could not be replaced is the user's only copy until the server has one.
+    const isRemoved = isReplaced || (isFiled && (await removeDraft(draftId)));
+    if (isRemoved) delivered.delete(draftId);
+    const warning = [result.warning, !isFiled && NO_SENT_COPY, !isRemoved && NOT_REMOVED].filter(Boolean);
+    return {
+      ...result,
+      ...(copy && { sentCopySaved: isFiled }),
+      ...(warning.length > 0 && { warning: warning.join(' ') }),
     };
-    try {
-      await mutate((profile) => {
-        removeDraft(profile);
-        const isKnown = profile.accounts.some(({ id }) => id === accountId);
-        if (isKnown && accepted.length > 0) rememberRecipients(profile, accountId, accepted);
-      }).catch(() => mutate(removeDraft));
-    } catch {
-      return false;
-    }
-    if (draftId !== undefined) delivered.delete(draftId);
-    return true;
   }
+
+  async function replaceDraft(
+    accountId: string,
+    { copy, accepted }: Delivery,
+    draftId: string,
+  ): Promise<boolean> {
+    const written: string[] = [];
+    const change = async (profile: ProfileDocument) => {
+      dropDraft(profile, draftId);
+      if (!profile.accounts.some(({ id }) => id === accountId)) return;
+      if (accepted.length > 0) rememberRecipients(profile, accountId, accepted);
+      if (copy) await sentCopies.keep(profile, accountId, copy, written);
+    };
+    return succeeds(mutate(change, () => attachments.discard(written)));
+  }
+
+  const removeDraft = (draftId: string) => succeeds(mutate((profile) => dropDraft(profile, draftId)));
 
   return {
     send(...letter: Parameters<typeof send>): Promise<DeliveryResult> {
@@ -170,6 +186,17 @@ export function createLetterSending({ load, mutate, mail, picks, attachments, no
     /** The draft is gone by another way. */
     forget: (draftId: string) => void delivered.delete(draftId),
   };
+}
+
+function dropDraft(profile: ProfileDocument, draftId: string): void {
+  profile.drafts = profile.drafts?.filter(({ id }) => id !== draftId) ?? [];
+}
+
+function succeeds(work: Promise<unknown>): Promise<boolean> {
+  return work.then(
+    () => true,
+    () => false,
+  );
 }
 
 function contentOf(input: SendMessageInput): OutgoingMessage {

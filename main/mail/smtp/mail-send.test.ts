@@ -7,7 +7,7 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { directMailContext } from '../direct-mail-context.ts';
 import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
 import type { OutgoingMessage } from '../mail-provider.ts';
-import { sendMessage } from './mail-send.ts';
+import { fileSentCopy, sendMessage } from './mail-send.ts';
 import { buildLetter, recipients } from './outgoing-letter.ts';
 import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
@@ -40,9 +40,9 @@ const sentCopies = () =>
     return copies.map(({ flags, source }) => ({ isRead: flags?.has('\\Seen'), source }));
   });
 
-test('a letter arrives as it was written, keeps its hidden recipients hidden and is filed once', async () => {
+test('a letter arrives as it was written, keeps its hidden recipients hidden and is filed once, however often that is tried', async () => {
   const png = 'iVBORw0KGgo=';
-  const result = await sendMessage(context, account, {
+  const { copy, ...result } = await sendMessage(context, account, {
     ...letter,
     to: 'boris@velmora.test; vera@velmora.test',
     bcc: 'hidden@velmora.test',
@@ -61,7 +61,7 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
     messageId: expect.stringMatching(/^<[\w-]{36}@velmora\.test>$/),
     accepted: ['boris@velmora.test', 'vera@velmora.test', 'hidden@velmora.test'],
     rejected: [],
-    sentCopySaved: true,
+    sentCopySaved: false,
   });
 
   const source = smtp.received[0]?.source ?? Buffer.alloc(0);
@@ -82,6 +82,11 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   expect(received.html).toContain(`<h1 style="margin:0 0 8px;">Смета на «Дом»</h1>`);
   expect(received.html).toContain(`<img src="cid:${picture?.cid}"`);
 
+  if (!copy) throw new Error('There is nothing to file');
+  const elsewhere = { ...account, imap: { ...account.imap, port: 1 } };
+  await expect(fileSentCopy(context, elsewhere, copy)).rejects.toThrow();
+  await fileSentCopy(context, account, copy);
+  await fileSentCopy(context, account, copy);
   expect(await sentCopies()).toEqual([{ isRead: true, source }]);
 });
 
@@ -97,27 +102,6 @@ test('a plain letter stays plain, and one with a designed signature becomes HTML
     '<div style="white-space:pre-wrap;">a &lt; b<br>c</div>' +
       '<div style="margin-top:16px;">-- <br><div><a href="https://velmora.ru">https://velmora.ru</a></div></div>',
   );
-});
-
-test('a copy that the provider has filed by itself is not filed again', async () => {
-  const composeMail: typeof context.composeMail = async (options) => {
-    const source = await context.composeMail(options);
-    await imap.addMessages(user.email, 'Отправленные', [{ source }]);
-    return source;
-  };
-  const before = await sentCopies();
-  await sendMessage({ ...context, composeMail }, account, letter);
-  expect(await sentCopies()).toHaveLength(before.length + 1);
-});
-
-test('a copy that cannot be filed is a warning, for the letter is sent', async () => {
-  const elsewhere = { ...account, imap: { ...account.imap, port: 1 } };
-  const result = await sendMessage(context, elsewhere, letter);
-  expect(result).toMatchObject({
-    sentCopySaved: false,
-    warning: expect.stringContaining('Повторная отправка не требуется.'),
-  });
-  expect(smtp.received).toHaveLength(1);
 });
 
 test('a server that takes the letter and never comes to the end of its answer is not waited for', async () => {

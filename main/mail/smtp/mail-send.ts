@@ -1,26 +1,22 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { PRESETS } from '../../../shared/accounts/presets.ts';
-import type { DeliveryResult } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
 import type { DirectMailContext } from '../direct-mail-context.ts';
 import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
-import type { OutgoingMessage } from '../mail-provider.ts';
+import type { Delivery, OutgoingMessage, SentCopy } from '../mail-provider.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
 import { smtpTransport } from './smtp-connection.ts';
 import { smtpSendError } from './smtp-send-error.ts';
 
-const NO_SENT_COPY =
-  'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
-
-/** Delivers a letter and keeps a copy. Once the server has taken it, nothing that follows is a failure. */
+/** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
 export async function sendMessage(
   context: DirectMailContext,
   input: MailAccount,
   message: OutgoingMessage,
-): Promise<DeliveryResult> {
+): Promise<Delivery> {
   const account = directAccount(input);
   const isOverGmailApi = isManagedGmail(account);
   const letter = await buildLetter(context, account, message, isOverGmailApi);
@@ -28,20 +24,17 @@ export async function sendMessage(
     if (!context.sendGmail) return fail('Подключение Gmail API недоступно.', 'GMAIL_API_UNAVAILABLE');
     return context.sendGmail(account, letter);
   }
-  const delivery = await deliver(context, account, letter);
-  try {
-    if (!filesOwnCopy(account)) await fileSentCopy(context, account, letter);
-    return { ...delivery, sentCopySaved: true };
-  } catch {
-    return { ...delivery, warning: NO_SENT_COPY };
-  }
+  const recipients = await deliver(context, account, letter);
+  const { messageId, raw: source } = letter;
+  if (filesOwnCopy(account)) return { messageId, ...recipients, sentCopySaved: true };
+  return { messageId, ...recipients, sentCopySaved: false, copy: { messageId, source } };
 }
 
 async function deliver(
   context: DirectMailContext,
   account: DirectAccount,
   { raw, messageId, recipients }: OutgoingLetter,
-): Promise<DeliveryResult> {
+): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
   let isHandedOver = false;
   let token: string | undefined;
   try {
@@ -64,12 +57,7 @@ async function deliver(
         raw: bytesAsStream(raw),
         messageId,
       });
-      return {
-        messageId,
-        accepted: addressTexts(accepted),
-        rejected: addressTexts(rejected),
-        sentCopySaved: false,
-      };
+      return { accepted: addressTexts(accepted), rejected: addressTexts(rejected) };
     } finally {
       transport.close();
     }
@@ -92,15 +80,16 @@ function filesOwnCopy({ smtp, imap }: DirectAccount): boolean {
   return smtp.host === PRESETS.gmail.smtp.host && imap.host === PRESETS.gmail.imap.host;
 }
 
-async function fileSentCopy(
+/** Puts the letter into the Sent folder, unless the server or an earlier attempt has done so. */
+export async function fileSentCopy(
   context: DirectMailContext,
-  account: DirectAccount,
-  { raw, messageId }: OutgoingLetter,
+  account: MailAccount,
+  { messageId, source }: SentCopy,
 ): Promise<void> {
   await withClient(context, account, async (client) => {
     const folder = await resolveFolder(client, 'Sent');
     await client.openMailbox(folder);
     const copies = await client.search({ header: { 'message-id': messageId } });
-    if (copies.length === 0) await client.append(folder, raw, ['\\Seen']);
+    if (copies.length === 0) await client.append(folder, source, ['\\Seen']);
   });
 }

@@ -1,0 +1,130 @@
+import { randomUUID } from 'node:crypto';
+import { setTimeout as delay } from 'node:timers/promises';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
+import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
+import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { attachmentReference } from '../drafts/attachment-rules.ts';
+import {
+  clearContents,
+  type LetterAttachment,
+  type LetterAttachments,
+  readContents,
+} from './letter-attachments.ts';
+
+const FIRST_PAUSE = 15_000;
+const LONGEST_PAUSE = 300_000;
+
+/**
+ * A delivered letter that the Sent folder lacks. Its source lies encrypted among the files of the drafts, cut into
+ * pieces that are no larger than theirs.
+ */
+export type UnfiledCopy = { accountId: string; messageId: string; attachments: DraftAttachmentRef[] };
+
+type Dependencies = ProfileStore & {
+  mail: Pick<MailProvider, 'fileSentCopy'>;
+  attachments: LetterAttachments;
+};
+
+export type SentCopies = ReturnType<typeof createSentCopies>;
+
+/** Keeps every sent letter until the server has its copy: its draft is gone by then. */
+export function createSentCopies({ load, mutate, mail, attachments }: Dependencies) {
+  const stopping = new AbortController();
+  /** Filed by whoever has just sent them. */
+  const atHand = new Set<string>();
+  let isFiling = false;
+
+  /** Files the copy, unless the server has it, and forgets it here. */
+  async function file(account: MailAccount, copy: SentCopy): Promise<void> {
+    await mail.fileSentCopy(account, copy);
+    const isOther = ({ messageId }: UnfiledCopy) => messageId !== copy.messageId;
+    if ((await load()).unfiledCopies?.every(isOther) ?? true) return;
+    await mutate((profile) => {
+      profile.unfiledCopies = profile.unfiledCopies?.filter(isOther) ?? [];
+    }).catch(retry);
+  }
+
+  async function fileKept(account: MailAccount): Promise<void> {
+    const profile = await load();
+    for (const kept of profile.unfiledCopies ?? []) {
+      if (kept.accountId !== account.id || atHand.has(kept.messageId)) continue;
+      const pieces = await readContents(attachments.ofDraft(kept, profile)).catch(() => []);
+      if (pieces.length === 0) continue;
+      const source = Buffer.concat(pieces.map(({ bytes }) => bytes));
+      clearContents(pieces);
+      try {
+        await file(account, { messageId: kept.messageId, source });
+      } catch (error) {
+        // One letter that the server refuses holds up no other.
+        if (!isServerRefusal(error) || error.authenticationFailed) return;
+      }
+    }
+  }
+
+  async function fileAllKept(firstPause: number): Promise<void> {
+    const { signal } = stopping;
+    for (let pause = firstPause; ; pause = Math.min(Math.max(2 * pause, FIRST_PAUSE), LONGEST_PAUSE)) {
+      await delay(pause, undefined, { signal, ref: false });
+      const { accounts, unfiledCopies = [] } = await load();
+      if (unfiledCopies.length === 0) return;
+      await Promise.allSettled(accounts.map(fileKept));
+    }
+  }
+
+  /** Brings what is kept to the servers, again and again until they have all of it. */
+  function start(firstPause = 0): void {
+    if (isFiling) return;
+    isFiling = true;
+    fileAllKept(firstPause)
+      .catch(() => {})
+      .finally(() => {
+        isFiling = false;
+      });
+  }
+
+  const retry = () => start(FIRST_PAUSE);
+
+  return {
+    start: () => start(),
+    stop: () => stopping.abort(),
+
+    /** Part of the write that removes the draft. `written` learns of each file before it is written. */
+    async keep(
+      profile: ProfileDocument,
+      accountId: string,
+      { messageId, source }: SentCopy,
+      written: string[],
+    ): Promise<void> {
+      atHand.add(messageId);
+      const pieces = inPieces(source);
+      await attachments.store(pieces, profile, written);
+      const copy = { accountId, messageId, attachments: pieces.map(attachmentReference) };
+      profile.unfiledCopies = [...(profile.unfiledCopies ?? []), copy];
+    },
+
+    /** Files what was sent just now. False when that has to wait for the server. */
+    async fileNow(account: MailAccount, copy: SentCopy): Promise<boolean> {
+      try {
+        await file(account, copy);
+        return true;
+      } catch {
+        retry();
+        return false;
+      } finally {
+        atHand.delete(copy.messageId);
+      }
+    },
+  };
+}
+
+function inPieces(source: Buffer): LetterAttachment[] {
+  const count = Math.ceil(source.length / MAX_ATTACHMENT_BYTES);
+  return Array.from({ length: count }, (_, index) => {
+    const piece = source.subarray(index * MAX_ATTACHMENT_BYTES, (index + 1) * MAX_ATTACHMENT_BYTES);
+    // Who stores an attachment clears what it has read.
+    const read = async () => Buffer.from(piece);
+    return { id: randomUUID(), filename: 'letter.eml', size: piece.length, isStored: false, read };
+  });
+}
