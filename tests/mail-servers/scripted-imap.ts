@@ -11,7 +11,7 @@ import { trustedCertificate } from './certificate.ts';
 export type Answer = string | null;
 export type Script = Record<string, Answer | ((command: string) => Answer)>;
 
-const DRIP_MS = 20;
+const DRIP_MS = 5;
 
 const DEFAULTS: Script = {
   CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS MOVE\n$ OK',
@@ -39,16 +39,18 @@ export async function startScriptedImap(script: Script) {
     sockets.add(socket);
     socket.on('error', () => {});
     socket.write('* OK ready\r\n');
-    createInterface(socket).on('line', (line) => {
-      const [tag = '', ...words] = line.split(' ');
-      const command = words.join(' ');
-      commands.push(command);
-      const [, told = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
-      const answer = typeof told === 'function' ? told(command) : told;
-      if (answer === 'drop') socket.destroy();
-      else if (answer === 'drip') drip(socket);
-      else if (answer !== null) socket.write(`${answer.replaceAll('$', tag).replaceAll('\n', '\r\n')}\r\n`);
-    });
+    createInterface(socket)
+      .on('error', () => {})
+      .on('line', (line) => {
+        const [tag = '', ...words] = line.split(' ');
+        const command = words.join(' ');
+        commands.push(command);
+        const [, told = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
+        const answer = typeof told === 'function' ? told(command) : told;
+        if (answer === 'drop') socket.destroy();
+        else if (answer === 'drip') drip(socket);
+        else if (answer !== null) socket.write(`${answer.replaceAll('$', tag).replaceAll('\n', '\r\n')}\r\n`);
+      });
   });
   await once(server.listen(0, '127.0.0.1'), 'listening');
 

@@ -34,7 +34,8 @@ type HiddenMembers = {
 };
 const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => ImapFlow & HiddenMembers;
 
-/** A server that only says that it is still there, or sends a letter byte by byte, is not waited for without end. */
+/** Commands that may take long on a slow line. In all others whatever the server says before its answer is no progress. */
+const CARRIES_MUCH = /^(?:(?:UID )?(?:FETCH|SEARCH)|X?LIST|APPEND)$/;
 const LEAST_PROGRESS_BYTES = 64 * 1024;
 const PIECE_BYTES = 64 * 1024;
 
@@ -100,7 +101,8 @@ export class ImapSession extends Connection {
     const watch = setInterval(() => {
       const before = transferred;
       transferred = this.#transferredBytes;
-      if (transferred - before < LEAST_PROGRESS_BYTES) this.close();
+      const getsOn = CARRIES_MUCH.test(command[0]) && transferred - before >= LEAST_PROGRESS_BYTES;
+      if (!getsOn) this.close();
     }, this.#progressTimeout);
     const end = () => clearInterval(watch);
     completed.then(end, end);
