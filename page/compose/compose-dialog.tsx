@@ -52,6 +52,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
   const [panel, setPanel] = useState<Panel>();
   const [isScheduling, setScheduling] = useState(false);
+  const [sendingTime, setSendingTime] = useState('');
+  const [hasConsent, setConsent] = useState(false);
   const hasCopies = () => session.get().draft.cc !== '' || session.get().draft.bcc !== '';
   const [showsCopies, setShowsCopies] = useState(hasCopies);
   const { draft, running, sharedState, error } = state;
@@ -81,8 +83,14 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     if (canLeave) void actions.send();
   }
 
+  function toggleSchedule(): void {
+    setScheduling(!isScheduling);
+    setConsent(false);
+  }
+
   function changeAccount(accountId: string): void {
     signature.changeAccount(accountId);
+    setConsent(false);
     if (isSigning) setPanel(undefined);
   }
 
@@ -169,11 +177,14 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           )}
           {isScheduling && offersSchedule && !sharedState && (
             <SchedulePanel
-              accountId={draft.accountId}
+              time={sendingTime}
+              hasConsent={hasConsent}
               isShared={isShared}
               isBusy={running !== undefined}
               canSchedule={canLeave}
-              onSchedule={actions.schedule}
+              onTime={setSendingTime}
+              onConsent={setConsent}
+              onSchedule={() => actions.schedule(sendingTime, hasConsent)}
             />
           )}
         </div>
@@ -181,7 +192,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           state={state}
           isShared={isShared}
           canSend={canLeave}
-          canEdit={!isOff && !isSigning}
+          isSigning={isSigning}
           hasAccount={account !== undefined}
           isContinued={request.draft !== undefined}
           actions={actions}
@@ -193,9 +204,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
                 }
               : undefined
           }
-          schedule={
-            offersSchedule ? { isOpen: isScheduling, toggle: () => setScheduling(!isScheduling) } : undefined
-          }
+          schedule={offersSchedule ? { isOpen: isScheduling, toggle: toggleSchedule } : undefined}
         />
       </form>
     </Modal>

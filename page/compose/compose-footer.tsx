@@ -8,7 +8,8 @@ type Props = {
   state: ComposeSessionState;
   isShared: boolean;
   canSend: boolean;
-  canEdit: boolean;
+  /** The signatures are being edited in place of the letter. */
+  isSigning: boolean;
   hasAccount: boolean;
   /** It was a draft already when the composer opened. */
   isContinued: boolean;
@@ -19,8 +20,10 @@ type Props = {
 };
 
 export function ComposeFooter(props: Props) {
-  const { state, isShared, canSend, canEdit, hasAccount, isContinued, actions, options, schedule } = props;
+  const { state, isShared, canSend, isSigning, hasAccount, isContinued, actions, options, schedule } = props;
   const { running, sharedState, sendOperationId, isSaved } = state;
+  const isOff = running !== undefined || sharedState !== undefined;
+  const canEdit = !isOff && !isSigning;
   const canDelete =
     !running && (!sharedState || (sharedState === 'deliveryUnknown' && sendOperationId !== undefined));
   return (
@@ -33,7 +36,7 @@ export function ComposeFooter(props: Props) {
         <IconButton
           label="Запланировать отправку"
           pressed={schedule.isOpen}
-          disabled={!canEdit || !hasAccount}
+          disabled={isOff || !hasAccount}
           onClick={schedule.toggle}
         >
           <Clock />

@@ -7,7 +7,8 @@ const controlsOf = (part: Element | null) => [...(part?.querySelectorAll<HTMLEle
 export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | null> {
   const panel = useRef<Panel>(null);
   useLayoutEffect(() => {
-    controlsOf(panel.current)[0]?.focus();
+    controlsOf(panel.current)[0]?.focus({ preventScroll: true });
+    panel.current?.scrollIntoView();
   }, []);
   return panel;
 }

@@ -1,18 +1,17 @@
-import { useState } from 'react';
-
 type Props = {
-  accountId: string;
+  /** What the date-and-time field holds. */
+  time: string;
+  hasConsent: boolean;
   isShared: boolean;
   isBusy: boolean;
   canSchedule: boolean;
-  onSchedule: (localTime: string, hasConsent: boolean) => void;
+  onTime: (time: string) => void;
+  onConsent: (hasConsent: boolean) => void;
+  onSchedule: () => void;
 };
 
-export function SchedulePanel({ accountId, isShared, isBusy, canSchedule, onSchedule }: Props) {
-  const [time, setTime] = useState('');
-  /** It is given for one sender. */
-  const [consentedFor, setConsentedFor] = useState<string>();
-  const hasConsent = consentedFor === accountId;
+export function SchedulePanel(props: Props) {
+  const { time, hasConsent, isShared, isBusy, canSchedule, onTime, onConsent, onSchedule } = props;
   return (
     <div className="schedule-panel">
       <label className="field">
@@ -21,14 +20,14 @@ export function SchedulePanel({ accountId, isShared, isBusy, canSchedule, onSche
           type="datetime-local"
           value={time}
           disabled={isBusy}
-          onChange={({ target }) => setTime(target.value)}
+          onChange={({ target }) => onTime(target.value)}
         />
       </label>
       <button
         type="button"
         className="button"
         disabled={!canSchedule || time === '' || (isShared && !hasConsent)}
-        onClick={() => onSchedule(time, hasConsent)}
+        onClick={onSchedule}
       >
         Запланировать
       </button>
@@ -43,7 +42,7 @@ export function SchedulePanel({ accountId, isShared, isBusy, canSchedule, onSche
               type="checkbox"
               checked={hasConsent}
               disabled={isBusy}
-              onChange={() => setConsentedFor(hasConsent ? undefined : accountId)}
+              onChange={() => onConsent(!hasConsent)}
             />
             Разрешить отправку через Velmora Sync
           </label>

@@ -1,6 +1,5 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { AttachmentInfo } from '../../shared/mail/message.ts';
-import { withoutRepeatedInvitation } from '../attachments/invitation-files.ts';
 import { createStore } from '../kit/store.ts';
 import { messageRef } from '../model/message-keys.ts';
 import type { ComposeDraftState } from './compose-draft.ts';
@@ -15,7 +14,6 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     /** The draft's attachment that each one became. */
     taken: new Map<number, string>() as ReadonlyMap<number, string>,
   });
-  const files = withoutRepeatedInvitation(message.attachments);
 
   const forward = () => {
     const { chosen } = get();
@@ -33,7 +31,7 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     /** The files that the draft does not have. One that is removed from it is offered again. */
     offered(draft: ComposeDraftState): AttachmentInfo[] {
       const present = new Set(draft.attachments.map(({ id }) => id));
-      return files.filter(({ index }) => !present.has(get().taken.get(index) ?? ''));
+      return message.attachments.filter(({ index }) => !present.has(get().taken.get(index) ?? ''));
     },
 
     /** Saves the draft together with the ticked files; nothing happens without any. */

@@ -26,7 +26,9 @@ export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, dis
     const { activeElement } = document;
     if (fields.length < before.length && activeElement === document.body) fields.at(-1)?.focus();
     const isPressed = activeElement instanceof HTMLButtonElement && row.current?.contains(activeElement);
-    if (isPressed) fields.find((field) => !before.includes(field))?.focus();
+    // The pressed button may have gone to another place in the list.
+    const isGone = before.length > 0 && activeElement === document.body;
+    if (isPressed || isGone) fields.find((field) => !before.includes(field))?.focus();
   });
 
   const label = BLOCK_TYPE_LABELS.get(block.type) ?? 'Блок';
@@ -47,6 +49,7 @@ export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, dis
       </div>
       <IconButton
         label={`Удалить блок «${label}»`}
+        title="Удалить блок"
         className="small block-remove"
         disabled={disabled}
         onClick={() => editing.removeBlock(index)}

@@ -31,7 +31,7 @@ export function ColumnFields({ block, disabled, onChange }: BlockFieldsProps<Blo
       ))}
       <IconButton
         label="Добавить колонку"
-        className="small"
+        className="small block-add-field"
         disabled={disabled || items.length >= COMPOSE_COLUMNS[1]}
         onClick={() => change([...items, ''])}
       >

@@ -131,6 +131,9 @@ test('Enter leads out of a block from its first field and breaks the line in its
   await field('Пункт 2').click();
   await userEvent.keyboard('{End}{Enter}/фон');
   await expect.element(menu).not.toBeInTheDocument();
+  await page.getByRole('button', { name: 'Добавить пункт' }).click();
+  await expect.element(field('Пункт 3')).toHaveFocus();
+  await page.getByRole('button', { name: 'Удалить пункт 3' }).click();
   await field('Пункт 1').click();
   await userEvent.keyboard('{End}{Control>}{Enter}{/Control}тень{Enter}конец');
   const items = ['свет\nтень', 'звук\n/фон'];

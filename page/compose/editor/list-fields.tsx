@@ -105,7 +105,7 @@ function ItemRows<Item>({ items, children, disabled, onRemove, ...rest }: ItemRo
       {index === items.length - 1 && (
         <IconButton
           label={addLabel}
-          className="small"
+          className="small block-add-field"
           disabled={disabled || items.length >= COMPOSE_ITEMS[1]}
           onClick={onAdd}
         >

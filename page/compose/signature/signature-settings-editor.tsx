@@ -36,17 +36,19 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
   const { busy, failure, run } = useSingleAction();
   const { templates } = copy;
   const panel = useFocusInside<HTMLFieldSetElement>();
+  const titleId = useId();
 
   return (
-    <fieldset ref={panel} className="signature-settings" aria-label="Настройки подписей" disabled={busy}>
+    <fieldset ref={panel} className="signature-settings" aria-labelledby={titleId} disabled={busy}>
+      <h3 id={titleId}>Настройки подписей</h3>
       <SignatureTemplateEditor settings={copy} account={account} run={run} onChange={setCopy} />
-      <section aria-label="Подпись аккаунта">
-        <h3>{account.email}</h3>
+      <section aria-label="Подпись аккаунта" className="account-signature">
+        <h4>{account.email}</h4>
         <AccountFields settings={copy} account={account} groups={groups} onChange={setCopy} />
       </section>
       {groups.length > 0 && (
         <section aria-label="Подпись группы">
-          <h3>Группы и подгруппы</h3>
+          <h4>Группы и подгруппы</h4>
           <GroupFields
             groups={groups}
             templates={templates}
@@ -59,7 +61,7 @@ export function SignatureSettingsEditor({ settings, account, groups, onSave, onC
         </section>
       )}
       {failure && <InlineError>{failure}</InlineError>}
-      <div className="option-buttons end">
+      <div className="option-buttons">
         <button type="button" className="button" onClick={onCancel}>
           Отменить
         </button>

@@ -1,5 +1,5 @@
 import { Plus, Trash2 } from 'lucide-react';
-import { useEffect, useRef, useState } from 'react';
+import { Fragment, useEffect, useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import {
   MAX_SIGNATURE_BLOCKS,
@@ -62,7 +62,7 @@ export function SignatureTemplateEditor({ settings, account, run, onChange }: Pr
   return (
     <section aria-label="Шаблоны подписей">
       <header>
-        <h3>Шаблоны подписей</h3>
+        <h4>Шаблоны подписей</h4>
         <button
           type="button"
           className="button plain"
@@ -162,8 +162,13 @@ function TemplateForm({ template, run, onChange }: TemplateFormProps) {
         />
       </label>
       <p className="note">
-        Переменные для текста и ссылок{' '}
-        <code>{SIGNATURE_VARIABLES.map((variable) => `{{${variable}}}`).join(' ')}</code>
+        Переменные для текста и ссылок
+        {SIGNATURE_VARIABLES.map((variable) => (
+          <Fragment key={variable}>
+            {' '}
+            <code>{`{{${variable}}}`}</code>
+          </Fragment>
+        ))}
       </p>
       {blocks.map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: the blocks of a signature have nothing but their place
