@@ -1,9 +1,17 @@
-import { Archive, LoaderCircle, Star, Trash2 } from 'lucide-react';
+import { Archive, LoaderCircle, Pencil, Plus, Star, Trash2, Users } from 'lucide-react';
+import { useState } from 'react';
 import { createRoot } from 'react-dom/client';
 import './look.css';
 import { BrandMark } from './brand.tsx';
+import { EmptyState } from './empty-state.tsx';
+import { EntryRow } from './entry-row.tsx';
+import { FindField } from './find-field.tsx';
 import { IconButton } from './icon-button.tsx';
 import { InlineError } from './inline-error.tsx';
+import { Modal } from './modal.tsx';
+import { SectionTabs } from './section-tabs.tsx';
+import { Setting } from './setting.tsx';
+import { TextField } from './text-field.tsx';
 
 // Every control in one theme, for looking at: gallery.html?theme=cosmos&accent=green
 const wanted = new URLSearchParams(location.search);
@@ -11,6 +19,113 @@ const theme = wanted.get('theme') ?? 'light';
 document.documentElement.dataset.theme = ['light', 'gray'].includes(theme) ? 'light' : 'dark';
 document.documentElement.dataset.appearanceTheme = theme;
 document.documentElement.dataset.appearanceAccent = wanted.get('accent') ?? 'blue';
+
+/** What the dialogs with lists and the settings are put together from. */
+function Lists() {
+  const [tab, setTab] = useState('people');
+  const [wanted, setWanted] = useState('');
+  const [open, setOpen] = useState(false);
+  const tabs = (
+    <SectionTabs
+      label="Разделы"
+      tabs={[
+        { tab: 'people', label: 'Люди' },
+        { tab: 'devices', label: 'Устройства' },
+      ]}
+      current={tab}
+      onChange={setTab}
+    />
+  );
+  const list = (
+    <ul className="entries">
+      <EntryRow
+        mark={<span className="chip">БО</span>}
+        title="Борис Орлов"
+        detail="orlov.foto@example.test"
+        aside="Папка · Подрядчики"
+        actions={
+          <>
+            <IconButton label="Изменить">
+              <Pencil />
+            </IconButton>
+            <IconButton label="Удалить" className="danger">
+              <Trash2 />
+            </IconButton>
+          </>
+        }
+      />
+      <EntryRow
+        mark={<i className="dot" style={{ '--chip': '#c07a35' }} />}
+        title="Ноутбук Анны"
+        detail="Сессия до 2 апр. 2026 г., 21:47"
+        actions={
+          <button type="button" className="button plain">
+            Отключить
+          </button>
+        }
+      />
+    </ul>
+  );
+  return (
+    <>
+      {tabs}
+      {list}
+      <div className="sections">
+        <Setting name="Автоматическая синхронизация">
+          <p className="state">
+            <i className="dot good" /> Синхронизация включена
+          </p>
+          <div className="buttons">
+            <button type="button" className="button" onClick={() => setOpen(true)}>
+              Открыть список
+            </button>
+            <button type="button" className="button tonal">
+              Добавить
+            </button>
+            <button type="button" className="button danger-quiet">
+              Удалить
+            </button>
+          </div>
+        </Setting>
+        <Setting name="На своём тоне">
+          <div className="panel">
+            <div className="field-columns">
+              <TextField label="Имя" value="Борис" onChange={() => {}} />
+              <TextField label="Фамилия" value="Орлов" onChange={() => {}} />
+            </div>
+          </div>
+        </Setting>
+      </div>
+      {open && (
+        <Modal
+          title="Адресная книга"
+          wide
+          tall
+          onClose={() => setOpen(false)}
+          tools={
+            <>
+              {tabs}
+              <FindField label="Поиск" value={wanted} onChange={setWanted} />
+              <button type="button" className="button primary">
+                <Plus /> Новый контакт
+              </button>
+            </>
+          }
+          footer={
+            <>
+              <span className="note start">Контактов: 1</span>
+              <button type="button" className="button" onClick={() => setOpen(false)}>
+                Готово
+              </button>
+            </>
+          }
+        >
+          {wanted ? <EmptyState icon={Users}>Никого не нашлось.</EmptyState> : list}
+        </Modal>
+      )}
+    </>
+  );
+}
 
 function Gallery() {
   return (
@@ -75,6 +190,7 @@ function Gallery() {
           <span className="chip">С</span> Студия <span className="tag">Черновик</span>
         </button>
       </div>
+      <Lists />
       <InlineError>Не удалось сохранить. Проверьте подключение.</InlineError>
     </main>
   );

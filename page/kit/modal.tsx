@@ -10,6 +10,12 @@ type Props = {
   children: ReactNode;
   onClose: () => void;
   wide?: boolean;
+  /** Keeps one height: for lists and for anything with tabs. */
+  tall?: boolean;
+  /** Stays in place under the title. */
+  tools?: ReactNode;
+  /** The last line, which stays in place too. A form has its own: `FormButtons`. */
+  footer?: ReactNode;
   /** Closing loses nothing of what was filled in. */
   savesItself?: boolean;
 };
@@ -23,7 +29,8 @@ const openDialogs: HTMLElement[] = [];
  * The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. Once a form was
  * filled in, the backdrop no longer does: a slip of the mouse would lose it.
  */
-export function Modal({ title, children, onClose, wide = false, savesItself = false }: Props) {
+export function Modal(props: Props) {
+  const { title, children, onClose, wide, tall, tools, footer, savesItself = false } = props;
   const dialog = useRef<HTMLDivElement>(null);
   const isFilledIn = useRef(false);
   const titleId = useId();
@@ -68,7 +75,7 @@ export function Modal({ title, children, onClose, wide = false, savesItself = fa
     >
       <div
         ref={dialog}
-        className={wide ? 'modal modal-wide' : 'modal'}
+        className={`modal ${wide ? 'modal-wide' : ''} ${tall ? 'modal-tall' : ''}`.trimEnd()}
         role="dialog"
         aria-modal="true"
         aria-labelledby={titleId}
@@ -82,7 +89,9 @@ export function Modal({ title, children, onClose, wide = false, savesItself = fa
             <X />
           </IconButton>
         </div>
+        {tools && <div className="modal-tools">{tools}</div>}
         <div className="modal-body">{children}</div>
+        {footer && <footer className="modal-footer">{footer}</footer>}
       </div>
     </div>,
     document.body,

@@ -2,6 +2,7 @@ import { useState } from 'react';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
+import { SectionTabs } from '../kit/section-tabs.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -20,30 +21,32 @@ export default function SettingsDialog({ request, onClose }: DialogProps<'settin
   }
 
   return (
-    <Modal title="Настройки" wide onClose={close}>
-      <nav className="settings-tabs" aria-label="Разделы настроек">
-        {SETTINGS_SECTIONS.map((choice) => (
-          <button
-            key={choice.tab}
-            type="button"
-            aria-current={choice.tab === tab || undefined}
-            data-focus-first={choice.tab === tab || undefined}
-            disabled={busy}
-            onClick={() => setTab(choice.tab)}
-          >
-            {choice.label}
+    <Modal
+      title="Настройки"
+      wide
+      tall
+      onClose={close}
+      tools={
+        <SectionTabs
+          label="Разделы настроек"
+          tabs={SETTINGS_SECTIONS}
+          current={tab}
+          disabled={busy}
+          onChange={setTab}
+        />
+      }
+      footer={
+        <>
+          <small className="note start">Velmora Mail {state.snapshot.version}</small>
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Готово
           </button>
-        ))}
-      </nav>
+        </>
+      }
+    >
       {Content && <Content busy={busy} run={run} />}
       {busy && <ProgressLine>Выполняем действие…</ProgressLine>}
       {failure && <InlineError>{failure}</InlineError>}
-      <footer className="modal-actions">
-        <small className="settings-version note">Velmora Mail {state.snapshot.version}</small>
-        <button type="button" className="button" disabled={busy} onClick={close}>
-          Готово
-        </button>
-      </footer>
     </Modal>
   );
 }
