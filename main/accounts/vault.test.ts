@@ -60,7 +60,7 @@ test('a file that cannot be opened stays as it is and never reads as an empty pr
     expect((await readFile(path)).equals(content)).toBe(true);
   }
   const belowFile = createVault({ path: join(path, 'accounts.vault'), secrets });
-  await expect(belowFile.read()).rejects.toMatchObject({ code: 'ENOTDIR' });
+  await expect(belowFile.read()).rejects.toMatchObject({ code: 'LOCAL_DECRYPT_FAILED' });
 });
 
 test.each([

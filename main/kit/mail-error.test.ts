@@ -23,6 +23,8 @@ test.each([
   [{ message: 'Invalid credentials', authenticationFailed: true }, SIGN_IN],
   [{ code: 'EAUTH' }, SIGN_IN],
   [Object.assign(new Error('connect'), { code: 'ECONNREFUSED' }), NETWORK],
+  [Object.assign(new Error('connect EHOSTUNREACH'), { code: 'EHOSTUNREACH', syscall: 'connect' }), NETWORK],
+  [Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', syscall: 'open' }), UNKNOWN],
   [new Error('Socket closed'), NETWORK],
   [new Error('Письмо не найдено'), 'Письмо не найдено'],
   [new Error(''), UNKNOWN],

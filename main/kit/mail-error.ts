@@ -4,7 +4,8 @@ const KEEPS_ITS_TEXT =
   /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|contacts_provider_|SYNC_)/;
 const NAMES_ITS_SERVER = /^(?:MAIL_CONNECTION_CHECK|MAIL_SMTP_SEND|mail_delivery_unconfirmed)$/;
 const SIGN_IN_REFUSED = /auth|login|credential/i;
-const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|socket/i;
+const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|socket/i;
+const FAILED = 'Не удалось выполнить операцию.';
 
 /** The one text that the user sees for a failure of any origin. */
 export function mailError(error: unknown): string {
@@ -22,5 +23,7 @@ export function mailError(error: unknown): string {
   if (UNREACHABLE.test(`${code} ${message}`)) {
     return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
   }
-  return message.slice(0, 400) || 'Не удалось выполнить операцию.';
+  // The system's own texts are English and name paths.
+  if ('syscall' in failure) return FAILED;
+  return message.slice(0, 400) || FAILED;
 }

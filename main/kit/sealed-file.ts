@@ -30,6 +30,10 @@ export function createSealedFile(dependencies: Dependencies) {
     if (reason) throw unprotected(reason);
   }
 
+  /** A locked keyring says nothing about the file. */
+  const readFailure = (error: unknown) =>
+    unreadable && errorCode(error) !== 'ENCRYPTION_UNAVAILABLE' ? unreadable(error) : error;
+
   return {
     requireProtection,
     async exists(): Promise<boolean> {
@@ -37,16 +41,16 @@ export function createSealedFile(dependencies: Dependencies) {
     },
     /** The content as it was written, or nothing when there is no file. */
     async read(): Promise<Buffer | undefined> {
-      const size = await fileSize(path);
+      const size = await fileSize(path).catch((error) => {
+        throw readFailure(error);
+      });
       if (size === undefined) return undefined;
       await requireProtection();
       if (size > maxFileBytes) throw tooLarge();
       try {
         return await secrets.decrypt(await readFile(path));
       } catch (error) {
-        // A locked keyring says nothing about the file.
-        if (!unreadable || errorCode(error) === 'ENCRYPTION_UNAVAILABLE') throw error;
-        throw unreadable(error);
+        throw readFailure(error);
       }
     },
     /** Puts the content in the place of the last one, or leaves that as it was. */

@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
 import { scriptedBridge } from './scripted-bridge.ts';
@@ -107,6 +108,28 @@ test('a mailbox is worked through with keys: a range is selected, and letter aft
   expect(row(3).element().getBoundingClientRect().top).toBe(place);
   await userEvent.keyboard('{Escape}{Home}{Delete}{Delete}');
   await expect.poll(() => moved).toEqual([3, 2]);
+});
+
+test('mail that is still locked says so instead of greeting a newcomer, and opens once it can', async () => {
+  await page.viewport(1000, 700);
+  const answers = [Promise.withResolvers<StateSnapshot>(), Promise.withResolvers<StateSnapshot>()];
+  const bridge = scriptedBridge(messages) as Required<DesktopBridge>;
+  let asked = 0;
+  await open({ getState: () => answers[asked++]?.promise ?? bridge.getState() });
+  const invitation = page.getByText(/Подключить|Добавить почт/);
+  await expect.element(page.getByText('Открываем почту…')).toBeVisible();
+  await expect.element(invitation).not.toBeInTheDocument();
+
+  answers[0]?.reject(new Error('Хранилище недоступно.'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Хранилище недоступно.');
+  await expect.element(invitation).not.toBeInTheDocument();
+  await expectAccessible();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Повторить')).toBeDisabled();
+  answers[1]?.reject(new Error('Хранилище всё ещё недоступно.'));
+  await expect.element(button('Повторить')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(row(3)).toBeVisible();
 });
 
 test('at midnight the times in the list become dates', async () => {

@@ -9,7 +9,8 @@ import { createWorkspace } from './create-workspace.ts';
 import { OpenDialogs } from './dialogs.tsx';
 import { FocusKeeper } from './focus-keeper.ts';
 import { FOLDER_SCREENS, RAIL_SCREENS } from './screens.ts';
-import { startWorkspace } from './start-workspace.ts';
+import { StartScreen } from './start-screen.tsx';
+import { isProfileKnown, startWorkspace } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
@@ -62,11 +63,13 @@ function Screen() {
   const appearance = useWorkspaceValue(({ get }) => get().appearance);
   const systemDark = useWorkspaceValue(({ get }) => get().systemDark);
   const modalOpen = useWorkspaceValue(({ view }) => view().modalOpen);
+  const isKnown = useWorkspaceValue(({ get }) => isProfileKnown(get()));
   const closeFolders = useWorkspaceValue((workspace) => workspace.closeFolders);
   useLayoutEffect(() => {
     applyAppearance(appearance, systemDark);
     saveAppearance(appearance);
   }, [appearance, systemDark]);
+  if (!isKnown) return <StartScreen />;
   return (
     <>
       <WorkspaceShell

@@ -1,7 +1,9 @@
 import { readFavoriteAccounts } from '../accounts/rail/favorite-accounts.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
 import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
+import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';
 import { runTasks } from './background-tasks.ts';
 import { listenToShortcuts } from './shortcuts.ts';
 
@@ -25,13 +27,18 @@ export function startWorkspace(workspace: Workspace): () => void {
 
   if (window.velmora) {
     runTasks(workspace, signal);
-    void workspace.reporting(load(workspace, signal)).finally(() => set({ starting: false }));
+    void openProfile(workspace, signal);
   } else set({ starting: false });
 
   return () => {
     ended.abort();
     feed.close();
   };
+}
+
+/** Until then nobody can tell a newcomer from someone whose mail is locked. */
+export function isProfileKnown({ snapshot }: WorkspaceState): boolean {
+  return !window.velmora || snapshot !== initialStateSnapshot;
 }
 
 /** In a window without a frame the system's buttons lie over the top bar, which must leave them room. */
@@ -43,6 +50,19 @@ function followTitleBar(signal: AbortSignal): void {
     document.documentElement.toggleAttribute('data-window-controls-overlay', overlay.visible);
   overlay.addEventListener('geometrychange', mark, { signal });
   mark();
+}
+
+async function openProfile(workspace: Workspace, signal: AbortSignal): Promise<void> {
+  const { get, set, showError } = workspace;
+  set({ starting: true });
+  try {
+    await load(workspace, signal);
+  } catch (failure) {
+    const text = errorMessage(failure);
+    if (isProfileKnown(get())) showError(text);
+    else set({ startFailure: { text, retry: () => openProfile(workspace, signal) } });
+  }
+  set({ starting: false });
 }
 
 async function load(workspace: Workspace, signal: AbortSignal): Promise<void> {

@@ -28,6 +28,8 @@ type UndoRecord = { text: string; actions: MailAction[]; demo: boolean };
 
 export type WorkspaceState = {
   starting: boolean;
+  /** Why the profile could not be opened so far. */
+  startFailure: { text: string; retry: () => void } | undefined;
   snapshot: StateSnapshot;
   /** The demo mailbox is shown instead of the profile's accounts. */
   demo: boolean;
@@ -107,6 +109,7 @@ export const initialStateSnapshot: StateSnapshot = {
 export function initialWorkspaceState(demoMessages: OpenMessage[]): WorkspaceState {
   return {
     starting: true,
+    startFailure: undefined,
     snapshot: initialStateSnapshot,
     demo: false,
     demoMessages,

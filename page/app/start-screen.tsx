@@ -1,0 +1,41 @@
+import { LoaderCircle, RotateCw } from 'lucide-react';
+import { BrandLockup } from '../kit/brand.tsx';
+import { useKeptFocus } from '../kit/kept-focus.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import './start-screen.css';
+
+/** Stands in the place of everything until it is known whose mail this is: a locked mailbox is not an empty one. */
+export function StartScreen() {
+  const { starting, startFailure } = useWorkspace().state;
+  useKeptFocus(starting);
+  if (!startFailure) {
+    return (
+      <main className="start-screen">
+        <LoaderCircle className="spin" />
+        <p role="status">Открываем почту…</p>
+        <p className="late">Если система просит пароль связки ключей, введите его.</p>
+      </main>
+    );
+  }
+  return (
+    <main className="start-screen">
+      <BrandLockup />
+      <h1>Почта пока не открывается</h1>
+      <p role="alert">{startFailure.text}</p>
+      <p>
+        Ваши письма остались на месте. Если система просит пароль связки ключей, введите его и&nbsp;повторите.
+      </p>
+      <button
+        type="button"
+        className="button primary"
+        // biome-ignore lint/a11y/noAutofocus: there is nothing else to do here
+        autoFocus
+        disabled={starting}
+        onClick={startFailure.retry}
+      >
+        {starting ? <LoaderCircle className="spin" /> : <RotateCw />}
+        Повторить
+      </button>
+    </main>
+  );
+}
