@@ -7,6 +7,7 @@ import { createChangeEvents } from './bridge/page-events.ts';
 import { pageBridgeScript } from './bridge/page-script.ts';
 import type { Controller } from './controller.ts';
 import { mailError } from './kit/mail-error.ts';
+import { removeUnfinishedFiles } from './kit/replace-file.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/staging-origin.ts';
@@ -43,6 +44,8 @@ export async function runProgram({ shell, env }: Start): Promise<number> {
   const mainWindow = createMainWindow(shell, profile.appName);
   try {
     if (!(await shell.lockInstance(profile.directory, mainWindow.reveal))) return 0;
+    // Only the holder of the lock writes here, and it has not begun to.
+    await removeUnfinishedFiles(profile.directory);
     await runWindow({ shell, env, manifest, stagingOrigin, profile, mainWindow });
     return 0;
   } catch (error) {

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, rename, rm } from 'node:fs/promises';
-import { dirname } from 'node:path';
+import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { setTimeout as wait } from 'node:timers/promises';
 import { errorCode } from '../../shared/user-error.ts';
@@ -19,6 +19,15 @@ export async function replaceFile(path: string, content: Buffer): Promise<void> 
   } catch (error) {
     throw writeFailure(error, 'Проверьте диск и повторите.');
   }
+}
+
+const UNFINISHED = /\.[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
+
+/** Removes what killed programs left of their writes. Nobody may be replacing a file in this directory meanwhile. */
+export async function removeUnfinishedFiles(directory: string): Promise<void> {
+  const names = await readdir(directory).catch(() => []);
+  const unfinished = names.filter((name) => UNFINISHED.test(name));
+  await Promise.allSettled(unfinished.map((name) => rm(join(directory, name))));
 }
 
 /** Writes a new file to its end. What `putInPlace` then leaves of it is removed. */

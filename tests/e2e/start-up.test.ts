@@ -1,6 +1,12 @@
-import { join } from 'node:path';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { randomUUID } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { mkdir, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Locator } from 'playwright';
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { buildPageIfOlder } from '../../tools/build-page.ts';
+import { startDesktopSession } from '../../tools/sandbox/desktop-session.ts';
+import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
@@ -34,6 +40,52 @@ async function askWindows(...question: string[]): Promise<string[]> {
 const countWindows = async () =>
   (await askWindows('search', '--onlyvisible', '--name', '^Velmora Mail$')).length;
 const focusedWindow = () => askWindows('getwindowfocus');
+
+test('what a killed program left half written is removed, but never what a running one writes', async () => {
+  const unfinished = join(folder.path, 'killed', `accounts.vault.${randomUUID()}.tmp`);
+  const leave = () => writeFile(unfinished, 'sealed');
+  await mkdir(dirname(unfinished));
+  await leave();
+  const program = start('killed');
+  await vi.waitUntil(() => !existsSync(unfinished), { timeout: 50_000 });
+  await leave();
+  expect(await start('killed').ended).toEqual([0, null]);
+  expect(existsSync(unfinished)).toBe(true);
+  await program.stop();
+});
+
+test('mail behind a locked keyring is not taken for an empty mailbox, and opens when the keyring does', async () => {
+  const profile = join(folder.path, 'locked');
+  const session = await startDesktopSession({
+    env: { ...process.env, DISPLAY: display.name, VELMORA_PROFILE: profile },
+  });
+  onTestFinished(session.close);
+  const before = await startProgram(session.env);
+  await callBridge(before.page, 'setAppearance', { preferences: { theme: 'dark' } });
+  await before.stop();
+
+  await session.lockKeyring();
+  const { page, stop } = await startProgram(session.env);
+  onTestFinished(stop);
+  /** A prompt that has just appeared may lose what is typed into it, and then asks again. */
+  const answerPrompt = async (text: Locator, ...keys: string[]) => {
+    const isThere = async () => {
+      const [prompt] = await askWindows('search', '--onlyvisible', '--name', 'Keyring');
+      if (prompt) {
+        await askWindows('windowfocus', prompt);
+        await askWindows('key', ...keys);
+      }
+      return text.isVisible();
+    };
+    await vi.waitUntil(isThere, { timeout: 30_000, interval: 500 });
+  };
+  const reason = page.getByRole('alert').getByText('Защищённое системное хранилище недоступно.');
+  await answerPrompt(reason, 'Escape');
+  expect(await page.getByText('Подключить').count()).toBe(0);
+
+  await page.getByRole('button', { name: 'Повторить' }).click();
+  await answerPrompt(page.getByText('Подключить почтовый аккаунт'), ...'sandbox', 'Return');
+});
 
 test('another profile runs beside the first; a second start with the same one brings its window back and ends', async () => {
   const first = start('first');

@@ -1,16 +1,15 @@
-import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { mkdir, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterAll, expect, test, vi } from 'vitest';
-import { temporaryFolder } from '../../../tests/owned-process.ts';
+import { startOwned, temporaryFolder } from '../../../tests/owned-process.ts';
 import { lockInstance } from './instance-lock.ts';
 
 const folder = temporaryFolder('lock');
 afterAll(folder.remove);
 
 test('a directory has one holder, who learns of every other start', async () => {
-  const directory = join(folder.path, 'profile');
+  const directory = join(folder.path, 'a profile with a long path'.repeat(5));
   const reveal = vi.fn();
   const first = await lockInstance(directory, reveal);
   expect(first).toBeDefined();
@@ -28,18 +27,29 @@ test('a directory has one holder, who learns of every other start', async () => 
   next?.close();
 });
 
-test('a killed holder does not block the next start', async () => {
+test('a holder in another container counts, and a killed one does not block the next start', async () => {
   const directory = join(folder.path, 'killed');
   await mkdir(directory);
   const module = join(import.meta.dirname, 'instance-lock.ts');
   const script = `const { lockInstance } = await import(${JSON.stringify(module)});
-    (await lockInstance(${JSON.stringify(directory)}, () => {})).ref();
-    console.log('locked');`;
-  const holder = spawn(process.execPath, ['--input-type=module', '--eval', script]);
-  await once(holder.stdout, 'data');
-  expect(await lockInstance(directory, vi.fn())).toBeUndefined();
+    await lockInstance(${JSON.stringify(directory)}, () => {});
+    console.log('locked');
+    setInterval(() => {}, 1000);`;
+  // A network of its own is what tells a container from the desktop here.
+  const inContainer = ['--user', '--map-root-user', '--net', process.execPath];
+  const holder = startOwned('unshare', [...inContainer, '--input-type=module', '--eval', script]);
+  await Promise.race([once(holder.stdout, 'data'), holder.ended]);
+  expect(await lockInstance(directory, vi.fn()), holder.errors()).toBeUndefined();
   holder.kill('SIGKILL');
   const lock = await lockInstance(directory, vi.fn());
   expect(lock).toBeDefined();
   lock?.close();
+});
+
+test('a directory that cannot be written to is named', async () => {
+  const directory = join(folder.path, 'loop');
+  await symlink('loop', directory);
+  await expect(lockInstance(directory, vi.fn())).rejects.toThrow(
+    `Папка профиля недоступна для записи: ${directory}.`,
+  );
 });

@@ -1,52 +1,92 @@
-import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, realpath } from 'node:fs/promises';
-import { connect, createServer, type Server } from 'node:net';
+import { closeSync, openSync } from 'node:fs';
+import { chmod, mkdir, rm } from 'node:fs/promises';
+import { connect, createServer } from 'node:net';
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
-import { errorCode } from '../../../shared/user-error.ts';
+import { UserError } from '../../../shared/user-error.ts';
 
+const LOCK = 'instance.lock';
+const SOCKET = 'instance.socket';
 const ANSWER_TIMEOUT = 2_000;
 const ATTEMPTS = 20;
+const SQLITE_BUSY = 5;
+
+export type InstanceLock = { close(): void };
 
 /**
- * One running program per directory. The lock is a socket without a file, named after the directory: the system
- * takes it away with the process, however that ends, so a killed program never blocks the next start.
+ * One running program per directory. The lock is one of the file system, so it holds between containers and no other
+ * user can take it; the system gives it back with the process, however that ends. The holder listens on a socket
+ * beside it, to learn of other starts.
  */
 export async function lockInstance(
   directory: string,
   onSecondStart: () => void,
-): Promise<Server | undefined> {
-  await mkdir(directory, { recursive: true, mode: 0o700 });
-  const key = `${process.getuid?.()}:${await realpath(directory)}`;
-  const name = `\0velmora-mail-${createHash('sha256').update(key).digest('hex')}`;
-  for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
-    const server = await listen(name, onSecondStart);
-    if (server) return server;
-    if (await askToReveal(name)) return undefined;
-    await delay(50); // The holder has just ended; its name is free in a moment.
+): Promise<InstanceLock | undefined> {
+  try {
+    await mkdir(directory, { recursive: true, mode: 0o700 });
+    for (let attempt = 0; attempt < ATTEMPTS; attempt += 1) {
+      const lock = takeLock(join(directory, LOCK));
+      if (lock) return await hold(lock, directory, onSecondStart);
+      if (await askToReveal(directory)) return undefined;
+      await delay(50); // The holder is not listening yet, or has just ended.
+    }
+  } catch (cause) {
+    throw new UserError(
+      `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`,
+      { cause },
+    );
   }
-  return undefined;
+  // Over a network disk the lock is seen, but nobody can be asked.
+  throw new UserError('Этот профиль уже открыт на другом компьютере. Закройте там программу и повторите.');
 }
 
-async function listen(name: string, onSecondStart: () => void): Promise<Server | undefined> {
+/** Node has no file locks of its own; those of an empty database serve as well. */
+function takeLock(path: string): DatabaseSync | undefined {
+  const file = new DatabaseSync(path);
+  try {
+    // With its journal on disk, a killed program would leave that behind.
+    file.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
+    return file;
+  } catch (error) {
+    file.close();
+    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined;
+    throw error;
+  }
+}
+
+async function hold(lock: DatabaseSync, directory: string, onSecondStart: () => void): Promise<InstanceLock> {
+  // Who may read the file could also lock it.
+  await chmod(join(directory, LOCK), 0o600);
+  // A killed holder leaves its socket, on which nobody listens any more.
+  await rm(join(directory, SOCKET), { force: true });
   const server = createServer((socket) => {
     socket.on('error', () => {});
     socket.end('revealed');
     onSecondStart();
   });
-  try {
-    server.listen(name);
-    await once(server, 'listening');
-    return server.unref();
-  } catch (error) {
-    if (errorCode(error) === 'EADDRINUSE') return undefined;
-    throw error;
-  }
+  const folder = openSync(directory, 'r');
+  server.listen(socketPath(folder)).unref();
+  // Some file systems have no sockets. Then a second start can't bring this window back.
+  await once(server, 'listening').catch(() => {});
+  return {
+    close() {
+      // Takes the socket away, which the next holder must not lose.
+      server.close();
+      closeSync(folder);
+      lock.close();
+    },
+  };
 }
 
-/** False when nobody holds the name any more. A holder that is too busy to answer still holds it. */
-async function askToReveal(name: string): Promise<boolean> {
-  const socket = connect(name);
+/** The path of a socket may have no more than 107 bytes, which the one of the directory can exceed. */
+const socketPath = (folder: number) => `/proc/self/fd/${folder}/${SOCKET}`;
+
+/** False when nobody listens. A holder that is too busy to answer still holds the lock. */
+async function askToReveal(directory: string): Promise<boolean> {
+  const folder = openSync(directory, 'r');
+  const socket = connect(socketPath(folder));
   try {
     await once(socket, 'connect');
     await Promise.race([once(socket, 'data'), delay(ANSWER_TIMEOUT, undefined, { ref: false })]);
@@ -55,5 +95,6 @@ async function askToReveal(name: string): Promise<boolean> {
     return false;
   } finally {
     socket.destroy();
+    closeSync(folder);
   }
 }
