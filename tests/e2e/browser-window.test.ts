@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
+import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
 import { temporaryFolder } from '../owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
@@ -208,6 +209,25 @@ test('a page that refuses to be left keeps its window', async () => {
   expect(await inPage(`void (onbeforeunload = null)`)).toBeNull();
   expect(await window.close()).toBe(true);
   await open();
+});
+
+test('a page that crashes leaves no copy of its memory', async () => {
+  const home = temporaryFolder('home');
+  const { page, browser, ended } = await launchBrowser({
+    env: { ...process.env, DISPLAY: display.name, HOME: home.path, XDG_CONFIG_HOME: undefined },
+    address: 'data:text/html,Письмо',
+    size: { width: 400, height: 300 },
+    directory: join(home.path, 'window'),
+  });
+  await page.session.send('Inspector.enable');
+  const crashed = page.session.next('Inspector.targetCrashed');
+  page.session.send('Page.crash').catch(() => {});
+  await crashed;
+  browser.send('Browser.close').catch(() => {});
+  await ended;
+  const files = await readdir(home.path, { recursive: true });
+  expect(files.filter((name) => name.endsWith('.dmp'))).toEqual([]);
+  await home.remove();
 });
 
 test('nothing that is typed into the page lies in a file', async () => {

@@ -70,8 +70,14 @@ export async function launchBrowser(
   }
   const path = findChromium(options.env);
   const folder = await prepareFolder(options.directory, options.zoom ?? 1);
-  // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
-  const env = { ...options.env, LANGUAGE: 'ru' };
+  const env = {
+    ...options.env,
+    // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
+    LANGUAGE: 'ru',
+    // A page that crashes would leave its memory, and in it the open letter, in the user's own browser folder. The
+    // switches that turn crash reports off don't prevent it, or break the browser.
+    CHROME_CONFIG_HOME: '/dev/null',
+  };
   const browser = startBrowser(path, browserArguments(folder, options), env);
   options.onStarted?.();
   const lastWords = listenToErrors(browser, options.onDevToolsAddress);
