@@ -42,9 +42,6 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 
-  // Who only passes the search field on the way to the list keeps the list.
-  await page.getByRole('textbox', { name: 'Поиск писем' }).element().focus();
-  await expect.element(page.getByRole('heading', { name: 'Входящие' })).toBeVisible();
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
   await expect.element(row(2)).toHaveFocus();
   await expect.element(page.getByText('Письмо 2 целиком')).toBeVisible();
@@ -92,7 +89,7 @@ test('the focus has a place when what had it is gone or was disabled for a while
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
-test('a mailbox is worked through with keys: a range is selected, and letter after letter goes to the trash', async () => {
+test('a mailbox is worked through with keys: a range is selected, and goes to the trash', async () => {
   await page.viewport(1440, 900);
   const moved: number[] = [];
   await open({
@@ -106,8 +103,12 @@ test('a mailbox is worked through with keys: a range is selected, and letter aft
   await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}');
   await expect.element(page.getByText('Выбрано: 2')).toBeVisible();
   expect(row(3).element().getBoundingClientRect().top).toBe(place);
-  await userEvent.keyboard('{Escape}{Home}{Delete}{Delete}');
+  await userEvent.keyboard('{Delete}');
   await expect.poll(() => moved).toEqual([3, 2]);
+  // What only has the focus isn't selected.
+  await expect.element(row(1)).toHaveFocus();
+  await userEvent.keyboard('{Delete}');
+  expect(moved).toEqual([3, 2]);
 });
 
 test('mail that is still locked says so instead of greeting a newcomer, and opens once it can', async () => {
@@ -147,22 +148,6 @@ test('at midnight the times in the list become dates', async () => {
   await expect.element(row(2)).toHaveTextContent('5 мар.');
 });
 
-test('in a list of unread letters Delete means the one that was just read', async () => {
-  await page.viewport(1440, 900);
-  const moved: number[] = [];
-  await open({
-    batchMessages: async (actions) => {
-      moved.push(...actions.map(({ uid }) => uid));
-      return actions.map(() => ({ moved: true }));
-    },
-  });
-  await button(/^Непрочитанные/).click();
-  await row(3).click();
-  await expect.element(row(2)).toHaveFocus();
-  await userEvent.keyboard('{Delete}');
-  await expect.poll(() => moved).toEqual([3]);
-});
-
 test('the next page of a list comes by itself when its end is in sight', async () => {
   await page.viewport(1440, 900);
   await open({
@@ -195,10 +180,10 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await row(3).click();
   await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
   await expect.element(button('Вернуться к списку')).toHaveFocus();
-  await userEvent.keyboard('{Escape}');
-  await expect.element(page.getByRole('heading', { name: 'Поиск писем' })).toBeVisible();
+  await userEvent.keyboard('{Enter}');
   await expect.element(row(3)).toHaveFocus();
-  await expect.element(page.getByRole('main')).toContainElement(row(3).element() as HTMLElement);
+  await userEvent.keyboard('{Enter}{Escape}');
+  await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 });
 
 test('in a narrow window the keyboard is back in the list after a dialog that the folders led to', async () => {

@@ -1,5 +1,4 @@
-import { isCommand } from '../kit/key-events.ts';
-import { isSelecting } from '../model/selection.ts';
+import { isCommand, isLetter } from '../kit/key-events.ts';
 import { handleReadingKey } from '../reading/reading-keys.ts';
 import {
   focusNextPane,
@@ -24,14 +23,12 @@ export function listenToShortcuts(workspace: Workspace, signal: AbortSignal): vo
   );
 }
 
-/** One step at a time: a letter that covers the list goes before the search that found it. */
-function goBack(workspace: Workspace): void {
-  const { get, set, view, closeOpenMessage, search, selection } = workspace;
-  if (get().foldersPaneOpen) set({ foldersPaneOpen: false });
-  else if (view().modalOpen) return;
-  else if (get().openMessage && isNarrowLayout()) closeOpenMessage();
-  else if (isSelecting(get().selection, view().signature)) selection.clearSelection();
-  else if (get().globalSearch) search.closeGlobalSearch();
+/** Ends the search, else what covers the list in a narrow window. */
+function goBack({ get, view, closeFolders, closeOpenMessage, search }: Workspace): void {
+  if (view().modalOpen) return;
+  if (get().globalSearch) search.closeGlobalSearch();
+  else if (get().foldersPaneOpen) closeFolders();
+  else if (isNarrowLayout()) closeOpenMessage();
 }
 
 function goToPane({ view }: Workspace, event: KeyboardEvent): void {
@@ -41,12 +38,12 @@ function goToPane({ view }: Workspace, event: KeyboardEvent): void {
 
 function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
   const { get, view } = workspace;
-  // On a Russian layout the key that carries K types another letter.
-  const is = (letter: string) =>
-    event.key.toLowerCase() === letter || event.code === `Key${letter.toUpperCase()}`;
+  const is = (letter: string) => isLetter(event, letter);
   if (is('n')) {
+    // Whatever the layout, the browser behind the window would open another one.
     event.preventDefault();
-    if (!view().modalOpen && view().accounts.length > 0 && !get().demo) workspace.startCompose();
+    if (event.key.toLowerCase() !== 'n' || view().modalOpen) return;
+    if (view().accounts.length > 0 && !get().demo) workspace.startCompose();
   } else if (view().modalOpen) return;
   else if (event.shiftKey && is('k')) {
     if (get().demo || get().snapshot.savedSearches.length === 0) return;

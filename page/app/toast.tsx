@@ -1,6 +1,5 @@
 import { CircleCheck, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import { offersUndo } from '../workspace/toasts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
@@ -17,8 +16,6 @@ export function Toast() {
             <button
               type="button"
               className="link-button"
-              title={`Отменить (${SHORTCUT_MODIFIER_LABEL}+Z)`}
-              aria-keyshortcuts="Control+Z Meta+Z"
               disabled={busy}
               onClick={workspace.messages.undoLastBulkAction}
             >

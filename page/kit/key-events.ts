@@ -4,6 +4,10 @@ export const FIELDS =
 
 export const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey;
 
+/** On a Russian layout the key that carries a Latin letter types another one. */
+export const isLetter = ({ key, code }: KeyboardEvent, letter: string) =>
+  key.toLowerCase() === letter || code === `Key${letter.toUpperCase()}`;
+
 export const isIn = ({ target }: KeyboardEvent, places: string) =>
   target instanceof Element && target.closest(places) !== null;
 

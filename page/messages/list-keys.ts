@@ -1,6 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
-import { messageKey } from '../model/message-keys.ts';
+import { FIELDS, isCommand, isIn, isLetter, take } from '../kit/key-events.ts';
 import { isCollecting, isSelecting } from '../model/selection.ts';
 import { isInStandardFolder } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -32,50 +31,19 @@ function messageAt({ view }: Workspace, element: EventTarget | null): MessageSum
   return messages[rowPositions(messages).get(row?.dataset.message ?? '') ?? -1];
 }
 
-/** The message of the focused row. A letter that reading took out of a list of unread ones goes before the next. */
-function meantBy(workspace: Workspace, { target }: KeyboardEvent): MessageSummary[] {
-  const { openMessage } = workspace.get();
-  const isBesideOpen =
-    openMessage && target instanceof HTMLElement && target.dataset.insteadOf === messageKey(openMessage);
-  const message = isBesideOpen ? openMessage : messageAt(workspace, target);
-  return message ? [message] : [];
-}
-
 function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean {
   const { selection, busy } = workspace.get();
   const { modalOpen, listInteractive, messages, signature } = workspace.view();
-  if (modalOpen || !listInteractive || isCollecting(selection)) return false;
+  if (modalOpen || !listInteractive || busy || isCollecting(selection)) return false;
   if (event.altKey || isIn(event, FIELDS)) return false;
-  const isDelete = event.key === 'Delete' && !isCommand(event) && !event.shiftKey && !event.repeat;
-  const selecting = isSelecting(selection, signature);
-  if (busy) return take(event, isDelete && !selecting && (() => repeatWhenIdle(workspace, event)));
-  const action = () => {
-    // On a Russian layout the key that carries A types another letter.
-    if (event.code === 'KeyA' && isCommand(event) && !event.shiftKey && messages.length > 0) {
-      return () => workspace.selection.selectAll(true);
-    }
-    if (event.key === 'Escape' && selecting) return workspace.selection.clearSelection;
-    if (!isDelete) return undefined;
-    const chosen = selecting ? selectedMessages(workspace) : meantBy(workspace, event);
-    const movable = chosen.filter((message) => !isInStandardFolder(message, 'Trash'));
-    return movable.length > 0 ? () => workspace.messages.runBulkAction(movable, 'trash') : undefined;
-  };
-  return take(event, action());
-}
-
-/**
- * Who deletes letter after letter is faster than the program. The key then waits for the next row to have the focus.
- * Pressed again while a whole selection is on its way, it only shows impatience.
- */
-function repeatWhenIdle({ get, subscribe }: Workspace, { key }: KeyboardEvent): void {
-  const unsubscribe = subscribe(() => {
-    if (get().busy) return;
-    unsubscribe();
-    requestAnimationFrame(() => {
-      // Whoever has turned to something else by then doesn't mean that.
-      const { activeElement } = document;
-      if (!activeElement?.closest('[data-message]')) return;
-      activeElement.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true }));
-    });
-  });
+  if (isCommand(event)) {
+    const all = isLetter(event, 'a') && !event.shiftKey && messages.length > 0;
+    return take(event, all && (() => workspace.selection.selectAll(true)));
+  }
+  if (event.key === 'Escape') {
+    return take(event, isSelecting(selection, signature) && workspace.selection.clearSelection);
+  }
+  if (event.key !== 'Delete' || event.shiftKey || event.repeat) return false;
+  const movable = selectedMessages(workspace).filter((message) => !isInStandardFolder(message, 'Trash'));
+  return take(event, movable.length > 0 && (() => workspace.messages.runBulkAction(movable, 'trash')));
 }

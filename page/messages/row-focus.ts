@@ -72,7 +72,7 @@ function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement 
 export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
   const row = rowNear(key, messages);
   if (row) {
-    focusInsteadOf(key, row);
+    focusRow(row);
     return;
   }
   focusHome();
@@ -86,13 +86,6 @@ export function focusNear(key: string, messages: readonly MessageSummary[], fram
 export function focusMessage(key: string): void {
   const row = rowsByMessage().get(key)?.querySelector<HTMLElement>(ROWS);
   if (row) focusRow(row);
-}
-
-/** The focus goes on by itself when its message leaves the list. Until the user moves it, that message is meant. */
-function focusInsteadOf(key: string, row: HTMLElement): void {
-  focusRow(row);
-  row.dataset.insteadOf = key;
-  row.addEventListener('blur', () => delete row.dataset.insteadOf, { once: true });
 }
 
 export function focusRow(row: HTMLElement): void {

@@ -13,12 +13,7 @@ export function forwardFrameKeys(frame: HTMLIFrameElement, letter: Document, sig
 
 function receiver(frame: HTMLIFrameElement, event: KeyboardEvent): EventTarget | undefined {
   const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
-  const concernsLetter = ['ArrowLeft', 'ArrowRight', 'Delete'].includes(key);
-  if (
-    concernsLetter &&
-    !(ctrlKey || metaKey || altKey || shiftKey || event.defaultPrevented || event.isComposing)
-  ) {
-    return frame;
-  }
+  const isPlain = !(ctrlKey || metaKey || altKey || shiftKey || event.defaultPrevented || event.isComposing);
+  if (isPlain && (key === 'ArrowLeft' || key === 'ArrowRight')) return frame;
   return key === '=' || key === 'F6' || ctrlKey || metaKey ? document : undefined;
 }

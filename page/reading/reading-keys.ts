@@ -1,9 +1,7 @@
 import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
 import { readingPosition } from '../messages/reading-sequence.ts';
 import { selectedMessages } from '../messages/selection-actions.ts';
-import { isCollecting, isSelecting } from '../model/selection.ts';
-import { isInStandardFolder } from '../model/standard-folders.ts';
-import { offersUndo } from '../workspace/toasts.ts';
+import { isCollecting } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 
 /** Where the arrow keys already have a meaning. */
@@ -18,22 +16,8 @@ export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): bo
     const { selection } = workspace.get();
     return take(event, selection?.sender && workspace.selection.clearSelection);
   }
-  if (event.code === 'KeyZ' && isCommand(event) && !event.shiftKey) {
-    return take(event, offersUndo(workspace.get()) && workspace.messages.undoLastBulkAction);
-  }
   if (event.repeat || isCommand(event)) return false;
-  if (event.key === 'Delete') return take(event, deletionInReader(workspace, event));
   return take(event, event.key === '=' ? senderSelection(workspace) : stepInGroup(workspace, event));
-}
-
-/** In the reader the key means the letter that is read, unless others are selected. */
-function deletionInReader(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
-  const { openMessage, selection, busy } = workspace.get();
-  if (!openMessage || busy || event.shiftKey || !isIn(event, '[data-pane=reader]')) return undefined;
-  if (isSelecting(selection, workspace.view().signature) || isInStandardFolder(openMessage, 'Trash')) {
-    return undefined;
-  }
-  return () => void workspace.messages.runBulkAction([openMessage], 'trash');
 }
 
 /** Selects everything by the sender of the one selected message, else of the open one. */

@@ -31,6 +31,7 @@ export function SearchField() {
         autoComplete="off"
         spellCheck={false}
         value={query}
+        onFocus={workspace.search.openGlobalSearch}
         onClick={workspace.search.openGlobalSearch}
         onChange={(event) => workspace.search.typeSearch(event.target.value)}
         onKeyDown={(event) => {

@@ -45,7 +45,7 @@ export function isSidebarHidden(): boolean {
 const ENTRANCES: Record<string, string[]> = {
   rail: ['[aria-pressed=true]', 'button'],
   folders: ['[aria-current=page]', 'button'],
-  messages: ['[data-open] .message-row-open', '.message-row-open', `#${LANDMARKS.search}`],
+  messages: ['[data-open] .message-row-open', '.message-row-open', `#${LANDMARKS.heading}`],
   reader: ['button:not(:disabled)'],
 };
 
