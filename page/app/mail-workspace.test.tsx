@@ -148,7 +148,7 @@ test('at midnight the times in the list become dates', async () => {
   await expect.element(row(2)).toHaveTextContent('5 мар.');
 });
 
-test('the next page of a list comes by itself when its end is in sight', async () => {
+test('the next page of a list comes when it is asked for', async () => {
   await page.viewport(1440, 900);
   await open({
     listMessages: async ({ cacheOnly, cursor }) => {
@@ -166,6 +166,7 @@ test('the next page of a list comes by itself when its end is in sight', async (
       };
     },
   });
+  await button('Загрузить ещё').click();
   await expect.element(row(1)).toBeVisible();
   await expect.element(button('Загрузить ещё')).not.toBeInTheDocument();
 });

@@ -48,10 +48,17 @@ test('all files are packed once however often the button is pressed, and a failu
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
 });
 
-test('an invitation that came twice is one file, and offers only what can be done with it', async () => {
-  Object.assign(window, { velmora: { saveAttachmentsZip: vi.fn(), importCalendarAttachment: vi.fn() } });
-  await show([file(0, 'attachment', 'text/calendar; method=REQUEST'), file(1, 'встреча.ics')]);
-  await expect.element(button('Импортировать встреча.ics в календарь')).toBeVisible();
-  await expect.element(page.getByRole('heading')).toHaveTextContent('Вложения · 1');
-  expect(button(/Скачать все|Просмотреть/).elements()).toEqual([]);
+test('an invitation can go into the calendar, also the copy of it that came without a name', async () => {
+  Object.assign(window, { velmora: { importCalendarAttachment: vi.fn() } });
+  await show([
+    file(0, 'attachment', 'text/calendar; method=REQUEST'),
+    file(1, 'встреча.ics'),
+    file(2, 'a.txt'),
+  ]);
+  await expect.element(page.getByRole('heading')).toHaveTextContent('Вложения · 3');
+  const imports = button(/^Импортировать/).elements();
+  expect(imports.map((element) => element.ariaLabel)).toEqual([
+    'Импортировать attachment в календарь',
+    'Импортировать встреча.ics в календарь',
+  ]);
 });

@@ -8,7 +8,7 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import './attachments.css';
-import { isCalendarFile, withoutRepeatedInvitation } from './invitation-files.ts';
+import { isCalendarFile } from './invitation-files.ts';
 import { isPreviewableAttachment } from './preview-data.ts';
 
 type Props = {
@@ -27,8 +27,7 @@ type Props = {
 
 /** The files of a letter. */
 export function AttachmentList(props: Props) {
-  const { message, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
-  const attachments = withoutRepeatedInvitation(props.attachments);
+  const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
   const hasZip = available && attachments.length > 1 && offers('saveAttachmentsZip');
   return (
     <section className="attachments" aria-label="Вложения">

@@ -95,7 +95,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   }
 
   return (
-    <Modal title={composerTitle(request)} wide savesItself onClose={close}>
+    <Modal title={composerTitle(request)} wide onClose={close}>
       <form ref={form} className="composer" onSubmit={submit} onKeyDown={handleEnter}>
         <ComposeHeader
           session={session}

@@ -110,7 +110,7 @@ function StandardFolderEntry({ id, label }: StandardFolder) {
       <Icon />
       <span className="ellipsis">{label}</span>
       {unread > 0 && <FolderCounts unread={unread} />}
-      {id === 'drafts' && view.draftsInScope.length > 0 && <FolderCounts total={view.draftsInScope.length} />}
+      {id === 'drafts' && <FolderCounts total={view.draftsInScope.length} />}
     </button>
   );
 }

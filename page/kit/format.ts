@@ -49,9 +49,9 @@ export function formatByteSize(bytes: number | null): string {
   return `${oneDecimal.format(bytes / 1024 ** unit)}\u00a0${BYTE_UNITS[unit]}`;
 }
 
-/** One or two letters for the avatar of an account, a group or a sender without an emoji. Quotes don't count. */
+/** One or two letters for the avatar of an account, a group or a sender without an emoji. */
 export function accountInitials(name: string): string {
   const words = name.trim().split(/\s+/).slice(0, 2);
-  const initials = words.map((word) => /[\p{L}\p{N}]/u.exec(word)?.[0] ?? [...word][0] ?? '').join('');
+  const initials = words.map((word) => [...word][0] ?? '').join('');
   return initials.toUpperCase() || 'M';
 }

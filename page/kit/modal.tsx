@@ -16,8 +16,6 @@ type Props = {
   tools?: ReactNode;
   /** The last line, which stays in place too. A form has its own: `FormButtons`. */
   footer?: ReactNode;
-  /** Closing loses nothing of what was filled in. */
-  savesItself?: boolean;
 };
 
 const FOCUSABLE = `button:not(:disabled), ${FIELDS}, a[href]`;
@@ -25,14 +23,10 @@ const FOCUSABLE = `button:not(:disabled), ${FIELDS}, a[href]`;
 // Dialogs can stand over one another. Only the top one answers the keyboard.
 const openDialogs: HTMLElement[] = [];
 
-/**
- * The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. Once a form was
- * filled in, the backdrop no longer does: a slip of the mouse would lose it.
- */
+/** The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. */
 export function Modal(props: Props) {
-  const { title, children, onClose, wide, tall, tools, footer, savesItself = false } = props;
+  const { title, children, onClose, wide, tall, tools, footer } = props;
   const dialog = useRef<HTMLDivElement>(null);
-  const isFilledIn = useRef(false);
   const titleId = useId();
   const close = useEffectEvent(onClose);
 
@@ -70,7 +64,7 @@ export function Modal(props: Props) {
     <div
       className="modal-backdrop"
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget && (savesItself || !isFilledIn.current)) onClose();
+        if (event.target === event.currentTarget) onClose();
       }}
     >
       <div
@@ -79,9 +73,6 @@ export function Modal(props: Props) {
         role="dialog"
         aria-modal="true"
         aria-labelledby={titleId}
-        onInput={({ target }) => {
-          if ((target as Element).closest('form')) isFilledIn.current = true;
-        }}
       >
         <div className="modal-header">
           <h2 id={titleId}>{title}</h2>

@@ -74,23 +74,18 @@ test('Escape closes one thing at a time, and the focus goes back to where it was
   await expect.element(button('Открыть')).toHaveFocus();
 });
 
-test('a press beside a dialog closes it, unless a form in it was filled in', async () => {
+test('a press beside a dialog closes it, but not one that only ends there', async () => {
   const onClose = vi.fn();
   await render(
     <Modal title="Группа" onClose={onClose}>
-      <form>
-        <input aria-label="Имя" />
-      </form>
+      <input aria-label="Имя" />
     </Modal>,
   );
-  const pressBeside = () => page.elementLocator(document.body).click({ position: { x: 3, y: 3 } });
-  await pressBeside();
-  expect(onClose).toHaveBeenCalledTimes(1);
-  await page.getByLabelText('Имя').fill('Работа');
-  await pressBeside();
-  expect(onClose).toHaveBeenCalledTimes(1);
-  await button('Закрыть').click();
-  expect(onClose).toHaveBeenCalledTimes(2);
+  const beside = page.elementLocator(document.body);
+  await userEvent.dragAndDrop(page.getByLabelText('Имя'), beside, { targetPosition: { x: 3, y: 3 } });
+  expect(onClose).not.toHaveBeenCalled();
+  await beside.click({ position: { x: 3, y: 3 } });
+  expect(onClose).toHaveBeenCalledOnce();
 });
 
 test('a menu opened at the edge stays inside the window', async () => {

@@ -1,13 +1,11 @@
 import { LoaderCircle } from 'lucide-react';
-import { type ReactNode, useEffect, useRef } from 'react';
+import type { ReactNode } from 'react';
 import { shownGroups } from '../model/grouping.ts';
 import { errorLine, filtersActive } from '../model/list-texts.ts';
-import { LANDMARKS } from '../workspace/landmarks.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
 import { MessageList } from './message-list.tsx';
-import { cursorSignature } from './sender-walk.ts';
 
 /** The list itself, or what stands in its place. */
 export function ListBody() {
@@ -52,49 +50,27 @@ export function ListBody() {
       </Placeholder>
     );
   }
-  // All that was loaded may have been moved away while the folder holds more.
-  if (view.messages.length > 0 || (feed.hasMore && feed.errors.length === 0)) {
-    return (
-      <>
-        {view.listMode === 'list' ? (
-          <MessageList messages={view.messages} />
-        ) : (
-          <GroupedList groups={shownGroups(state, view)} />
-        )}
-        {feed.hasMore && <LoadMore />}
-      </>
-    );
-  }
-  return errorLine({ ...state, errorText: '' }, view) ? null : <EmptyList />;
+  const failed = errorLine({ ...state, errorText: '' }, view) !== '';
+  return (
+    <>
+      {view.messages.length === 0 ? (
+        !failed && <EmptyList />
+      ) : view.listMode === 'list' ? (
+        <MessageList messages={view.messages} />
+      ) : (
+        <GroupedList groups={shownGroups(state, view)} />
+      )}
+      <LoadMore />
+    </>
+  );
 }
 
-/** Presses itself when a plain list is scrolled near its end. Closed groups end at once, so there it waits for the user. */
 function LoadMore() {
-  const { workspace, state, view } = useWorkspace();
-  const { loading, refreshing, loadingMore, cursor, nextOffset } = state.feed;
-  const button = useRef<HTMLButtonElement>(null);
-  const asked = useRef('');
-  const position = cursorSignature(cursor, nextOffset);
-  const isReady = view.listMode === 'list' && !loading && !refreshing && !loadingMore;
-  useEffect(() => {
-    if (!isReady || !button.current) return;
-    const root = document.getElementById(LANDMARKS.list);
-    const observer = new IntersectionObserver(
-      (entries) => {
-        const isNear = entries.at(-1)?.isIntersecting;
-        // A page that can't be had is asked for again only when the user comes back to it.
-        const isNew = asked.current !== position;
-        asked.current = isNear ? position : '';
-        if (isNear && isNew) void workspace.messages.feed.loadMore();
-      },
-      { root, rootMargin: '1000px' },
-    );
-    observer.observe(button.current);
-    return () => observer.disconnect();
-  }, [workspace, isReady, position]);
+  const { workspace, state } = useWorkspace();
+  const { hasMore, loadingMore } = state.feed;
+  if (!hasMore) return null;
   return (
     <button
-      ref={button}
       type="button"
       className="button plain load-more"
       disabled={loadingMore}

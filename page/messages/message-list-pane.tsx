@@ -37,6 +37,9 @@ export function MessageListPane() {
       <SearchScope />
       <div className="list-filters">
         <ListFilters actions={<SelectionToggle />} />
+        {view.groupingAvailable && (
+          <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />
+        )}
       </div>
       <SelectionToolbar />
       <ListStatus />
@@ -78,7 +81,6 @@ function ListHeading() {
         </h2>
         <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
       </div>
-      {view.groupingAvailable && <GroupingControl mode={view.listMode} onChange={workspace.changeGrouping} />}
       <IconButton
         label="Компактный вид списка писем"
         title={compact ? 'Вернуть обычный вид' : 'Включить компактный вид'}

@@ -76,7 +76,6 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   if (feed.loading) return 'Подключаемся к серверу';
   if (feed.refreshing) return 'Обновляем письма…';
   if (scope.groupId && view.accountsInView.length === 0) return 'Нет подключённых аккаунтов в группе';
-  if (feed.offlineAccounts.length > 0) return 'Сервер не отвечает. Показана офлайн-копия';
   return view.accounts.length > 0 ? 'Письма через защищённое соединение' : 'Аккаунт ещё не подключён';
 }
 

@@ -30,25 +30,6 @@ function allowedByRule({ accountId, from }: OpenMessage, { snapshot }: Workspace
   return policy !== undefined && allowsExternalMailImage(policy, from.address);
 }
 
-/** Above the letter, because the switch below a long one is out of sight. */
-export function BlockedImages({ message }: { message: OpenMessage }) {
-  const { workspace, state } = useWorkspace();
-  const isBlocked = offers('loadExternalMailImage') && !state.demo && !loadedImages(message, state);
-  if (!isBlocked || state.reading === 'loading' || !hasRemoteImages(message.document)) return null;
-  return (
-    <p className="status-line blocked-images">
-      <span>Внешние изображения не загружены.</span>
-      <button
-        type="button"
-        className="link-button"
-        onClick={() => workspace.reading.overrideImages(message, true)}
-      >
-        Показать
-      </button>
-    </p>
-  );
-}
-
 export function ImageLine({ message }: { message: OpenMessage }) {
   const { workspace, state } = useWorkspace();
   if (state.demo || state.reading === 'loading' || !offers('loadExternalMailImage')) {

@@ -1,9 +1,11 @@
 import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
 import { Fragment } from 'react';
+import type { MailAddress } from '../../shared/mail/message.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
 import { accountInitials, formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
+import { searchHitRanges } from '../kit/search-hits.ts';
 import { isListed } from '../messages/message-place.ts';
 import { foldersOf } from '../model/known-folders.ts';
 import { viewFolderLabel } from '../model/list-texts.ts';
@@ -11,8 +13,7 @@ import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { folderLabelOf } from '../model/standard-folders.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
-import { BlockedImages, ImageLine, loadedImages } from './letter-images.tsx';
-import { LetterRecipients } from './letter-recipients.tsx';
+import { ImageLine, loadedImages } from './letter-images.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 
@@ -22,6 +23,7 @@ export function Letter({ message }: { message: OpenMessage }) {
   const account = accounts.find(({ id }) => id === message.accountId);
   const sender = message.from.name || message.from.address;
   const senderQuery = view.search.options.from ?? '';
+  const recipients = message.to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
   const loading = state.reading === 'loading';
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
@@ -58,12 +60,11 @@ export function Letter({ message }: { message: OpenMessage }) {
               &gt;
             </span>
           </p>
-          <LetterRecipients
-            key={key}
-            to={message.to}
-            ownAddress={account?.email ?? ''}
-            query={highlightQuery}
-          />
+          <p>
+            <span>
+              Кому: <HighlightedText text={recipients || (account?.email ?? '')} query={highlightQuery} />
+            </span>
+          </p>
         </div>
         <time dateTime={message.date} title={message.date}>
           {formatLetterDate(message.date)}
@@ -82,7 +83,6 @@ export function Letter({ message }: { message: OpenMessage }) {
             </button>
           </div>
         )}
-        <BlockedImages message={message} />
         {loading ? (
           <Loading />
         ) : (
@@ -122,6 +122,11 @@ export function Letter({ message }: { message: OpenMessage }) {
       <ImageLine message={message} />
     </article>
   );
+}
+
+/** The name; the address where there is no name, or where the search found it. */
+function recipientLabel({ name, address }: MailAddress, query: string): string {
+  return name && searchHitRanges(address, query).length === 0 ? name : address;
 }
 
 /** Offered once the whole letter is there: an answer made from the list's summary would lose text and files. */

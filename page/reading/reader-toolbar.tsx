@@ -54,15 +54,6 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
       >
         <Trash2 />
       </IconButton>
-      {(place.archive || place.trash) && (
-        <IconButton
-          label="Вернуть во входящие"
-          disabled={busy}
-          onClick={() => workspace.messages.moveOpenMessage(message, 'restore')}
-        >
-          <Inbox />
-        </IconButton>
-      )}
       {!state.demo && (
         <IconButton
           label="Переместить в папку"
@@ -70,6 +61,15 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
           onClick={() => workspace.openDialog('move', { messages: [message] })}
         >
           <FolderInput />
+        </IconButton>
+      )}
+      {(place.archive || place.trash) && (
+        <IconButton
+          label="Вернуть во входящие"
+          disabled={busy}
+          onClick={() => workspace.messages.moveOpenMessage(message, 'restore')}
+        >
+          <Inbox />
         </IconButton>
       )}
       <hr />
