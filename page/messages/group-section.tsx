@@ -1,6 +1,5 @@
 import { ChevronDown, Folder, List, type LucideIcon, UserRound } from 'lucide-react';
 import type { ReactNode } from 'react';
-import { IconButton } from '../kit/icon-button.tsx';
 import type { GroupingMode, MessageGroup } from '../model/grouping.ts';
 import './group-section.css';
 
@@ -53,15 +52,15 @@ export function GroupingControl({ mode, onChange }: GroupingControlProps) {
   return (
     <div className="grouping-control" role="group" aria-label="Группировка писем">
       {MODES.map((choice) => (
-        <IconButton
+        <button
           key={choice.mode}
-          label={choice.label}
-          className="small"
-          pressed={choice.mode === mode}
+          type="button"
+          aria-pressed={choice.mode === mode}
           onClick={() => onChange(choice.mode)}
         >
           <choice.icon />
-        </IconButton>
+          {choice.label}
+        </button>
       ))}
     </div>
   );

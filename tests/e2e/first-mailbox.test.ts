@@ -53,7 +53,7 @@ test('a first mailbox is connected after a refused password, its folders and pas
   await button('Обновить почту').click();
   await page.getByRole('alert').getByText('сервер отклонил вход').waitFor();
   imap.changeUser(anna);
-  await page.getByRole('alert').getByRole('button', { name: 'Настройки аккаунта' }).click();
+  await chooseInMenu(anna.email, 'Настройки аккаунта');
   await field('Пароль для почтовой программы').fill(anna.password);
   await button('Проверить и сохранить').click();
   await page.getByText('Настройки почтового аккаунта сохранены').waitFor();
