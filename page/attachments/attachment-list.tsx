@@ -8,7 +8,6 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import './attachments.css';
-import { isCalendarFile } from './invitation-files.ts';
 import { isPreviewableAttachment } from './preview-data.ts';
 
 type Props = {
@@ -24,6 +23,10 @@ type Props = {
   onImport: (attachment: AttachmentRef) => void;
   onZipSaved: () => void;
 };
+
+function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
+  return /\.ics$/i.test(filename) || /^text\/calendar(?:;|$)/i.test(contentType);
+}
 
 /** The files of a letter. */
 export function AttachmentList(props: Props) {
