@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { shownGroups } from '../model/grouping.ts';
-import { errorLine, filtersActive } from '../model/list-texts.ts';
+import { feedFailure, filtersActive } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
@@ -50,7 +50,7 @@ export function ListBody() {
       </Placeholder>
     );
   }
-  const failed = errorLine({ ...state, errorText: '' }, view) !== '';
+  const failed = feedFailure(state, view) !== '';
   return (
     <>
       {view.messages.length === 0 ? (

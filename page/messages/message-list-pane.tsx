@@ -1,7 +1,7 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
-import { connectionText, listTitle, listTotal } from '../model/list-texts.ts';
+import { connectionText, feedFailure, listTitle, listTotal } from '../model/list-texts.ts';
 import { isSelecting } from '../model/selection.ts';
 import { ListFilters, SearchField, SearchScope } from '../search/search-field.tsx';
 import { LANDMARKS } from '../workspace/landmarks.ts';
@@ -18,6 +18,7 @@ export function MessageListPane() {
   const { workspace, state, view } = useWorkspace();
   const { feed } = state;
   const connection = connectionText(state, view);
+  const failed = feedFailure(state, view) !== '';
   const working =
     !state.demo && (state.snapshot.mailMutations.pending > 0 || feed.loading || feed.refreshing);
   return (
@@ -56,9 +57,9 @@ export function MessageListPane() {
       <footer id={LANDMARKS.listEnd} tabIndex={-1} className="list-foot">
         <i
           className="dot"
-          data-working={(working && feed.errors.length === 0) || undefined}
+          data-working={(working && !failed) || undefined}
           data-offline={feed.offlineAccounts.length > 0 || undefined}
-          data-failed={(!state.demo && feed.errors.length > 0) || undefined}
+          data-failed={failed || undefined}
         />
         <span title={connection}>{connection}</span>
       </footer>
@@ -106,7 +107,7 @@ function ListHeading() {
         <IconButton
           label="Обновить почту"
           disabled={!view.feedEnabled}
-          busy={refreshing || feed.loadingMore}
+          busy={refreshing}
           onClick={workspace.messages.refreshMail}
         >
           <RefreshCw className={refreshing ? 'spin' : ''} />

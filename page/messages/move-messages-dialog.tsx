@@ -8,7 +8,6 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { sidebarFolders } from '../model/sidebar-folders.ts';
 import { DEFAULT_FOLDERS, sameFolderPath } from '../model/standard-folders.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import type { Destinations } from './bulk-operations.ts';
@@ -128,7 +127,7 @@ async function loadChoice(
     };
   }
   try {
-    const folders = sidebarFolders(await requireDesktopBridge().listFolders(account.id), undefined);
+    const folders = await requireDesktopBridge().listFolders(account.id);
     return { account, folders: folders.filter(useful).map(({ path }) => ({ path, label: path })) };
   } catch (failure) {
     return { account, folders: [], error: errorMessage(failure) };

@@ -75,12 +75,14 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
     const { signature, listInteractive, modalOpen, allFolders } = view();
     if (isFixed() || !listInteractive || modalOpen) return;
     const selection = currentSelection();
-    const key = messageKey(message);
-    if (!selection?.keys.has(selection.sender ? selectionKey(message, allFolders) : key)) {
+    const own = messageKey(message);
+    const entry = selection?.sender ? selectionKey(message, allFolders) : own;
+    const isSelected = selection?.keys.has(entry) === true;
+    if (!isSelected) {
       const mode = selection?.mode ?? 'gesture';
-      set({ selection: { view: signature, keys: new Set([key]), mode, anchor: key } });
+      set({ selection: { view: signature, keys: new Set([own]), mode, anchor: own } });
     }
-    set({ rowMenu: { opener, x, y, key, view: signature } });
+    set({ rowMenu: { opener, x, y, key: isSelected ? entry : own, view: signature } });
   }
 
   function selectAll(checked: boolean): void {

@@ -70,7 +70,7 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   const { feed, demo, scope, snapshot } = state;
   if (demo) return 'Демонстрационные письма';
   if (snapshot.mailMutations.pending > 0) return 'Изменения сохранены локально. Синхронизация с почтой…';
-  if (feed.errors.length > 0) {
+  if (feedFailure(state, view)) {
     return view.messages.length > 0 ? 'Часть почты недоступна' : 'Не удалось получить письма';
   }
   if (feed.loading) return 'Подключаемся к серверу';
@@ -80,9 +80,13 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
 }
 
 /** The error line: what an action said, else what the listing says of its accounts. */
-export function errorLine(state: WorkspaceState, { accounts }: WorkspaceView): string {
-  const { errorText, feed, connectivityProblem } = state;
-  if (errorText) return errorText;
+export function errorLine(state: WorkspaceState, view: WorkspaceView): string {
+  return state.errorText || feedFailure(state, view);
+}
+
+/** What the listing says of its accounts; empty when all is well. */
+export function feedFailure(state: WorkspaceState, { accounts }: WorkspaceView): string {
+  const { feed, connectivityProblem } = state;
   const copies = (connectivityProblem ? feed.offlineAccounts : []).map((id) => {
     const account = accounts.find((candidate) => candidate.id === id);
     return `${account?.email ?? 'Аккаунт'}: показана офлайн-копия.`;

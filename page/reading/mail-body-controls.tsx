@@ -7,15 +7,15 @@ export function MailBodyControls({ plain, onToggle, onJump }: Props) {
   if (!onToggle && !onJump) return null;
   return (
     <div className="mail-body-controls">
-      {onJump && (
-        <button type="button" className="button plain" onClick={onJump}>
-          <ArrowDown />К совпадению
-        </button>
-      )}
       {onToggle && (
         <button type="button" className="button plain" aria-pressed={plain} onClick={onToggle}>
           <AlignLeft />
           Обычный текст
+        </button>
+      )}
+      {onJump && (
+        <button type="button" className="button plain" onClick={onJump}>
+          <ArrowDown />К совпадению
         </button>
       )}
     </div>

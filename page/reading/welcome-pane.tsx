@@ -16,7 +16,6 @@ export function WelcomePane() {
   const features = offers('syncAuth') ? [...FEATURES, SYNC_FEATURE] : FEATURES;
   return (
     <div className="welcome-pane">
-      <BrandLockup />
       {connected ? (
         <>
           <h2>Место для важных писем</h2>
@@ -46,6 +45,7 @@ export function WelcomePane() {
           </li>
         ))}
       </ul>
+      <BrandLockup />
       {!window.velmora && (
         <p className="note">Веб-просмотр интерфейса. Подключение почты доступно в настольном приложении.</p>
       )}

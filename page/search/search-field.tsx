@@ -56,6 +56,11 @@ export function SearchField() {
       ) : (
         !globalSearch && <kbd>{SHORTCUT_MODIFIER_LABEL} F</kbd>
       )}
+      {view.accounts.length > 0 && (
+        <IconButton label="Параметры поиска" className="small" onClick={workspace.search.openSearchOptions}>
+          <SlidersHorizontal />
+        </IconButton>
+      )}
       {view.liveList &&
         !view.emptyGlobalSearch &&
         offers('saveMailSearch') &&
@@ -66,11 +71,6 @@ export function SearchField() {
             disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
           />
         )}
-      {view.accounts.length > 0 && (
-        <IconButton label="Параметры поиска" className="small" onClick={workspace.search.openSearchOptions}>
-          <SlidersHorizontal />
-        </IconButton>
-      )}
     </div>
   );
 }
