@@ -1,0 +1,190 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { CalendarImportResult } from '../../shared/calendar/calendar-event.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { Vault } from '../accounts/vault.ts';
+import { createSerialQueue } from '../kit/serial-queue.ts';
+import type { FileDialogs } from '../shell/desktop-shell.ts';
+import {
+  displayOrder,
+  inDisplayOrder,
+  localDay,
+  MAX_EVENT_COUNT,
+  monthWindow,
+  normalizeEvent,
+  occursIn,
+} from './calendar-events.ts';
+import { copyToShared } from './copy-to-shared.ts';
+import { readBoundedFile } from './ics/calendar-file.ts';
+import { isReadableEvent, listedEvent, type SharedCalendarHandle, type StoredEvent } from './stored-event.ts';
+
+type Dependencies = {
+  /** The document of `calendar.vault`. */
+  vault: Vault;
+  dialogs: FileDialogs;
+  /** Without it all events stay on this computer. */
+  shared?: { open(): Promise<SharedCalendarHandle | undefined> };
+  now?: () => Date;
+};
+
+/** The user's own events: in the shared calendar of the sync account when there is one, else in a file here. */
+export function createCalendar({ vault, dialogs, shared, now = () => new Date() }: Dependencies) {
+  const inTurn = createSerialQueue();
+
+  async function readLocal(): Promise<{ events: StoredEvent[] }> {
+    const document = await vault.read();
+    return { ...document, events: (document.events as StoredEvent[] | undefined) ?? [] };
+  }
+  const writeLocal = (document: { events: StoredEvent[] }) => vault.write({ ...document, accounts: [] });
+
+  /** Reads both calendars at once, after all that was queued to be written. */
+  async function readBoth() {
+    await inTurn(() => {});
+    return Promise.all([readLocal(), shared?.open()]);
+  }
+
+  /** Changes the calendar that the event belongs to. A new one belongs to the shared calendar when there is one. */
+  function change<Result>(edit: (events: StoredEvent[], isLocal: boolean) => Result, id?: string) {
+    return inTurn(async () => {
+      const document = await readLocal();
+      const known = id === undefined ? undefined : document.events.find((event) => event.id === id);
+      const handle = known && !known.sharedCalendarOwner ? undefined : await shared?.open();
+      const isShared = handle && (!known || known.sharedCalendarOwner === handle.userId);
+      const events = isShared ? handle.events : document.events;
+      const result = edit(events, !isShared);
+      if (events.length > MAX_EVENT_COUNT) throw calendarFull();
+      await (isShared ? handle.save(events) : writeLocal(document));
+      return result;
+    });
+  }
+
+  async function importBuffer(content: Uint8Array): Promise<CalendarImportResult> {
+    // Its reader is large, and seldom needed.
+    const { parseCalendar } = await import('./ics/parse-calendar.ts');
+    const parsed = await parseCalendar(content, now());
+    const { skipped, series } = parsed;
+    return change((events) => {
+      const known = new Set(events.map((event) => event?.sourceKey));
+      const added: StoredEvent[] = [];
+      let duplicates = 0;
+      let { limited } = parsed;
+      for (const event of parsed.events) {
+        if (known.has(event.sourceKey)) duplicates += 1;
+        else if (events.length === MAX_EVENT_COUNT) limited = true;
+        else {
+          const stored = { ...event, id: randomUUID() };
+          events.push(stored);
+          added.push(stored);
+          known.add(event.sourceKey);
+        }
+      }
+      const inOrder = inDisplayOrder(added);
+      const today = localDay(now());
+      const first = inOrder.find((event) => displayOrder(event).slice(0, 10) >= today) ?? inOrder.at(-1);
+      return {
+        ...{ added: added.length, duplicates, skipped, series, limited },
+        ...(first && { firstStart: first.start }),
+      };
+    });
+  }
+
+  const api = {
+    async listCalendarEvents({ month }) {
+      const window = monthWindow(month);
+      const [{ events }, handle] = await readBoth();
+      // What was copied into the open shared calendar is listed from there.
+      const local = events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
+      const ids = new Set(local.map(({ id }) => id));
+      const listed = [
+        ...local.map((event) => listedEvent(event, false)),
+        ...(handle?.events ?? [])
+          .filter((event) => isReadableEvent(event) && !ids.has(event.id))
+          .map((event) => listedEvent(event, true)),
+      ];
+      return inDisplayOrder(listed.filter((event) => occursIn(event, window)));
+    },
+
+    async saveCalendarEvent(input) {
+      const event = normalizeEvent(input);
+      const { id } = input;
+      return change((events, isLocal) => {
+        if (id === undefined) {
+          const added = { ...event, id: randomUUID() };
+          events.push(added);
+          return added;
+        }
+        const index = events.findIndex((known) => known?.id === id);
+        const old = events[index];
+        if (!old) throw new UserError('Событие календаря не найдено.');
+        const { sourceKey, sharedCalendarOwner } = old;
+        // An edit made while signed out would vanish behind the copy that the shared calendar has.
+        const isStillCopied = !isLocal || isDeepStrictEqual(normalizeEvent(old), event);
+        events[index] = {
+          ...event,
+          id,
+          ...(sourceKey !== undefined && { sourceKey }),
+          ...(sharedCalendarOwner !== undefined && isStillCopied && { sharedCalendarOwner }),
+        };
+        return { ...event, id };
+      }, id);
+    },
+
+    async deleteCalendarEvent(id) {
+      await change((events) => {
+        const index = events.findIndex((event) => event?.id === id);
+        if (index < 0) throw new UserError('Событие календаря уже удалено.');
+        events.splice(index, 1);
+      }, id);
+    },
+
+    async previewCalendarCopy() {
+      const [{ events }, handle] = await readBoth();
+      const { userId, email } = signedIn(handle);
+      return { userId, email, eventCount: events.filter((event) => !event.sharedCalendarOwner).length };
+    },
+
+    async copyLocalCalendar(preview) {
+      return inTurn(async () => {
+        const [document, opened] = await Promise.all([readLocal(), shared?.open()]);
+        const handle = signedIn(opened);
+        if (handle.userId !== preview.userId || handle.email !== preview.email) {
+          throw new UserError('Аккаунт Velmora Sync сменился. Выберите копирование снова.');
+        }
+        const pending = document.events.filter((event) => !event.sharedCalendarOwner);
+        if (!Number.isInteger(preview.eventCount) || preview.eventCount < pending.length) {
+          throw new UserError('Список локальных событий изменился. Откройте копирование снова.');
+        }
+        if (pending.length === 0) return { copied: 0, skipped: 0 };
+        const additions = copyToShared(pending, handle);
+        if (handle.events.length + additions.length > MAX_EVENT_COUNT) throw calendarFull();
+        // Saved before the local events are marked: a copy that is cut off in between can be repeated.
+        if (additions.length > 0) await handle.save([...handle.events, ...additions]);
+        await writeLocal({
+          ...document,
+          events: document.events.map((event) =>
+            event.sharedCalendarOwner ? event : { ...event, sharedCalendarOwner: handle.userId },
+          ),
+        });
+        return { copied: additions.length, skipped: pending.length - additions.length };
+      });
+    },
+
+    async importCalendarFile() {
+      const [path] = await dialogs.open({
+        title: 'Открыть файл календаря',
+        filters: [{ name: 'iCalendar', extensions: ['ics'] }],
+      });
+      return path === undefined ? null : importBuffer(await readBoundedFile(path));
+    },
+  } satisfies OperationTable;
+
+  return { api, importBuffer };
+}
+
+const calendarFull = () => new UserError('Календарь вмещает до 500 событий.');
+
+function signedIn(handle: SharedCalendarHandle | undefined): SharedCalendarHandle & { email: string } {
+  if (handle?.email) return { ...handle, email: handle.email };
+  throw new UserError('Войдите в Velmora Sync, чтобы скопировать события в общий календарь.');
+}

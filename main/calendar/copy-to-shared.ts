@@ -1,0 +1,36 @@
+import { createHash } from 'node:crypto';
+import { normalizeEvent } from './calendar-events.ts';
+import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
+
+/** What the shared calendar lacks of these local events. A local version that differs comes in beside the other. */
+export function copyToShared(
+  pending: readonly StoredEvent[],
+  { userId, events }: Pick<SharedCalendarHandle, 'userId' | 'events'>,
+): StoredEvent[] {
+  const byId = new Map<string, StoredEvent>();
+  const bySource = new Map<string, StoredEvent>();
+  const note = (event: StoredEvent) => {
+    byId.set(event.id, event);
+    if (event.sourceKey) bySource.set(event.sourceKey, event);
+  };
+  for (const event of events) if (event) note(event);
+
+  const additions: StoredEvent[] = [];
+  for (const event of pending) {
+    const known = byId.get(event.id) ?? (event.sourceKey ? bySource.get(event.sourceKey) : undefined);
+    const copy = known ? differentCopy(event, known, userId) : event;
+    if (!copy || (known && byId.has(copy.id))) continue;
+    note(copy);
+    additions.push(copy);
+  }
+  return additions;
+}
+
+function differentCopy(event: StoredEvent, known: StoredEvent, userId: string): StoredEvent | undefined {
+  const fields = normalizeEvent(event);
+  if (JSON.stringify(fields) === JSON.stringify(normalizeEvent(known))) return undefined;
+  // The same edit always gets the same id, so a repeated copy finds it.
+  const { title, start, end, allDay, location, description } = fields;
+  const identity = JSON.stringify([userId, event.id, { title, start, end, allDay, location, description }]);
+  return { ...fields, id: `calendar-copy-${createHash('sha256').update(identity).digest('hex')}` };
+}

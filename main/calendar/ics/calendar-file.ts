@@ -1,0 +1,46 @@
+import { constants } from 'node:fs';
+import { open } from 'node:fs/promises';
+import { UserError } from '../../../shared/user-error.ts';
+import { MAX_EVENT_COUNT } from '../calendar-events.ts';
+
+export const MAX_ICS_BYTES = 512 * 1024;
+
+const tooLarge = () => new UserError('Файл календаря превышает 512 КБ.');
+const notCalendar = () => new UserError('Выберите файл iCalendar (.ics).');
+
+export async function readBoundedFile(path: string): Promise<Buffer> {
+  // Without O_NONBLOCK a pipe in the place of the file would be waited for without end.
+  const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  try {
+    const info = await file.stat();
+    if (!info.isFile()) throw notCalendar();
+    if (info.size > MAX_ICS_BYTES) throw tooLarge();
+    const content = Buffer.alloc(info.size + 1);
+    let length = 0;
+    for (let read = -1; read !== 0 && length < content.length; length += read) {
+      read = (await file.read(content, length)).bytesRead;
+    }
+    if (length !== info.size) throw new UserError('Файл изменился. Откройте его заново.');
+    return content.subarray(0, length);
+  } finally {
+    await file.close();
+  }
+}
+
+/** The text of a file that looks like a calendar with a bearable number of events. */
+export function decodeFile(content: unknown): string {
+  if (!(content instanceof Uint8Array) || content.length > MAX_ICS_BYTES) throw tooLarge();
+  let text: string;
+  try {
+    text = new TextDecoder('utf-8', { fatal: true }).decode(content);
+  } catch {
+    throw new UserError('Файл календаря должен быть в UTF-8.');
+  }
+  const isCalendar =
+    /^[ \t]*BEGIN:VCALENDAR[ \t]*\r?$/im.test(text) && /^[ \t]*END:VCALENDAR[ \t]*\r?$/im.test(text);
+  if (text.includes('\0') || !isCalendar) throw notCalendar();
+  const count = text.match(/^BEGIN:VEVENT[ \t]*\r?$/gim)?.length ?? 0;
+  if (count === 0) throw new UserError('В файле .ics нет событий.');
+  if (count > MAX_EVENT_COUNT) throw new UserError('В одном файле .ics может быть до 500 событий.');
+  return text;
+}

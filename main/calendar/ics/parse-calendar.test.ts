@@ -1,0 +1,127 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { MAX_ICS_BYTES } from './calendar-file.ts';
+import { parseCalendar } from './parse-calendar.ts';
+
+const zone = process.env.TZ;
+beforeEach(() => {
+  process.env.TZ = 'Europe/Moscow';
+});
+afterEach(() => {
+  process.env.TZ = zone ?? '';
+});
+
+const NOW = new Date('2026-12-25T12:00:00+03:00');
+const calendar = (...lines: string[]) =>
+  Buffer.from(['BEGIN:VCALENDAR', 'VERSION:2.0', ...lines, 'END:VCALENDAR', ''].join('\r\n'));
+const event = (...lines: string[]) => ['BEGIN:VEVENT', ...lines, 'END:VEVENT'];
+const read = (...lines: string[]) => parseCalendar(calendar(...lines), NOW);
+const starts = async (...lines: string[]) => (await read(...lines)).events.map(({ start }) => start);
+
+test.each([
+  {
+    name: 'a zone of Windows',
+    lines: [],
+    tzid: 'Russian Standard Time',
+    expected: '2027-01-15T07:00:00.000Z',
+  },
+  {
+    name: 'a zone of the database',
+    lines: [],
+    tzid: 'America/New_York',
+    expected: '2027-01-15T15:00:00.000Z',
+  },
+  { name: 'no zone', lines: [], tzid: undefined, expected: '2027-01-15T07:00:00.000Z' },
+  {
+    name: 'a zone that only the file knows',
+    lines: [
+      ...['BEGIN:VTIMEZONE', 'TZID:Наше время', 'BEGIN:STANDARD', 'DTSTART:16010101T030000'],
+      ...[
+        'RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=10',
+        'TZOFFSETFROM:+0200',
+        'TZOFFSETTO:+0100',
+        'END:STANDARD',
+      ],
+      ...['BEGIN:DAYLIGHT', 'DTSTART:16010101T020000', 'RRULE:FREQ=YEARLY;BYDAY=-1SU;BYMONTH=3'],
+      ...['TZOFFSETFROM:+0100', 'TZOFFSETTO:+0200', 'END:DAYLIGHT', 'END:VTIMEZONE'],
+    ],
+    tzid: 'Наше время',
+    expected: '2027-01-15T09:00:00.000Z',
+  },
+])('a meeting at ten is at ten in its own zone: $name', async ({ lines, tzid, expected }) => {
+  const dtstart = `DTSTART${tzid ? `;TZID=${tzid}` : ''}:20270115T100000`;
+  expect(await starts(...lines, ...event('UID:1', dtstart, 'SUMMARY:Встреча'))).toEqual([expected]);
+});
+
+test('a weekly meeting keeps its hour when the clocks change, without what was taken out, and with what was moved', async () => {
+  const start = 'DTSTART;TZID=Europe/Berlin:20260302T100000';
+  const { events, series } = await read(
+    ...event(
+      'UID:1',
+      start,
+      'DTEND;TZID=Europe/Berlin:20260302T110000',
+      'SUMMARY:Планёрка',
+      ['RRULE:FREQ=WEEKLY;UNTIL=20270412', 'EXDATE;TZID=Europe/Berlin:20270322T100000'].join('\r\n'),
+    ),
+    ...event('UID:1', 'RECURRENCE-ID:20270329T080000Z', 'DTSTART:20270330T150000Z', 'SUMMARY:Перенесена'),
+    ...event('UID:1', 'RECURRENCE-ID:20270315T090000Z', 'DTSTART:20270315T090000Z', 'STATUS:CANCELLED'),
+  );
+  expect(series).toBe(1);
+  expect(events.slice(-4).map(({ title, start: begins }) => `${title} ${begins}`)).toEqual([
+    'Планёрка 2027-03-08T09:00:00.000Z',
+    'Перенесена 2027-03-30T15:00:00.000Z',
+    'Планёрка 2027-04-05T08:00:00.000Z',
+    'Планёрка 2027-04-12T08:00:00.000Z',
+  ]);
+});
+
+test('a daily series of many years gives every day from a week ago to half a year ahead', async () => {
+  const { events, limited } = await read(
+    ...event('UID:1', 'DTSTART;VALUE=DATE:20040101', 'RRULE:FREQ=DAILY;COUNT=20000'),
+  );
+  expect([events.length, events[0]?.start, events.at(-1)?.end, limited]).toEqual([
+    188,
+    '2026-12-18',
+    '2027-06-24',
+    false,
+  ]);
+});
+
+test('an event that cannot be read costs only itself', async () => {
+  const good = event('UID:1', 'DTSTART;VALUE=DATE:20270101');
+  const bad = [
+    event('UID:2', 'DTSTART:20270101T100000Z', 'RRULE:FREQ=SOMETIMES'),
+    event('UID:3', 'DTSTART:20270101T100000Z', 'RRULE:FREQ=DAILY;BYHOUR=9'),
+    event('UID:4', 'DTSTART;TZID=Nowhere:20270101T100000'),
+    event('UID:5', 'DTSTART:20270101T100000Z', 'DTEND:20260101T100000Z'),
+    event('UID:6', 'DTSTART:20270101T100000Z', 'STATUS:CANCELLED'),
+    event('UID:7', 'DTSTART:20270101T100000Z', 'RRULE:FREQ=YEARLY;BYMONTH=2;BYMONTHDAY=30'),
+    event('UID:8', 'DTSTART:20270101T100000Z', 'RECURRENCE-ID:20270101T100000Z'),
+    event('UID:9', 'SUMMARY:без даты'),
+  ];
+  const { events, skipped } = await read(...bad.flat(), ...good);
+  expect(events).toMatchObject([{ title: 'Событие без названия', start: '2027-01-01', end: '2027-01-02' }]);
+  expect(skipped).toBe(bad.length);
+});
+
+test('the same event has the same key in every import, each date of a series its own', async () => {
+  const series = event('UID:1', 'DTSTART:20261224T100000Z', 'RRULE:FREQ=DAILY;COUNT=3');
+  const keys = async (now: string) =>
+    (await parseCalendar(calendar(...series), new Date(now))).events.map(({ sourceKey }) => sourceKey);
+  const now = await keys('2026-12-25');
+  expect(new Set(now).size).toBe(3);
+  expect(await keys('2027-01-01')).toEqual(now.slice(1));
+});
+
+test.each([
+  { content: Buffer.alloc(MAX_ICS_BYTES + 1, 32), message: 'Файл календаря превышает 512 КБ.' },
+  {
+    content: Buffer.from('\ufeffBEGIN:VCALENDAR', 'utf16le'),
+    message: 'Файл календаря должен быть в UTF-8.',
+  },
+  { content: Buffer.from('Привет'), message: 'Выберите файл iCalendar (.ics).' },
+  { content: calendar(), message: 'В файле .ics нет событий.' },
+  { content: calendar(...Array(501).fill('BEGIN:VEVENT')), message: 'может быть до 500 событий' },
+  { content: calendar('METHOD:REPLY', ...event('UID:1')), message: 'отмену или ответ на приглашение' },
+])('a file that is no use is refused as a whole: $message', async ({ content, message }) => {
+  await expect(parseCalendar(content, NOW)).rejects.toThrow(message);
+});

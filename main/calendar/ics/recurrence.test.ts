@@ -1,0 +1,38 @@
+import { readFileSync } from 'node:fs';
+import ICAL from 'ical.js';
+import { expect, test } from 'vitest';
+import { DAY_MS } from '../calendar-events.ts';
+import { readRule, recurrenceDays } from './recurrence.ts';
+
+const dayNumber = (day: string) => Date.parse(day) / DAY_MS;
+
+function daysOf(rule: string, start: string, from: string, to: string): string {
+  const [, , , parts] = ICAL.parse.property(`RRULE:${rule}`) as [
+    string,
+    object,
+    string,
+    Record<string, unknown>,
+  ];
+  const read = readRule(parts);
+  if (!read) throw new Error(`not supported: ${rule}`);
+  const days = [...recurrenceDays(read, dayNumber(start), { from: dayNumber(from), to: dayNumber(to) })];
+  return days
+    .filter((day) => day >= dayNumber(from))
+    .slice(0, 20)
+    .map((day) => new Date(day * DAY_MS).toISOString().slice(0, 10))
+    .join(' ');
+}
+
+// The expected days are those of python3-dateutil. Rules that name weekdays both with and without a number are left
+// out: it never finds a day for them. So is one with BYWEEKNO=52, where it misses the days that lie in January.
+test('299 rules, most of them random, give the days that another implementation gives', () => {
+  const samples = readFileSync(new URL('../../../tests/calendar/recurrences.txt', import.meta.url), 'utf8');
+  const different = samples
+    .trimEnd()
+    .split('\n')
+    .filter((sample) => {
+      const [rule = '', start = '', from = '', to = '', days] = sample.split('\t');
+      return daysOf(rule, start, from, to) !== days;
+    });
+  expect(different).toEqual([]);
+});

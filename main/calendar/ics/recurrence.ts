@@ -1,0 +1,190 @@
+/** Days are counted from 1970-01-01, and weekdays from Sunday. */
+const DAY_MS = 86_400_000;
+const WEEKDAYS = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'];
+/** The most days, weeks, months or years of one rule that are looked at. */
+const MAX_ITERATIONS = 2_500;
+
+type Frequency = 'DAILY' | 'WEEKLY' | 'MONTHLY' | 'YEARLY';
+
+/** When a series happens, as far as days decide it. */
+export type RecurrenceRule = {
+  frequency: Frequency;
+  interval: number;
+  count: number | undefined;
+  weekStart: number;
+  months: readonly number[];
+  weeks: readonly number[];
+  yearDays: readonly number[];
+  monthDays: readonly number[];
+  /** The third Friday has the ordinal 3, the last one -1, and every Friday 0. */
+  weekdays: readonly { weekday: number; ordinal: number }[];
+  positions: readonly number[];
+};
+
+/** Undefined for a rule that repeats by the hour or is not a rule at all. `parts` are named in lower case. */
+export function readRule(parts: Record<string, unknown>): RecurrenceRule | undefined {
+  const { freq, interval = 1, count, wkst = 'MO' } = parts;
+  const isSupported =
+    isFrequency(freq) &&
+    !['byhour', 'byminute', 'bysecond'].some((name) => name in parts) &&
+    Number.isSafeInteger(interval) &&
+    Number(interval) > 0;
+  if (!isSupported) return undefined;
+  const numbers = (name: string) => [parts[name] ?? []].flat().map(Number);
+  return {
+    frequency: freq,
+    interval: Number(interval),
+    count: count === undefined ? undefined : Number(count),
+    weekStart: typeof wkst === 'number' ? wkst - 1 : WEEKDAYS.indexOf(String(wkst)),
+    months: numbers('bymonth'),
+    weeks: numbers('byweekno'),
+    yearDays: numbers('byyearday'),
+    monthDays: numbers('bymonthday'),
+    weekdays: [parts.byday ?? []].flat().map((day) => ({
+      weekday: WEEKDAYS.indexOf(String(day).slice(-2)),
+      ordinal: Number(String(day).slice(0, -2)),
+    })),
+    positions: numbers('bysetpos'),
+  };
+}
+
+const isFrequency = (value: unknown): value is Frequency =>
+  value === 'DAILY' || value === 'WEEKLY' || value === 'MONTHLY' || value === 'YEARLY';
+
+/**
+ * The days of a series from `from` to `to`, in order; some earlier ones may come first. A series of many years costs
+ * no more than a new one, because whole periods before `from` are passed over.
+ */
+export function* recurrenceDays(
+  given: RecurrenceRule,
+  start: number,
+  { from, to }: { from: number; to: number },
+): Generator<number> {
+  const rule = completeRule(given, start);
+  const period = periodsOf(rule, start);
+  const skipped = periodsToSkip(rule, period.indexOf(from));
+  let left = rule.count ?? Number.POSITIVE_INFINITY;
+  if (skipped > 0 && rule.count !== undefined) {
+    const whole = daysIn(rule, period.days(1)).length;
+    left -= daysIn(rule, period.days(0)).filter((day) => day >= start).length + (skipped - 1) * whole;
+  }
+  for (let index = skipped; index < skipped + MAX_ITERATIONS && left > 0; index += 1) {
+    const days = period.days(index);
+    if ((days[0] ?? to + 1) > to) return;
+    for (const day of daysIn(rule, days)) {
+      if (day < start) continue;
+      if (day > to || left === 0) return;
+      left -= 1;
+      yield day;
+    }
+  }
+}
+
+/** What the rule leaves open is as on its first day. */
+function completeRule(rule: RecurrenceRule, start: number): RecurrenceRule {
+  const { frequency, months, weeks, yearDays, monthDays, weekdays } = rule;
+  if ([weeks, yearDays, monthDays, weekdays].some((part) => part.length > 0)) return rule;
+  const { month, date, weekday } = dayParts(start);
+  if (frequency === 'WEEKLY') return { ...rule, weekdays: [{ weekday, ordinal: 0 }] };
+  if (frequency === 'MONTHLY') return { ...rule, monthDays: [date] };
+  if (frequency === 'YEARLY') {
+    return { ...rule, monthDays: [date], months: months.length > 0 ? months : [month] };
+  }
+  return rule;
+}
+
+type Periods = {
+  /** All days of a day, week, month or year that the rule looks at; the one with the first day has the index 0. */
+  days(index: number): number[];
+  indexOf(day: number): number;
+};
+
+function periodsOf({ frequency, interval, weekStart }: RecurrenceRule, start: number): Periods {
+  if (frequency === 'DAILY' || frequency === 'WEEKLY') {
+    const length = frequency === 'DAILY' ? 1 : 7;
+    const first = frequency === 'DAILY' ? start : startOfWeek(start, weekStart);
+    return {
+      days: (index) => range(first + index * interval * length, length),
+      indexOf: (day) => Math.floor((day - first) / (interval * length)),
+    };
+  }
+  const step = frequency === 'MONTHLY' ? interval : 12 * interval;
+  const monthNumber = (day: number) => dayParts(day).year * 12 + dayParts(day).month - 1;
+  const first = frequency === 'MONTHLY' ? monthNumber(start) : dayParts(start).year * 12;
+  return {
+    days(index) {
+      const begins = dayOf(0, first + index * step, 1);
+      return range(begins, dayOf(0, first + index * step + (frequency === 'MONTHLY' ? 1 : 12), 1) - begins);
+    },
+    indexOf: (day) => Math.floor((monthNumber(day) - first) / step),
+  };
+}
+
+/** A rule with a count is counted from its beginning, unless all its periods are alike. */
+function periodsToSkip(rule: RecurrenceRule, wanted: number): number {
+  const { count, frequency, months, weeks, yearDays, monthDays, weekdays, positions } = rule;
+  const isRestricted = [months, weeks, yearDays, monthDays, positions].some((part) => part.length > 0);
+  const isEven = frequency === 'WEEKLY' || (frequency === 'DAILY' && weekdays.length === 0);
+  return count === undefined || (isEven && !isRestricted) ? Math.max(0, wanted - 1) : 0;
+}
+
+function daysIn(rule: RecurrenceRule, period: readonly number[]): number[] {
+  const days = period.filter((day) => matches(rule, day));
+  if (rule.positions.length === 0) return days;
+  const chosen = rule.positions.map((position) => days.at(position > 0 ? position - 1 : position));
+  return days.filter((day) => chosen.includes(day));
+}
+
+function matches(rule: RecurrenceRule, day: number): boolean {
+  const { months, weeks, yearDays, monthDays, weekdays } = rule;
+  const { year, month, date, weekday } = dayParts(day);
+  const yearDay = day - dayOf(year, 0, 1) + 1;
+  const yearLength = dayOf(year + 1, 0, 1) - dayOf(year, 0, 1);
+  const monthLength = dayOf(year, month, 1) - dayOf(year, month - 1, 1);
+  return (
+    isIn(months, month) &&
+    isIn(monthDays, date, date - monthLength - 1) &&
+    isIn(yearDays, yearDay, yearDay - yearLength - 1) &&
+    (weeks.length === 0 || isIn(weeks, ...weekNumbers(day, rule.weekStart))) &&
+    (weekdays.length === 0 || weekdays.some((wanted) => wanted.weekday === weekday && isNth(wanted.ordinal)))
+  );
+
+  function isNth(ordinal: number): boolean {
+    if (ordinal === 0 || rule.frequency === 'DAILY' || rule.frequency === 'WEEKLY') return true;
+    const isOfYear = rule.frequency === 'YEARLY' && months.length === 0;
+    const [place, length] = isOfYear ? [yearDay, yearLength] : [date, monthLength];
+    return ordinal === (ordinal > 0 ? Math.ceil(place / 7) : -Math.ceil((length - place + 1) / 7));
+  }
+}
+
+const isIn = (wanted: readonly number[], ...numbers: number[]) =>
+  wanted.length === 0 || numbers.some((number) => wanted.includes(number));
+
+/** The number of the day's week, from the beginning and from the end of the year that most of the week lies in. */
+function weekNumbers(day: number, weekStart: number): [number, number] {
+  const monday = startOfWeek(day, weekStart);
+  const { year } = dayParts(monday + 3);
+  // The first week is the one that has 4 January in it.
+  const first = startOfWeek(dayOf(year, 0, 4), weekStart);
+  const next = startOfWeek(dayOf(year + 1, 0, 4), weekStart);
+  return [(monday - first) / 7 + 1, (monday - next) / 7];
+}
+
+const startOfWeek = (day: number, weekStart: number) => day - ((dayParts(day).weekday - weekStart + 7) % 7);
+const range = (first: number, length: number) => Array.from({ length }, (_, index) => first + index);
+const dayOf = (year: number, month: number, date: number) => {
+  const time = new Date(0);
+  // Date.UTC takes the years 0 to 99 for those of the last century.
+  time.setUTCFullYear(year, month, date);
+  return time.getTime() / DAY_MS;
+};
+
+function dayParts(day: number) {
+  const time = new Date(day * DAY_MS);
+  return {
+    year: time.getUTCFullYear(),
+    month: time.getUTCMonth() + 1,
+    date: time.getUTCDate(),
+    weekday: time.getUTCDay(),
+  };
+}

@@ -1,0 +1,35 @@
+import type { CalendarEvent, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { isRecord } from '../../shared/records.ts';
+
+/** An event as `calendar.vault` and the shared calendar keep it. */
+export type StoredEvent = CalendarEvent & {
+  id: string;
+  /** Tells that an imported event is there already. */
+  sourceKey?: string;
+  /** The sync user into whose shared calendar a local event was copied. */
+  sharedCalendarOwner?: string;
+};
+
+/** The sync user's calendar as it was opened for one operation. */
+export type SharedCalendarHandle = {
+  /** The caller's own, to change in place. */
+  events: StoredEvent[];
+  userId: string;
+  email: string | undefined;
+  /** Stores the next revision. Good for one use. */
+  save(events: readonly StoredEvent[]): Promise<void>;
+};
+
+/** Other programs write the shared calendar, too. What they left unreadable is kept, but not listed. */
+export function isReadableEvent(event: unknown): event is StoredEvent {
+  return (
+    isRecord(event) &&
+    typeof event.allDay === 'boolean' &&
+    ['id', 'title', 'start', 'end'].every((name) => typeof event[name] === 'string')
+  );
+}
+
+export function listedEvent(event: StoredEvent, isShared: boolean): ListedCalendarEvent {
+  const { sourceKey, sharedCalendarOwner, ...listed } = event;
+  return { ...listed, ...(isShared && { sharedCalendar: true as const }) };
+}
