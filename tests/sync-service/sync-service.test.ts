@@ -15,8 +15,9 @@ const logIn = (password: string) => ({ email: EMAIL, password, credentialVersion
 function client(service: SyncService, token?: string) {
   return async (route: string, body?: unknown) => {
     const [method = '', path] = route.split(' ');
+    const isAccountRequest = path !== '/v1/workspace';
     const headers = {
-      'Content-Type': 'application/json',
+      ...((isAccountRequest || body !== undefined) && { 'Content-Type': 'application/json' }),
       ...(token && { Authorization: `Bearer ${token}` }),
     };
     const options = { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) };
