@@ -1,0 +1,19 @@
+import type { ProfileDocument, ProfileStore } from './profile-document.ts';
+
+const UNCHANGED = new Error('Nothing is to be written.');
+
+/** Changes the profile unless `change` finds, on the newest document, that there is nothing to do: it answers false. */
+export async function changeIf(
+  mutate: ProfileStore['mutate'],
+  change: (profile: ProfileDocument) => boolean,
+): Promise<boolean> {
+  try {
+    await mutate((profile) => {
+      if (!change(profile)) throw UNCHANGED;
+    });
+    return true;
+  } catch (error) {
+    if (error === UNCHANGED) return false;
+    throw error;
+  }
+}

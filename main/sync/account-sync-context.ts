@@ -1,0 +1,21 @@
+import type { ProfileStore } from '../profile/profile-document.ts';
+import type { OpenAddress } from '../shell/desktop-shell.ts';
+import type { SessionKeeper } from './session-keeper.ts';
+import type { SyncTransport } from './sync-transport.ts';
+
+/** What the operations of the sync account share. Built once, by `createAccountSync`. */
+export type AccountSyncContext = Pick<ProfileStore, 'load' | 'mutate'> &
+  SessionKeeper &
+  SyncTransport & {
+    origin: string;
+    isProduction: boolean;
+    openExternal: OpenAddress;
+    /**
+     * Raised by whatever makes running work out of date: `auth` by every sign-in and sign-out, `auto` also by what
+     * changes the accounts and settings that automatic sync compares. Who began under an older value commits nothing.
+     */
+    generations: { auth: number; auto: number };
+    /** After a session was saved or has ended. */
+    sessionChanged(): void;
+    refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<void>;
+  };

@@ -1,0 +1,102 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { SyncDevice } from '../../shared/sync/operations.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { changeIf } from '../profile/change-if.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import { deviceIdPattern, deviceName } from './device-name.ts';
+import { checkSession, isExpired, sameSession } from './session-keeper.ts';
+import type { SyncSession } from './sync-session.ts';
+
+const SESSION_RENEW_WINDOW_MS = 7 * 24 * 60 * 60 * 1000;
+export const DEVICE_CHECK_RETRY_MS = 15 * 60 * 1000;
+const MAX_DEVICES = 100;
+
+/** Keeps this computer's session alive, and shows the user's other ones. */
+export function createDeviceSessions(context: AccountSyncContext) {
+  const { current, usableSession, clearSession, request, mutate } = context;
+  let renewal: { token: string | undefined; done: Promise<void> } | undefined;
+  let unsupported: { token: string | undefined; retryAt: number } | undefined;
+
+  async function renewDeviceSession(): Promise<void> {
+    const session = await current();
+    const { token, deviceId, expiresAt, credentialVersion, legacyCopy } = session;
+    if (!token || isExpired(session) || legacyCopy || credentialVersion !== 2) return;
+    const isFresh = Number.isFinite(expiresAt) && Number(expiresAt) > Date.now() + SESSION_RENEW_WINDOW_MS;
+    if (deviceId && isFresh) return;
+    if (unsupported?.token === token && Date.now() < unsupported.retryAt) return;
+    if (renewal?.token !== token) {
+      const done = renew(session).finally(() => {
+        if (renewal?.done === done) renewal = undefined;
+      });
+      renewal = { token, done };
+    }
+    await renewal?.done;
+  }
+
+  async function renew(session: SyncSession): Promise<void> {
+    const reply = await request(session, '/v1/session/renew', {
+      method: 'POST',
+      body: { deviceName },
+      allowMissing: true,
+    });
+    if (reply === null) {
+      unsupported = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
+      return;
+    }
+    const { deviceId, expiresAt } = isRecord(reply) ? reply : {};
+    const isRenewed =
+      isDeviceId(deviceId) && Number.isSafeInteger(expiresAt) && Number(expiresAt) > Date.now();
+    if (!isRenewed) throw new UserError('Сервер вернул неверные данные сессии устройства.');
+    await changeIf(mutate, (profile) => {
+      if (!profile.sync || !sameSession(profile.sync, session)) return false;
+      Object.assign(profile.sync, { deviceId, expiresAt });
+      return true;
+    });
+  }
+
+  return {
+    renewDeviceSession,
+    operations: {
+      async listSyncDevices() {
+        await renewDeviceSession();
+        const session = await usableSession();
+        const reply = await request(session, '/v1/devices', { allowMissing: true });
+        checkSession(await current(), session);
+        if (reply === null) return null;
+        const devices = isRecord(reply) ? reply.devices : undefined;
+        if (!Array.isArray(devices) || devices.length > MAX_DEVICES || !devices.every(isDevice)) {
+          throw new UserError('Сервер вернул неверный список устройств.');
+        }
+        return {
+          devices: devices.map(({ id, name, current: own, expiresAt }) => ({
+            id,
+            name,
+            current: own,
+            expiresAt,
+          })),
+        };
+      },
+      async revokeSyncDevice({ id }) {
+        if (!isDeviceId(id)) throw new UserError('Выберите устройство.');
+        const session = await usableSession();
+        await request(session, `/v1/devices/${id}`, { method: 'DELETE' });
+        if (id === session.deviceId) await clearSession(session);
+      },
+    } satisfies OperationTable,
+  };
+}
+
+const isDeviceId = (value: unknown): value is string =>
+  typeof value === 'string' && deviceIdPattern.test(value);
+
+function isDevice(value: unknown): value is SyncDevice {
+  return (
+    isRecord(value) &&
+    isDeviceId(value.id) &&
+    typeof value.name === 'string' &&
+    Buffer.byteLength(value.name) <= 240 &&
+    typeof value.current === 'boolean' &&
+    Number.isSafeInteger(value.expiresAt)
+  );
+}

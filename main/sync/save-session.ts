@@ -1,0 +1,97 @@
+import { UserError } from '../../shared/user-error.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import type { ServerCopy } from './server-copy.ts';
+import { isExpired } from './session-keeper.ts';
+import { activateSyncProfile } from './sync-profiles.ts';
+import type { SyncSession } from './sync-session.ts';
+
+/** Makes the session the profile's own, if no other sign-in has begun since. */
+export type SaveSession = (
+  session: SyncSession,
+  remote: ServerCopy,
+  generation: number,
+  replacedToken?: string,
+) => Promise<void>;
+
+/** Automatic sync, as far as a sign-in has to do with it. */
+export type AutomaticRuns = {
+  isStarted(): boolean;
+  /** Settles when the running attempt has ended. */
+  settled(): Promise<void>;
+  runForced(): Promise<void>;
+  /** What the first comparison of this profile starts from. */
+  firstState(profile: ProfileDocument, session: SyncSession): Record<string, unknown>;
+};
+
+type Dependencies = {
+  context: AccountSyncContext;
+  automatic: AutomaticRuns;
+  renewDeviceSession(): Promise<void>;
+  /** Drops a reviewed copy of an earlier session. */
+  dropForeignPreview(session: SyncSession): void;
+};
+
+export function createSaveSession(dependencies: Dependencies): SaveSession {
+  const { context, automatic, renewDeviceSession, dropForeignPreview } = dependencies;
+  const { mutate, origin, generations, sessionChanged, refreshConnectedMail } = context;
+
+  return async (session, remote, generation, replacedToken) => {
+    const isCurrent = () => generations.auth === generation;
+    const isHeldBack = Boolean(session.dataKeyLocked || session.dataKeyUnavailable);
+    const hasNewSettings = await mutate((profile) => {
+      const previous = profile.sync ?? {};
+      const isReplaced = replacedToken !== undefined && previous.token !== replacedToken;
+      if (!isCurrent() || isExpired(session) || isReplaced) {
+        throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
+      }
+      const kept = isSameData(previous, session) ? previous.auto : undefined;
+      activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
+      profile.syncProfileOrigin = origin;
+      if (session.managedDataKey) delete profile.syncRecoveryKey;
+      profile.sync = {
+        ...session,
+        revision: remote.revision,
+        remoteNeedsPull: remote.payload !== null || isHeldBack,
+      };
+      if (!session.legacyCopy && !isHeldBack) {
+        profile.sync.auto = {
+          ...automatic.firstState(profile, session),
+          status: 'ready',
+          ...(kept?.base !== undefined && { base: kept.base }),
+          ...(kept?.settingsBase !== undefined && { settingsBase: kept.settingsBase }),
+        };
+      }
+      const known = profile.workspaceSync as { dataGeneration?: string } | undefined;
+      return (
+        !isHeldBack && Boolean(session.dataGeneration) && known?.dataGeneration !== session.dataGeneration
+      );
+    });
+
+    sessionChanged();
+    renewDeviceSession().catch(() => {});
+    dropForeignPreview(session);
+    if (isCurrent() && (hasNewSettings || session.managedDataKey)) {
+      await refreshConnectedMail({ refreshWorkspace: hasNewSettings });
+    }
+    const runsByItself = automatic.isStarted() || session.managedDataKey;
+    if (runsByItself && !session.legacyCopy && !isHeldBack) {
+      await automatic.settled();
+      if (isCurrent()) await automatic.runForced();
+    }
+    if (isCurrent() && !hasNewSettings) {
+      await refreshConnectedMail({ refreshWorkspace: session.managedDataKey === true });
+    }
+  };
+}
+
+/** Whether what automatic sync last agreed on still holds for the new session. */
+function isSameData(previous: SyncSession, next: SyncSession): boolean {
+  const isSameUser = !previous.userId || !next.userId || previous.userId === next.userId;
+  return (
+    isSameUser &&
+    previous.email === next.email &&
+    previous.vaultKey === next.vaultKey &&
+    previous.dataGeneration === next.dataGeneration
+  );
+}

@@ -1,0 +1,82 @@
+import { validDataKey } from '../../shared/sync/recovery-keys.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { changeIf } from '../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { syncFailure } from './sync-failures.ts';
+import type { SyncSession } from './sync-session.ts';
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  origin: string;
+  isProduction: boolean;
+  /** Runs after a session has ended. */
+  onEnded(session: SyncSession): void;
+};
+
+/** Looks after the one signed-in session: whether it may be used, whether it is still the same, and its end. */
+export function createSessionKeeper({ load, mutate, origin, isProduction, onEnded }: Dependencies) {
+  const current = async (): Promise<SyncSession> => (await load()).sync ?? {};
+
+  /** Ends the local session. Accounts, settings and drafts stay as they are. */
+  async function clearSession(snapshot: SyncSession): Promise<void> {
+    if (!sameSession(await current(), snapshot)) return;
+    const hasEnded = await changeIf(mutate, (profile) => {
+      const session = profile.sync;
+      if (!session || !sameSession(session, snapshot)) return false;
+      if (session.userId) profile.syncProfileOwner = session.userId;
+      if (!session.managedDataKey) keepDataKey(profile, session, session.vaultKey);
+      profile.sync = {
+        ...(session.email !== undefined && { email: session.email }),
+        ...(!isProduction && { serverUrl: origin }),
+      };
+      return true;
+    });
+    if (hasEnded) onEnded(snapshot);
+  }
+
+  /** The session for an operation that the user asks for. */
+  async function usableSession({ allowLegacy = false, requireDataKey = false } = {}): Promise<SyncSession> {
+    const session = await current();
+    if (!session.token) throw new UserError('Сначала войдите в аккаунт синхронизации.');
+    if (isExpired(session)) {
+      await clearSession(session);
+      throw syncFailure('SYNC_SESSION_INVALID');
+    }
+    if (session.legacyCopy && !allowLegacy) {
+      throw new UserError('Обновите серверную копию на компьютере с настроенными почтовыми аккаунтами.');
+    }
+    if (requireDataKey && session.dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
+    if (requireDataKey && session.dataKeyLocked) {
+      throw new UserError('Восстановите доступ к зашифрованным данным Velmora Sync.');
+    }
+    return session;
+  }
+
+  return { current, clearSession, usableSession };
+}
+
+export type SessionKeeper = ReturnType<typeof createSessionKeeper>;
+
+export function sameSession(one: SyncSession | undefined, other: SyncSession): boolean {
+  return Boolean(one?.token) && one?.token === other.token && one?.serverUrl === other.serverUrl;
+}
+
+export function isExpired({ expiresAt }: SyncSession): boolean {
+  return Number.isFinite(expiresAt) && Number(expiresAt) <= Date.now();
+}
+
+/** Before the result of an operation is used, and again inside the change that stores it. */
+export function checkSession(now: SyncSession | undefined, snapshot: SyncSession): void {
+  if (!now || !sameSession(now, snapshot) || isExpired(now)) {
+    throw new UserError('Аккаунт синхронизации изменился. Повторите операцию.');
+  }
+}
+
+/** Keeps a key that only this computer has, to offer it when the same user signs in again. */
+export function keepDataKey(
+  profile: ProfileDocument,
+  { credentialVersion, userId, serverUrl }: SyncSession,
+  vaultKey: unknown,
+): void {
+  if (credentialVersion !== 2 || !userId || !validDataKey(vaultKey)) return;
+  profile.syncRecoveryKey = { ownerId: userId, serverUrl, vaultKey };
+}

@@ -1,0 +1,197 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
+import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import type { DataKeys, UnsettledSession } from './data-key.ts';
+import { deviceIdPattern, deviceName } from './device-name.ts';
+import type { SaveSession } from './save-session.ts';
+import { checkRemote, type ServerCopy } from './server-copy.ts';
+import { checkSession } from './session-keeper.ts';
+import { syncFailure } from './sync-failures.ts';
+import { deriveSyncCredentials, type SyncCredentials } from './sync-password.ts';
+import { decryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
+import type { SyncSession } from './sync-session.ts';
+
+type Dependencies = {
+  context: AccountSyncContext;
+  dataKeys: DataKeys;
+  saveSession: SaveSession;
+  /** This computer's accounts and settings, sealed as a server copy. */
+  sealProfile(profile: ProfileDocument, vaultKey: string): Promise<SyncPayloadEnvelope>;
+  sealCopy(
+    copy: JsonRecord & { accounts: ProfileDocument['accounts'] },
+    vaultKey: string,
+  ): Promise<SyncPayloadEnvelope>;
+};
+type OpenedAccount = { session: SyncSession; remote: ServerCopy };
+
+/** Signs in to the sync service and registers there, and brings accounts of the old kind to the present one. */
+export function createSignIn({ context, dataKeys, saveSession, sealProfile, sealCopy }: Dependencies) {
+  const { load, request, usableSession, current, origin, isProduction, generations } = context;
+
+  /** The session that a reply opens, its data key not settled yet. */
+  function authenticatedSession(reply: unknown, vaultKey: string): UnsettledSession {
+    const { token, user, expiresAt, deviceId, dataGeneration, managedDataKeys } = isRecord(reply)
+      ? reply
+      : {};
+    const { email, id } = isRecord(user) ? user : {};
+    if (typeof token !== 'string' || token === '' || typeof email !== 'string') {
+      throw new UserError('Неверный ответ авторизации.');
+    }
+    return {
+      serverUrl: origin,
+      email,
+      token,
+      ...(expiresAt !== undefined && { expiresAt: expiresAt as number }),
+      vaultKey,
+      credentialVersion: 2,
+      ...(typeof id === 'string' && { userId: id }),
+      ...(isServiceId(deviceId) && { deviceId }),
+      ...(isServiceId(dataGeneration) && { dataGeneration }),
+      ...(managedDataKeys === true && { managedDataKeys }),
+    };
+  }
+
+  const authenticate = (action: 'login' | 'register', email: string, password: string, version: 1 | 2) =>
+    request(undefined, `/v1/auth/${action}`, {
+      method: 'POST',
+      body: {
+        email,
+        password,
+        credentialVersion: version,
+        ...(version === 2 && { deviceName, managedDataKeySupport: true }),
+        ...(version === 2 && action === 'login' && { keyRecovery: true, dataGenerationSupport: true }),
+      },
+    });
+
+  async function signIn(
+    mode: 'login' | 'register',
+    credentials: SyncCredentials,
+    typedPassword: string,
+    isCurrent: () => boolean,
+  ): Promise<{ reply: unknown; isLegacy: boolean }> {
+    const { email, password } = credentials;
+    try {
+      return { reply: await authenticate(mode, email, password, 2), isLegacy: false };
+    } catch (error) {
+      if (!isCurrent()) throw error;
+      if (mode === 'register' && isRecord(error) && error.afterTransportFailure) {
+        return { reply: await authenticate('login', email, password, 2), isLegacy: false };
+      }
+      if (isProduction && mode === 'login' && errorCode(error) === 'SYNC_LEGACY_CREDENTIALS') {
+        return { reply: await authenticate('login', email, typedPassword, 1), isLegacy: true };
+      }
+      throw error;
+    }
+  }
+
+  /** Changes the credentials and the server copy of an old account together. */
+  async function upgradeCredentials(
+    legacy: SyncSession,
+    credential: string | undefined,
+    baseRevision: number,
+    payload: SyncPayloadEnvelope | null,
+  ): Promise<OpenedAccount> {
+    const reply = await request(legacy, '/v1/auth/upgrade', {
+      method: 'POST',
+      body: { password: credential, baseRevision, payload, deviceName, managedDataKeySupport: true },
+    });
+    const opened = authenticatedSession(reply, legacy.vaultKey ?? '');
+    const session = await dataKeys.resolveSessionKey(opened, dataKeyOf(reply));
+    return { session, remote: checkRemote({ revision: isRecord(reply) && reply.revision, payload }) };
+  }
+
+  /** The old copy sealed anew; null when there is none, and undefined when nothing here opens it. */
+  async function upgradedCopy(session: UnsettledSession, remote: ServerCopy) {
+    if (remote.payload === null) return null;
+    const { email, legacyPassphrase } = await current();
+    if (email !== session.email || !legacyPassphrase) return undefined;
+    try {
+      const { accounts, settings } = await decryptSyncPayload(remote.payload, legacyPassphrase);
+      const copy = { accounts: accounts.map(withoutAccountGrant), ...(isRecord(settings) && { settings }) };
+      return await sealCopy(copy, session.vaultKey ?? '');
+    } catch (error) {
+      if (errorCode(error) === 'DECRYPT_FAILED') return undefined;
+      throw error;
+    }
+  }
+
+  async function openLegacy(
+    session: UnsettledSession,
+    remote: ServerCopy,
+    credential: string,
+    requireCurrent: () => void,
+  ): Promise<OpenedAccount> {
+    const payload = await upgradedCopy(session, remote);
+    requireCurrent();
+    if (payload !== undefined) return upgradeCredentials(session, credential, remote.revision, payload);
+    const legacy: SyncSession = {
+      ...session,
+      credentialVersion: 1,
+      legacyCopy: true,
+      upgradeCredential: credential,
+    };
+    return { session: legacy, remote };
+  }
+
+  return {
+    async syncAuth({ mode, email, password }) {
+      generations.auto += 1;
+      generations.auth += 1;
+      const generation = generations.auth;
+      const isCurrent = () => generations.auth === generation;
+      const requireCurrent = () => {
+        if (!isCurrent()) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+      };
+      if (mode !== 'login' && mode !== 'register') throw new UserError('Выберите вход или регистрацию.');
+      const { syncProfileOrigin } = await load();
+      if (syncProfileOrigin && syncProfileOrigin !== origin) {
+        throw new UserError('Этот локальный профиль относится к другому серверу Velmora Sync.');
+      }
+      const credentials = await deriveSyncCredentials(email, password, isProduction ? undefined : origin);
+      requireCurrent();
+      const { reply, isLegacy } = await signIn(mode, credentials, password, isCurrent);
+      const opened = authenticatedSession(reply, credentials.vaultKey);
+      const session = isLegacy ? opened : await dataKeys.resolveSessionKey(opened, dataKeyOf(reply));
+      const isClosed = session.dataKeyLocked || session.dataKeyUnavailable;
+      const remote = isClosed
+        ? { revision: 0, payload: null }
+        : checkRemote(await request({ ...session, ...(isLegacy && { credentialVersion: 1 }) }, '/v1/vault'));
+      const account = isLegacy
+        ? await openLegacy(opened, remote, credentials.password, requireCurrent)
+        : { session, remote };
+      await saveSession(account.session, account.remote, generation);
+    },
+
+    async syncReplaceLegacyCopy() {
+      const legacy = await usableSession({ allowLegacy: true });
+      if (!legacy.legacyCopy) throw new UserError('Серверная копия уже обновлена.');
+      if (legacy.managedDataKeys) {
+        throw new UserError('Для переноса прежней копии откройте профиль, в котором сохранился её ключ.');
+      }
+      generations.auth += 1;
+      generations.auto += 1;
+      const generation = generations.auth;
+      const profile = await load();
+      if (profile.accounts.length === 0) {
+        throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
+      }
+      const payload = await sealProfile(profile, legacy.vaultKey ?? '');
+      checkSession(await current(), legacy);
+      if (generations.auth !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+      const { session, remote } = await upgradeCredentials(
+        legacy,
+        legacy.upgradeCredential,
+        legacy.revision ?? 0,
+        payload,
+      );
+      await saveSession(session, remote, generation, legacy.token);
+    },
+  } satisfies OperationTable;
+}
+
+const isServiceId = (value: unknown): value is string =>
+  typeof value === 'string' && deviceIdPattern.test(value);
+const dataKeyOf = (reply: unknown) => (isRecord(reply) ? reply.dataKey : undefined);

@@ -1,0 +1,158 @@
+import { isRecord } from '../../shared/records.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
+import { readLimited } from './read-limited.ts';
+import { syncFailure } from './sync-failures.ts';
+import type { SyncSession } from './sync-session.ts';
+import { transportProblem } from './transport-problem.ts';
+
+const REQUEST_TIMEOUT_MS = 20_000;
+const RETRY_TIMEOUTS_MS = [8_000, 8_000, 12_000];
+const RETRY_DELAYS_MS = [250, 750];
+const DATA_KEY_PATH = '/v1/account/data-key';
+const PASSWORD_RECOVERY_PATH = '/v1/auth/recovery/request';
+const CREATES_SESSION = /^\/v1\/auth\/(?:login|register)$/;
+
+export type SyncRequestOptions = {
+  method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
+  body?: object;
+  /** Any failure of the service counts as no answer, and none ends the session. */
+  optional?: boolean;
+  /** An older service lacks the feature: the answer is null. */
+  allowMissing?: boolean;
+};
+
+export type SyncRequest = (
+  session: SyncSession | undefined,
+  endpoint: string,
+  options?: SyncRequestOptions,
+) => Promise<unknown>;
+
+type Dependencies = {
+  origin: string;
+  isProduction: boolean;
+  fetchImpl: typeof fetch;
+  /** The service no longer knows the session. */
+  clearSession(session: SyncSession): Promise<void>;
+  wait?: (ms: number) => Promise<void>;
+};
+
+/** Speaks to the account's part of the sync service. Only questions, and sign-ins, are asked more than once. */
+export function createSyncTransport(dependencies: Dependencies) {
+  const { origin, isProduction, fetchImpl, clearSession, wait = pause } = dependencies;
+
+  const request: SyncRequest = async (session, endpoint, options = {}) => {
+    const { method = 'GET' } = options;
+    const canRepeat = method === 'GET' || (method === 'POST' && CREATES_SESSION.test(endpoint));
+    const deadlines = canRepeat ? RETRY_TIMEOUTS_MS : [REQUEST_TIMEOUT_MS];
+    for (const [attempt, timeoutMs] of deadlines.entries()) {
+      const deadline = AbortSignal.timeout(timeoutMs);
+      try {
+        return await requestOnce(session, endpoint, options, deadline);
+      } catch (error) {
+        const problem = error instanceof UserError ? undefined : transportProblem(error, deadline);
+        if (!problem) throw attempt > 0 ? afterLostReply(error) : error;
+        if (!problem.canRetry || attempt === deadlines.length - 1) {
+          throw new UserError(problem.text, { code: 'SYNC_NETWORK', cause: error });
+        }
+      }
+      await wait(RETRY_DELAYS_MS[attempt] ?? 0);
+    }
+    throw new Error('A request has at least one attempt.');
+  };
+
+  async function requestOnce(
+    session: SyncSession | undefined,
+    endpoint: string,
+    { method = 'GET', body, optional = false, allowMissing = false }: SyncRequestOptions,
+    deadline: AbortSignal,
+  ): Promise<unknown> {
+    if (session && !belongsHere(session)) throw syncFailure('SYNC_SESSION_INVALID');
+    const response = await fetchImpl(origin + endpoint, {
+      method,
+      headers: {
+        'Content-Type': 'application/json',
+        ...(session && { Authorization: `Bearer ${session.token}` }),
+      },
+      ...(body && { body: JSON.stringify(body) }),
+      redirect: 'error',
+      credentials: 'omit',
+      cache: 'no-store',
+      signal: deadline,
+    });
+    try {
+      if (response.status === 204) return undefined;
+      if (response.ok) return await readLimited(response);
+      if (optional) return undefined;
+      if (allowMissing && isMissing(response.status)) return null;
+      throw await refusal(response, endpoint, session);
+    } finally {
+      if (!response.bodyUsed) await response.body?.cancel().catch(() => {});
+    }
+  }
+
+  /** A session of another service, or of an old kind that only the production service knows, is never shown to one. */
+  function belongsHere(session: SyncSession): boolean {
+    const isPresent = session.credentialVersion === 2 && !session.legacyCopy;
+    return session.serverUrl === origin && (isProduction || isPresent);
+  }
+
+  async function refusal(
+    response: Response,
+    endpoint: string,
+    session: SyncSession | undefined,
+  ): Promise<Error> {
+    const { status } = response;
+    const serviceCode = async () => {
+      const reply = await readLimited(response);
+      return isRecord(reply) ? reply.error : undefined;
+    };
+    if (endpoint === DATA_KEY_PATH && [400, 409, 423, 503].includes(status)) {
+      const code = await serviceCode();
+      const isMismatch = code === 'recovery_data_key_mismatch' || code === 'recovery_data_locked';
+      return syncFailure(isMismatch ? 'SYNC_DATA_KEY_MISMATCH' : 'SYNC_DATA_KEY_UNAVAILABLE');
+    }
+    if (endpoint === '/v1/auth/register' && status === 403) {
+      const code = await serviceCode().catch(() => undefined);
+      if (code === 'registration_disabled') return new UserError(REGISTRATION_DISABLED);
+    }
+    if (status === 409) return conflict(await serviceCode());
+    if (status === 401 && session) {
+      await clearSession(session);
+      return syncFailure('SYNC_SESSION_INVALID');
+    }
+    if (endpoint === PASSWORD_RECOVERY_PATH && status === 503) return new UserError(RECOVERY_UNAVAILABLE);
+    return new UserError(STATUS_TEXTS[status] ?? `Ошибка сервера синхронизации (${status}).`);
+  }
+
+  return { request, requestOnce };
+}
+
+export type SyncTransport = ReturnType<typeof createSyncTransport>;
+
+export const RECOVERY_UNAVAILABLE = 'Восстановление пароля по почте сейчас недоступно на этом сервере.';
+const REGISTRATION_DISABLED =
+  'Сервер ограничил регистрацию из приложения. Нажмите «Создать аккаунт» над полями входа, чтобы проверить регистрацию в браузере.';
+const STATUS_TEXTS: Record<number, string> = {
+  400: 'Сервер отклонил данные. Проверьте email и пароль (не менее 12 символов).',
+  401: 'Сервер отклонил вход. Проверьте email и пароль аккаунта синхронизации.',
+  429: 'Слишком много попыток. Подождите несколько минут.',
+};
+
+function conflict(code: unknown): Error {
+  if (code === 'legacy_credentials') return syncFailure('SYNC_LEGACY_CREDENTIALS');
+  if (code === 'account_exists') return syncFailure('SYNC_ACCOUNT_EXISTS');
+  return new UserError(
+    code === 'recovery_client_update_required'
+      ? 'Обновите Velmora Mail, чтобы войти с восстановленным доступом.'
+      : 'На сервере уже есть более новая версия. Получите её и проверьте изменения перед загрузкой.',
+  );
+}
+
+/** The attempt before may have created the account, and only its reply was lost. */
+function afterLostReply(error: unknown): unknown {
+  if (errorCode(error) !== 'SYNC_ACCOUNT_EXISTS') return error;
+  return Object.assign(syncFailure('SYNC_ACCOUNT_EXISTS'), { afterTransportFailure: true });
+}
+
+const isMissing = (status: number) => status === 404 || status === 405;
+const pause = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms).unref());
