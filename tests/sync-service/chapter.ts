@@ -14,4 +14,9 @@ export type Call = OpenCall & { user: User; session: Session };
 type Answer<Of> = (call: Of) => unknown;
 
 /** Some endpoints of the service, by "METHOD /path/{name}". Those in `open` are asked without a token. */
-export type Chapter = { open?: Record<string, Answer<OpenCall>>; signedIn?: Record<string, Answer<Call>> };
+export type Chapter = {
+  open?: Record<string, Answer<OpenCall>>;
+  signedIn?: Record<string, Answer<Call>>;
+  /** What is answered to a request that no correct client sends. */
+  malformedCode?: string;
+};

@@ -1,5 +1,5 @@
-import { isRecord } from '../../shared/records.ts';
-import { matches } from '../../shared/text.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isLowerCaseUuid, matches } from '../../shared/text.ts';
 
 /** What the service answers instead of doing what it was asked. */
 export class Refusal extends Error {
@@ -14,8 +14,8 @@ export class Refusal extends Error {
 
 /** A request that no correct client sends. */
 export class MalformedRequest extends Refusal {
-  constructor(reason: string, code = 'invalid_request') {
-    super(400, code);
+  constructor(reason: string) {
+    super(400, 'invalid_request');
     this.message = reason;
   }
 }
@@ -49,6 +49,21 @@ const one =
 export const isTrue = one(true);
 export const oneOf = one;
 export const isText: Check<string> = (value) => typeof value === 'string';
+export const textUpTo =
+  (length: number): Check<string> =>
+  (value): value is string =>
+    isText(value) && value.length <= length;
+export const isObject: Check<JsonRecord> = isRecord;
+export const isUuid: Check<string> = isLowerCaseUuid;
+export const isIsoTime: Check<string> = (value): value is string =>
+  matches(value, /^\d{4}-\d\d-\d\dT/) && !Number.isNaN(Date.parse(value));
+export const listOf =
+  <Value>(check: Check<Value>, maxLength: number): Check<Value[]> =>
+  (value): value is Value[] =>
+    Array.isArray(value) &&
+    value.length <= maxLength &&
+    value.every(check) &&
+    new Set(value).size === value.length;
 /** 32 bytes as they come out of a key derivation, and the form of every token and id that the service issues. */
 export const isKeyText: Check<string> = (value) => matches(value, /^[A-Za-z0-9_-]{43}$/);
 export const isDataKey: Check<string> = (value): value is string =>
@@ -71,3 +86,6 @@ export const isBase64 =
     const bytes = Buffer.from(value, 'base64');
     return bytes.length >= minBytes && bytes.length <= maxBytes && bytes.toString('base64') === value;
   };
+
+/** The base64 of a nonce and a tag around at least one byte. */
+export const isSealedText = (maxBytes: number) => isBase64(29, maxBytes);

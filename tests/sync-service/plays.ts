@@ -8,8 +8,11 @@ export function networkFailure(code: string): TypeError {
 
 /** Nothing is done; this is answered. A text goes out as it is, everything else as JSON. */
 export function refused(status: number, body: unknown = {}, headers: Record<string, string> = {}): Play {
-  const text = typeof body === 'string' ? body : JSON.stringify(body);
-  return () => new Response(status === 204 ? null : text, { status, headers });
+  const isText = typeof body === 'string';
+  const type = isText ? 'text/plain' : 'application/json';
+  const text = isText ? body : JSON.stringify(body);
+  return () =>
+    new Response(status === 204 ? null : text, { status, headers: { 'Content-Type': type, ...headers } });
 }
 
 /** Nothing is done; the service can't be reached. */
@@ -42,4 +45,36 @@ export function held() {
     return reply;
   };
   return { play, done, release };
+}
+
+/** The plays that wait for their requests. A route is written as in its chapter: "GET /v1/devices/{id}". */
+export function createPlays(routes: ReadonlySet<string>) {
+  const once = new Map<string, Play[]>();
+  const lasting = new Map<string, Play>();
+  const requireRoute = (route: string) => {
+    if (!routes.has(route)) throw new Error(`The sync service has no ${route}`);
+  };
+  const controls = {
+    next(route: string, play: Play) {
+      requireRoute(route);
+      once.set(route, [...(once.get(route) ?? []), play]);
+    },
+    /** Until the returned function is called. */
+    always(route: string, play: Play) {
+      requireRoute(route);
+      lasting.set(route, play);
+      return () => lasting.delete(route);
+    },
+    /** The next request is carried out, and its reply held back until `release()`. */
+    hold(route: string) {
+      const { play, done, release } = held();
+      controls.next(route, play);
+      return { done, release };
+    },
+  };
+  const ordinary: Play = (answer) => answer();
+  return {
+    ...controls,
+    playOf: (route: string) => once.get(route)?.shift() ?? lasting.get(route) ?? ordinary,
+  };
 }

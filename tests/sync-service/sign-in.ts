@@ -13,7 +13,8 @@ import {
   Refusal,
   readForm,
 } from './forms.ts';
-import { isSealedCopy, serverCopy, storeCopy } from './server-copy.ts';
+import { storeRevision } from './revisioned-record.ts';
+import { isSealedCopy, serverCopy } from './server-copy.ts';
 import type { Session, Users } from './users.ts';
 
 type Dependencies = { users: Users; features: DataKeys & { dataGenerations: boolean; webOrigin: string } };
@@ -89,9 +90,9 @@ export function signInChapter({ users, features }: Dependencies): Chapter {
           managedDataKeySupport: isTrue,
         });
         if (user.credentialVersion !== 1) throw new Refusal(409, 'already_upgraded');
-        if (form.payload !== null) storeCopy(user, form.baseRevision, form.payload);
-        else if (serverCopy(user).payload !== null)
-          throw new MalformedRequest('payload leaves the copy behind');
+        const { baseRevision, payload } = form;
+        if (payload !== null) storeRevision(serverCopy(user), { baseRevision, payload }, isSealedCopy);
+        else if (serverCopy(user).payload !== null) throw new MalformedRequest('payload forgets the copy');
         Object.assign(user, { credential: form.password, credentialVersion: 2 });
         users.endSession(session);
         const { revision } = serverCopy(user);

@@ -1,30 +1,16 @@
 import { expect, test } from 'vitest';
 import { encryptSyncPayload } from '../../main/sync/sync-payload-envelope.ts';
+import { client } from './ask.ts';
 import { keyState } from './data-key.ts';
 import { altered, lost, refused } from './plays.ts';
 import { serverCopy } from './server-copy.ts';
-import { createSyncService, type SyncService } from './sync-service.ts';
+import { createSyncService } from './sync-service.ts';
 import { newToken } from './users.ts';
 
 const EMAIL = 'anna@example.org';
 const device = { deviceName: 'Laptop', managedDataKeySupport: true };
 const flags = { ...device, keyRecovery: true, dataGenerationSupport: true };
 const logIn = (password: string) => ({ email: EMAIL, password, credentialVersion: 2, ...flags });
-
-/** Asks as the program does, and gives the status and the content. */
-function client(service: SyncService, token?: string) {
-  return async (route: string, body?: unknown) => {
-    const [method = '', path] = route.split(' ');
-    const isAccountRequest = path !== '/v1/workspace';
-    const headers = {
-      ...((isAccountRequest || body !== undefined) && { 'Content-Type': 'application/json' }),
-      ...(token && { Authorization: `Bearer ${token}` }),
-    };
-    const options = { method, headers, ...(body !== undefined && { body: JSON.stringify(body) }) };
-    const reply = await service.fetch(service.origin + path, options);
-    return { status: reply.status, ...(reply.status === 204 ? {} : await reply.json()) };
-  };
-}
 
 function signedIn(options?: Parameters<typeof createSyncService>[0]) {
   const service = createSyncService(options);

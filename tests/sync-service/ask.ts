@@ -1,0 +1,25 @@
+import type { SyncService } from './sync-service.ts';
+
+const WITHOUT_CONTENT_TYPE = /^\/v1\/(?:workspace|contacts|shared-drafts|calendar)/;
+
+/** Asks as the program does, and gives the status together with the members of the reply, whose own `status` wins. */
+export function client({ fetch, origin }: SyncService, token?: string) {
+  return async (route: string, body?: unknown, more: Record<string, string> = {}) => {
+    const [method = '', path = ''] = route.split(' ');
+    const isBytes = body instanceof Uint8Array;
+    const headers: Record<string, string> = { ...more };
+    if (body !== undefined || !WITHOUT_CONTENT_TYPE.test(path)) headers['Content-Type'] = 'application/json';
+    if (isBytes) headers['Content-Type'] = 'application/octet-stream';
+    if (token) headers.Authorization = `Bearer ${token}`;
+    const content = isBytes ? Buffer.from(body) : JSON.stringify(body);
+    const reply = await fetch(origin + path, {
+      method,
+      headers,
+      ...(body !== undefined && { body: content }),
+    });
+    const { status } = reply;
+    const type = reply.headers.get('content-type');
+    if (type === 'application/octet-stream') return { status, bytes: await reply.bytes() };
+    return { status, ...(type === 'application/json' ? await reply.json() : {}) };
+  };
+}

@@ -1,0 +1,108 @@
+import type { Call } from './chapter.ts';
+import {
+  checkMethodEpoch,
+  type Draft,
+  type DraftSettings,
+  draftIn,
+  type Message,
+  type Outcome,
+  sharedDrafts,
+} from './draft-records.ts';
+import {
+  isBase64,
+  isObject,
+  isRevision,
+  isText,
+  isUuid,
+  listOf,
+  MalformedRequest,
+  Refusal,
+  readForm,
+  textUpTo,
+} from './forms.ts';
+import type { User } from './users.ts';
+
+const MAX_FILES = 20;
+const MAX_FILES_BYTES = 20 * 1024 * 1024;
+
+export function readMessage(value: unknown): Message {
+  const message = readForm(
+    value,
+    {
+      to: isText,
+      cc: isText,
+      bcc: isText,
+      subject: isText,
+      text: isText,
+      attachments: listOf(isObject, MAX_FILES),
+    },
+    {
+      bodyDocument: isObject,
+      mailSignature: isObject,
+      inReplyTo: isText,
+      references: listOf(isText, 100),
+      displayName: textUpTo(120),
+    },
+  );
+  const attachments = message.attachments.map((attachment) =>
+    readForm(attachment, { filename: isText, contentBase64: isBase64(0, MAX_FILES_BYTES) }),
+  );
+  const size = attachments.reduce(
+    (sum, { contentBase64 }) => sum + Buffer.byteLength(contentBase64, 'base64'),
+    0,
+  );
+  if (size > MAX_FILES_BYTES) throw new MalformedRequest('the attachments are too large');
+  return { ...message, attachments };
+}
+
+/** Sends letters. What was begun under an operation id is never begun again. */
+export function createDeliveries(now: () => number, settings: DraftSettings) {
+  const outcomes = new Map<string, Promise<Outcome>>();
+
+  function begin(user: User, draft: Draft, operationId: string, message: Message): Promise<Outcome> {
+    const { connectionId } = draft;
+    draft.state = 'sending';
+    const outcome = settings.deliver({ user, connectionId, message }).then((end) => {
+      const ended = end.state === 'rejected' ? { state: 'draft' } : { state: end.state, operationId };
+      Object.assign(draft, ended, { updatedAt: now() }, end.state === 'sent' && { receipt: end.receipt });
+      return end;
+    });
+    outcomes.set(operationId, outcome);
+    return outcome;
+  }
+
+  return {
+    async send({ user, params, body }: Call) {
+      const form = readForm(
+        body,
+        { baseRevision: isRevision, operationId: isUuid, message: isObject },
+        { methodEpoch: isRevision },
+      );
+      const message = readMessage(form.message);
+      let outcome = outcomes.get(form.operationId);
+      if (!outcome) {
+        const draft = draftIn('draft', user, params.id, form.baseRevision);
+        checkMethodEpoch(user, draft, form.methodEpoch);
+        outcome = begin(user, draft, form.operationId, message);
+      }
+      const end = await outcome;
+      const draft = sharedDrafts(user).drafts.get(params.id ?? '');
+      if (end.state === 'rejected') throw new Refusal(409, 'draft_send_rejected', { draft });
+      return { draft, result: end.state === 'sent' ? end.result : undefined };
+    },
+
+    /** Sends every scheduled letter whose time has come. */
+    async sendDue(user: User) {
+      const { drafts, jobs } = sharedDrafts(user);
+      const due = jobs.filter(({ state, sendAt }) => state === 'pending' && Date.parse(sendAt) <= now());
+      const sends = due.map(async (job) => {
+        const draft = drafts.get(job.draftId);
+        if (!draft) return;
+        job.state = 'sending';
+        const end = await begin(user, draft, job.operationId, job.message);
+        Object.assign(job, { state: end.state }, end.state === 'sent' && { receipt: end.receipt });
+      });
+      await Promise.all(sends);
+    },
+  };
+}

@@ -1,0 +1,10 @@
+import { MalformedRequest } from './forms.ts';
+
+/** The part of a list that `cursor` of the query asks for, and the cursor of the next one unless it is the last. */
+export function onePage<Item>(all: readonly Item[], query: URLSearchParams, size: number) {
+  const cursor = query.get('cursor');
+  const start = cursor === null ? 0 : Number(/^from-(\d+)$/.exec(cursor)?.[1]);
+  if (Number.isNaN(start)) throw new MalformedRequest('an unknown cursor');
+  const end = start + size;
+  return { items: all.slice(start, end), nextCursor: end < all.length ? `from-${end}` : undefined };
+}
