@@ -8,7 +8,7 @@ import { dirname, join, normalize, relative } from 'node:path';
 const LAYERS: Record<string, readonly string[]> = {
   main: [
     ...['kit', 'shell', 'bridge', 'window', 'profile', 'settings', 'accounts', 'mail', 'connected', 'gmail'],
-    ...['changes', 'archive', 'mailbox', 'compose', 'sync', 'calendar', 'search', 'rules', 'notices'],
+    ...['changes', 'archive', 'mailbox', 'compose', 'rules', 'sync', 'calendar', 'search', 'notices'],
     ...['reminders', 'translation', 'update'],
   ],
   page: [

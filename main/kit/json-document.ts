@@ -23,20 +23,36 @@ export function withoutCopies<Document extends Record<string, unknown>>(
     // Entries leave lists and come to them at either end.
     const shift = known.length - part.length;
     const entries = part.map(
-      (entry, index) => [known[index], known[index + shift]].find((old) => isSameJson(old, entry)) ?? entry,
+      (entry, index) => [known[index], known[index + shift]].find((old) => sameJson(old, entry)) ?? entry,
     );
     return [key, entries];
   });
   return Object.fromEntries(parts);
 }
 
-function isSameJson(one: unknown, other: unknown): boolean {
+/** Whether two values have the same JSON text but for the order of members: an undefined member is none. */
+export function sameJson(one: unknown, other: unknown): boolean {
   if (one === other) return true;
   if (!isObject(one) || !isObject(other) || Array.isArray(one) !== Array.isArray(other)) return false;
-  const keys = Object.keys(one);
+  if (Array.isArray(one)) {
+    return one.length === other.length && one.every((entry, index) => sameJson(entry, other[index]));
+  }
   return (
-    keys.length === Object.keys(other).length &&
-    keys.every((key) => Object.hasOwn(other, key) && isSameJson(one[key], other[key]))
+    Object.keys(one).every((key) => sameJson(one[key], Object.hasOwn(other, key) ? other[key] : undefined)) &&
+    Object.keys(other).every((key) => other[key] === undefined || Object.hasOwn(one, key))
+  );
+}
+
+/** The JSON text with the members of every object in the order of their names: equal values have equal texts. */
+export function stableJson(value: unknown): string {
+  return JSON.stringify(value, (_name, part: unknown) =>
+    isObject(part) && !Array.isArray(part)
+      ? Object.fromEntries(
+          Object.keys(part)
+            .sort()
+            .map((key) => [key, part[key]]),
+        )
+      : part,
   );
 }
 

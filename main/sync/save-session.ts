@@ -1,6 +1,7 @@
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import type { AutoSyncState } from './planner/account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { isExpired } from './session-keeper.ts';
 import { activateSyncProfile } from './sync-profiles.ts';
@@ -21,7 +22,7 @@ export type AutomaticRuns = {
   settled(): Promise<void>;
   runForced(): Promise<void>;
   /** What the first comparison of this profile starts from. */
-  firstState(profile: ProfileDocument, session: SyncSession): Record<string, unknown>;
+  firstState(profile: ProfileDocument, session: SyncSession): Partial<AutoSyncState>;
 };
 
 type Dependencies = {

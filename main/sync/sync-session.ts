@@ -1,4 +1,5 @@
-import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { AutoSyncState } from './planner/account-auto-sync.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
 
 /** The signed-in session, or what is left of it after the user signed out. The page never sees it. */
@@ -28,7 +29,7 @@ export type SyncSession = {
   revision?: number;
   remoteNeedsPull?: boolean;
   lastSynced?: string;
-  auto?: JsonRecord;
+  auto?: AutoSyncState;
 };
 
 /** What of a stored session may be used again after a restart. */

@@ -46,7 +46,8 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
   } satisfies OperationTable;
 }
 
-function validatePreferences(input: { signature: unknown; templates: unknown }): Preferences {
+/** The settings of one account as they may be stored, whoever sends them. */
+export function validatePreferences(input: { signature?: unknown; templates?: unknown }): Preferences {
   const signature = inputText(input.signature, 'подпись', MAX_PLAIN_SIGNATURE_LENGTH).trim();
   if (!Array.isArray(input.templates) || input.templates.length > MAX_TEMPLATES) {
     throw new UserError('Можно сохранить не более 20 шаблонов для одного аккаунта.');

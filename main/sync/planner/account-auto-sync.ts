@@ -1,0 +1,210 @@
+import { createHash, randomUUID } from 'node:crypto';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { withoutAccountGrant } from '../../accounts/mail-account.ts';
+import { sameJson, stableJson } from '../../kit/json-document.ts';
+import type { SyncSettings } from '../settings/sync-settings.ts';
+
+/** What both sides held when they last agreed: a hash by address, or by the name of a section. */
+export type Baseline = { local: Record<string, string>; remote: Record<string, string> };
+
+/** Where automatic sync stands. It is absent while automatic sync is off. */
+export type AutoSyncState = {
+  status: 'ready' | 'conflict' | 'error';
+  base?: Baseline;
+  settingsBase?: Baseline;
+  lastSynced?: string;
+  /** With a conflict: the addresses of accounts, and the labels of sections, that both sides changed. */
+  conflicts?: string[];
+  settingsConflicts?: string[];
+  /** With an error: how many runs failed in a row, 6 at most. */
+  failures?: number;
+  /** Unix time in milliseconds. */
+  retryAt?: number;
+  error?: string;
+  /** Left by an old version of the program. */
+  passphrase?: string;
+};
+
+export type AutoSyncPlan = {
+  /** Addresses as they are written here. */
+  conflicts: string[];
+  /** What the plan was made from. */
+  localBefore: Record<string, string>;
+  /** Lower-case address and the account to take over. */
+  pull: [address: string, account: MailAccount][];
+  /** The accounts of the server copy after this run. */
+  remoteAfter: MailAccount[];
+  needsPush: boolean;
+};
+
+export type SettingsPlan = {
+  pull: SyncSettings;
+  push: SyncSettings;
+  conflicts: (keyof SyncSettings)[];
+};
+
+/** The state after both sides agreed. Nothing is left of an earlier conflict or failure. */
+export function synced(
+  state: AutoSyncState,
+  base: Baseline,
+  lastSynced: string,
+  settingsBase: Baseline | undefined = state.settingsBase,
+): AutoSyncState {
+  return { status: 'ready', base, lastSynced, ...(settingsBase && { settingsBase }) };
+}
+
+/** A hash for every address, of all that a user sets up for an account. */
+export function fingerprints(accounts: readonly MailAccount[]): Record<string, string> {
+  const entries = accounts.map((account) => [addressOf(account), fingerprint(account)] as const);
+  if (new Map(entries).size < entries.length) {
+    throw new UserError('В хранилище повторяется почтовый адрес.');
+  }
+  return Object.fromEntries(entries);
+}
+
+export function planAutoSync(
+  localAccounts: readonly MailAccount[],
+  serverAccounts: readonly MailAccount[],
+  base: Baseline = { local: {}, remote: {} },
+): AutoSyncPlan {
+  const localBefore = fingerprints(localAccounts);
+  const remoteBefore = fingerprints(serverAccounts);
+  const local = new Map(localAccounts.map((account) => [addressOf(account), account]));
+  const remote = new Map(serverAccounts.map((account) => [addressOf(account), withoutAccountGrant(account)]));
+  const conflicts: string[] = [];
+  const pull: AutoSyncPlan['pull'] = [];
+  let needsPush = false;
+
+  for (const address of [...new Set([...local.keys(), ...remote.keys()])].sort()) {
+    const ours = local.get(address);
+    const theirs = remote.get(address);
+    if (localBefore[address] === remoteBefore[address]) continue;
+    const isNewHere = base.local[address] === undefined && base.remote[address] === undefined;
+    const weChanged = localBefore[address] !== base.local[address];
+    const theyChanged = remoteBefore[address] !== base.remote[address];
+    if (ours && theirs && weChanged && theyChanged) conflicts.push(ours.email);
+    // What was removed on one side stays removed there, and stays on the other.
+    else if (ours && weChanged && (theirs || base.remote[address] === undefined)) {
+      remote.set(address, { ...withoutAccountGrant(ours), id: theirs?.id ?? randomUUID() });
+      needsPush = true;
+    } else if (theirs && (ours ? theyChanged : isNewHere)) pull.push([address, theirs]);
+  }
+  return { conflicts, localBefore, pull, remoteAfter: [...remote.values()], needsPush };
+}
+
+/** With `keepsUnchanged`, a section that the server copy lost is not published again until it changes here. */
+export function planSyncSettings(
+  local: SyncSettings,
+  remote: SyncSettings | undefined = {},
+  base: Baseline = { local: {}, remote: {} },
+  keepsUnchanged = false,
+): SettingsPlan {
+  const ours = settingHashes(local);
+  const theirs = settingHashes(remote);
+  const plan: SettingsPlan = { pull: {}, push: {}, conflicts: [] };
+  const sections = new Set([...Object.keys(ours), ...Object.keys(theirs)]) as Set<keyof SyncSettings>;
+  for (const section of sections) {
+    const isHere = section in ours;
+    const isThere = section in theirs;
+    if (ours[section] === theirs[section]) continue;
+    const weChanged = isHere && ours[section] !== base.local[section];
+    const theyChanged = isThere && theirs[section] !== base.remote[section];
+    if (weChanged && theyChanged) plan.conflicts.push(section);
+    else if (weChanged || (!isThere && !keepsUnchanged)) copySection(plan.push, local, section);
+    else if (theyChanged) copySection(plan.pull, remote, section);
+  }
+  return plan;
+}
+
+export function settingsBaseline(
+  local: SyncSettings | undefined,
+  remote: SyncSettings | undefined,
+): Baseline {
+  return { local: settingHashes(local), remote: settingHashes(remote) };
+}
+
+/** After the user looked through the server copy, every difference that was shown counts as settled. */
+export function reviewedBaseline(
+  previous: Baseline | undefined,
+  localAccounts: readonly MailAccount[],
+  serverAccounts: readonly MailAccount[],
+): Baseline {
+  const now = fingerprints(localAccounts);
+  const remote = fingerprints(serverAccounts);
+  const local = { ...previous?.local };
+  for (const address of Object.keys({ ...previous?.remote, ...remote })) {
+    const known = now[address];
+    if (known === undefined) delete local[address];
+    else local[address] = known;
+  }
+  return { local, remote };
+}
+
+export function mergeLocalAccounts(
+  localAccounts: readonly MailAccount[],
+  pull: AutoSyncPlan['pull'],
+): MailAccount[] {
+  const incoming = new Map(pull);
+  const merged = localAccounts.map((account) => {
+    const pulled = incoming.get(addressOf(account));
+    incoming.delete(addressOf(account));
+    return pulled ? preserveLocalOAuthGrant({ ...pulled, id: account.id }, account) : account;
+  });
+  return [...merged, ...[...incoming.values()].map((account) => ({ ...account, id: randomUUID() }))];
+}
+
+/** The incoming account as it is stored here: a sign-in that this computer holds goes on. */
+export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccount | undefined): MailAccount {
+  const isSameMailbox = local?.provider === incoming.provider && addressOf(local) === addressOf(incoming);
+  if (local?.cloudConnection) {
+    if (!isSameMailbox) return local;
+    const { emoji, color, ...kept } = local;
+    return {
+      ...kept,
+      displayName: incoming.displayName,
+      ...(incoming.emoji && { emoji: incoming.emoji }),
+      ...(incoming.color && { color: incoming.color }),
+    };
+  }
+  if (!local?.oauth || !incoming.oauth || !isSameMailbox) return incoming;
+  const { refreshToken, accessToken, accessTokenExpiresAt, ...configuration } = local.oauth;
+  if (!sameJson(incoming.oauth, configuration)) return incoming;
+  if (refreshToken) return { ...incoming, oauth: { ...incoming.oauth, refreshToken } };
+  if (!accessToken || accessTokenExpiresAt === undefined) return incoming;
+  return { ...incoming, oauth: { ...incoming.oauth, accessToken, accessTokenExpiresAt } };
+}
+
+function fingerprint(account: MailAccount): string {
+  const { id, cloudConnection, ...rest } = withoutAccountGrant(account);
+  return hash({
+    ...rest,
+    email: addressOf(account),
+    // The service changes everything else of a connection by itself; that is no change of the user's.
+    ...(cloudConnection && { cloudConnection: { id: cloudConnection.id, ownerId: cloudConnection.ownerId } }),
+  });
+}
+
+function settingHashes(settings: SyncSettings | undefined = {}): Record<string, string> {
+  return Object.fromEntries(
+    Object.entries(settings)
+      .filter(([, value]) => value !== undefined)
+      .map(([section, value]) => [section, hash(value)]),
+  );
+}
+
+function hash(value: unknown): string {
+  return createHash('sha256').update(stableJson(value)).digest('hex');
+}
+
+function copySection<Section extends keyof SyncSettings>(
+  to: SyncSettings,
+  from: SyncSettings,
+  section: Section,
+) {
+  to[section] = from[section];
+}
+
+function addressOf({ email }: Pick<MailAccount, 'email'>): string {
+  return email.toLowerCase();
+}
