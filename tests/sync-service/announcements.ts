@@ -1,5 +1,5 @@
+import { MalformedRequest } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
-import { MalformedRequest } from './forms.ts';
 
 export type Announcement = { title: string; body: string; url: string | null };
 

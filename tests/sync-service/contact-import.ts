@@ -1,6 +1,6 @@
+import { isText, oneOf, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Consents } from './browser-consent.ts';
 import type { Chapter } from './chapter.ts';
-import { isText, oneOf, Refusal, readForm } from './forms.ts';
 import { newToken, perUser, type User } from './users.ts';
 
 const ATTEMPT_MS = 10 * 60 * 1000;

@@ -1,6 +1,6 @@
 import { decryptSyncPayload } from '../../main/sync/sync-payload-envelope.ts';
+import { isDataKey, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
-import { isDataKey, Refusal, readForm } from './forms.ts';
 import { serverCopy } from './server-copy.ts';
 import { newToken, perUser, type User } from './users.ts';
 

@@ -1,13 +1,3 @@
-import type { Call } from './chapter.ts';
-import {
-  checkMethodEpoch,
-  type Draft,
-  type DraftSettings,
-  draftIn,
-  type Message,
-  type Outcome,
-  sharedDrafts,
-} from './draft-records.ts';
 import {
   isBase64,
   isObject,
@@ -19,7 +9,17 @@ import {
   Refusal,
   readForm,
   textUpTo,
-} from './forms.ts';
+} from '../stand-ins/forms.ts';
+import type { Call } from './chapter.ts';
+import {
+  checkMethodEpoch,
+  type Draft,
+  type DraftSettings,
+  draftIn,
+  type Message,
+  type Outcome,
+  sharedDrafts,
+} from './draft-records.ts';
 import type { User } from './users.ts';
 
 const MAX_FILES = 20;

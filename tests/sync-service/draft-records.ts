@@ -1,5 +1,5 @@
+import { Refusal } from '../stand-ins/forms.ts';
 import { mailConnections } from './connections.ts';
-import { Refusal } from './forms.ts';
 import { perUser, type User } from './users.ts';
 
 type Receipt = { rejectedCount: number; sentCopySaved: boolean };

@@ -1,8 +1,16 @@
+import {
+  isIsoTime,
+  isObject,
+  isRevision,
+  isUuid,
+  MalformedRequest,
+  Refusal,
+  readForm,
+} from '../stand-ins/forms.ts';
 import type { Call, Chapter } from './chapter.ts';
 import { mailConnections } from './connections.ts';
 import { readMessage } from './draft-delivery.ts';
 import { checkMethodEpoch, type DraftSettings, draftIn, type Job, sharedDrafts } from './draft-records.ts';
-import { isIsoTime, isObject, isRevision, isUuid, MalformedRequest, Refusal, readForm } from './forms.ts';
 import { onePage } from './paging.ts';
 
 const LONGEST_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;

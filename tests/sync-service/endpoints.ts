@@ -1,5 +1,5 @@
+import { MalformedRequest, Refusal } from '../stand-ins/forms.ts';
 import type { Chapter, OpenCall } from './chapter.ts';
-import { MalformedRequest, Refusal } from './forms.ts';
 import type { Users } from './users.ts';
 
 export type SeenRequest = {

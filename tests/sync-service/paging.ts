@@ -1,4 +1,4 @@
-import { MalformedRequest } from './forms.ts';
+import { MalformedRequest } from '../stand-ins/forms.ts';
 
 /** The part of a list that `cursor` of the query asks for, and the cursor of the next one unless it is the last. */
 export function onePage<Item>(all: readonly Item[], query: URLSearchParams, size: number) {

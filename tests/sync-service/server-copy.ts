@@ -1,6 +1,6 @@
 import { isRecord } from '../../shared/records.ts';
+import { isBase64 } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
-import { isBase64 } from './forms.ts';
 import { emptyRecord, storeRevision } from './revisioned-record.ts';
 import { perUser } from './users.ts';
 

@@ -1,8 +1,3 @@
-import type { Call, Chapter } from './chapter.ts';
-import { mailConnections } from './connections.ts';
-import { createDeliveries } from './draft-delivery.ts';
-import { type Draft, type DraftSettings, draftIn, type Letter, sharedDrafts } from './draft-records.ts';
-import { draftScheduleRoutes } from './draft-schedule.ts';
 import {
   isBase64,
   isRevision,
@@ -12,7 +7,12 @@ import {
   MalformedRequest,
   Refusal,
   readForm,
-} from './forms.ts';
+} from '../stand-ins/forms.ts';
+import type { Call, Chapter } from './chapter.ts';
+import { mailConnections } from './connections.ts';
+import { createDeliveries } from './draft-delivery.ts';
+import { type Draft, type DraftSettings, draftIn, type Letter, sharedDrafts } from './draft-records.ts';
+import { draftScheduleRoutes } from './draft-schedule.ts';
 import { onePage } from './paging.ts';
 import type { User } from './users.ts';
 

@@ -1,5 +1,3 @@
-import type { Chapter } from './chapter.ts';
-import { type DataKeys, dataKeyOf } from './data-key.ts';
 import {
   isDeviceName,
   isEmailForm,
@@ -12,7 +10,9 @@ import {
   orNull,
   Refusal,
   readForm,
-} from './forms.ts';
+} from '../stand-ins/forms.ts';
+import type { Chapter } from './chapter.ts';
+import { type DataKeys, dataKeyOf } from './data-key.ts';
 import { storeRevision } from './revisioned-record.ts';
 import { isSealedCopy, serverCopy } from './server-copy.ts';
 import type { Session, Users } from './users.ts';

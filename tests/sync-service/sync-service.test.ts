@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import { encryptSyncPayload } from '../../main/sync/sync-payload-envelope.ts';
+import { altered, lost, refused } from '../stand-ins/plays.ts';
 import { client } from './ask.ts';
 import { keyState } from './data-key.ts';
-import { altered, lost, refused } from './plays.ts';
 import { serverCopy } from './server-copy.ts';
 import { createSyncService } from './sync-service.ts';
 import { newToken } from './users.ts';

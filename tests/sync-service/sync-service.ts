@@ -1,9 +1,10 @@
+import { asFetch } from '../stand-ins/as-fetch.ts';
+import { createPlays, networkFailure } from '../stand-ins/plays.ts';
 import { type Announcement, announcementsChapter } from './announcements.ts';
 import { createConsents } from './browser-consent.ts';
 import { contactImportChapter } from './contact-import.ts';
 import { dataKeyChapter } from './data-key.ts';
 import { createEndpoints, type SeenRequest } from './endpoints.ts';
-import { createPlays, networkFailure } from './plays.ts';
 import { serverCopyChapter } from './server-copy.ts';
 import { sharedCalendarChapter } from './shared-calendar.ts';
 import { createSharedDrafts } from './shared-drafts.ts';
@@ -21,7 +22,7 @@ import { workspaceDocumentChapter } from './workspace-document.ts';
  * one: `service.openSession(service.user(email))`. What is stored: `serverCopy(user)`, `workspaceDocument(user)`,
  * `keyState(user)` and so on, from the file of that chapter.
  *
- * What goes wrong (`plays.ts`), for the next request of a route or for all that follow:
+ * What goes wrong (`stand-ins/plays.ts`), for the next request of a route or for all that follow:
  *
  *   service.next('PUT /v1/vault', lost);                         done, reply lost
  *   service.next('PUT /v1/workspace', refused(409));             not done
@@ -78,7 +79,7 @@ export function createSyncService({
       const reply = await endpoints.answer(request, seen);
       seen.status = reply.status;
       return reply;
-    });
+    }, seen.path);
   }
 
   return {
@@ -97,28 +98,3 @@ export function createSyncService({
   };
 }
 export type SyncService = ReturnType<typeof createSyncService>;
-
-/** Deadlines and redirects end a request as they do on a network. */
-function asFetch(answer: (request: Request) => Promise<Response>): typeof fetch {
-  return async function fetchFromService(input, options) {
-    const request = new Request(input, options);
-    const { signal } = request;
-    signal.throwIfAborted();
-    const aborted = Promise.withResolvers<never>();
-    const onAbort = () => aborted.reject(signal.reason);
-    signal.addEventListener('abort', onAbort);
-    try {
-      const reply = await Promise.race([answer(request), aborted.promise]);
-      const isRedirect = reply.status >= 300 && reply.status < 400;
-      if (isRedirect && request.redirect === 'error') throw networkFailure('unexpected redirect');
-      if (isRedirect && request.redirect === 'follow') {
-        return await fetchFromService(new URL(reply.headers.get('location') ?? '', request.url), options);
-      }
-      // A deadline also ends a reply that is still being read.
-      const body = reply.body?.pipeThrough(new TransformStream(), { signal }) ?? null;
-      return new Response(body, reply);
-    } finally {
-      signal.removeEventListener('abort', onAbort);
-    }
-  };
-}

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { Refusal } from './forms.ts';
+import { Refusal } from '../stand-ins/forms.ts';
 
 /** The newest sessions of a person that are listed and kept. */
 const MAX_SESSIONS = 100;

@@ -1,5 +1,5 @@
+import { isSealedText } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
-import { isSealedText } from './forms.ts';
 import { emptyRecord, storeRevision } from './revisioned-record.ts';
 import { perUser } from './users.ts';
 

@@ -1,5 +1,8 @@
-/** What happens to one request in place of the ordinary answer. `answer` lets the service do what it was asked. */
-export type Play = (answer: () => Promise<Response>) => Response | Promise<Response>;
+/**
+ * What happens to one request in place of the ordinary answer. `answer` lets the service do what it was asked, and
+ * `path` is what it was asked for, with the query.
+ */
+export type Play = (answer: () => Promise<Response>, path: string) => Response | Promise<Response>;
 
 /** As `fetch` fails: the reason is a code of the network underneath. */
 export function networkFailure(code: string): TypeError {
@@ -47,12 +50,17 @@ export function held() {
   return { play, done, release };
 }
 
+/** Only for the requests whose path, with the query, holds all these texts; the others are answered as ever. */
+export function onlyFor(texts: readonly string[], play: Play): Play {
+  return (answer, path) => (texts.every((text) => path.includes(text)) ? play(answer, path) : answer());
+}
+
 /** The plays that wait for their requests. A route is written as in its chapter: "GET /v1/devices/{id}". */
 export function createPlays(routes: ReadonlySet<string>) {
   const once = new Map<string, Play[]>();
   const lasting = new Map<string, Play>();
   const requireRoute = (route: string) => {
-    if (!routes.has(route)) throw new Error(`The sync service has no ${route}`);
+    if (!routes.has(route)) throw new Error(`No stand-in has ${route}`);
   };
   const controls = {
     next(route: string, play: Play) {

@@ -1,0 +1,26 @@
+import { networkFailure } from './plays.ts';
+
+/** Deadlines and redirects end a request as they do on a network. */
+export function asFetch(answer: (request: Request) => Promise<Response>): typeof fetch {
+  return async function fetchFromStandIn(input, options) {
+    const request = new Request(input, options);
+    const { signal } = request;
+    signal.throwIfAborted();
+    const aborted = Promise.withResolvers<never>();
+    const onAbort = () => aborted.reject(signal.reason);
+    signal.addEventListener('abort', onAbort);
+    try {
+      const reply = await Promise.race([answer(request), aborted.promise]);
+      const isRedirect = reply.status >= 300 && reply.status < 400;
+      if (isRedirect && request.redirect === 'error') throw networkFailure('unexpected redirect');
+      if (isRedirect && request.redirect === 'follow') {
+        return await fetchFromStandIn(new URL(reply.headers.get('location') ?? '', request.url), options);
+      }
+      // A deadline also ends a reply that is still being read.
+      const body = reply.body?.pipeThrough(new TransformStream(), { signal }) ?? null;
+      return new Response(body, reply);
+    } finally {
+      signal.removeEventListener('abort', onAbort);
+    }
+  };
+}
