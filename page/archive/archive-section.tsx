@@ -30,9 +30,11 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
             <dd>{formatByteSize(status.totalBytes)}</dd>
             <dt>Свободно на диске</dt>
             <dd>{formatByteSize(status.freeBytes)}</dd>
-            <dt>Состояние</dt>
-            <dd role="status">{progressText(status, accountCount)}</dd>
           </dl>
+          <p className="state" role="status">
+            <i className={status.paused || status.diskLow ? 'dot' : 'dot good'} />
+            {progressText(status, accountCount)}
+          </p>
           {status.diskLow && <InlineError>{diskLowText(status)}</InlineError>}
           <div className="section-actions">
             {offers('setMailArchivePaused') && (

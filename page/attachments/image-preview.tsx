@@ -4,6 +4,7 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import type { ImageFile } from './open-preview.ts';
 import { PreviewSpinner } from './preview-spinner.tsx';
+import { PreviewViewport } from './preview-viewport.tsx';
 import { useElementSize } from './use-element-size.ts';
 
 const STEP = 1.25;
@@ -12,7 +13,7 @@ const MAX_ZOOM = 2;
 type Props = { preview: ImageFile; filename: string; footer: (tools?: ReactNode) => ReactNode };
 
 export function ImagePreview({ preview, filename, footer }: Props) {
-  const viewport = useRef<HTMLDivElement>(null);
+  const viewport = useRef<HTMLElement>(null);
   const room = useElementSize(viewport);
   /** "broken" when the browser can't show it after all. */
   const [size, setSize] = useState<{ width: number; height: number } | 'broken'>();
@@ -33,7 +34,7 @@ export function ImagePreview({ preview, filename, footer }: Props) {
 
   return (
     <>
-      <div ref={viewport} className="preview-viewport">
+      <PreviewViewport ref={viewport}>
         {!size && <PreviewSpinner>Открываем вложение…</PreviewSpinner>}
         <img
           src={preview.url}
@@ -44,7 +45,7 @@ export function ImagePreview({ preview, filename, footer }: Props) {
           }
           onError={() => setSize('broken')}
         />
-      </div>
+      </PreviewViewport>
       {footer(
         size && (
           <div className="preview-tools" role="group" aria-label="Масштаб изображения">

@@ -5,6 +5,7 @@ import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import type { PdfFile } from './open-preview.ts';
 import { PreviewSpinner } from './preview-spinner.tsx';
+import { PreviewViewport } from './preview-viewport.tsx';
 import { useElementSize } from './use-element-size.ts';
 
 const ENLARGED = 1.75;
@@ -12,7 +13,7 @@ const ENLARGED = 1.75;
 type Props = { preview: PdfFile; footer: (tools?: ReactNode) => ReactNode };
 
 export function PdfPreview({ preview, footer }: Props) {
-  const viewport = useRef<HTMLDivElement>(null);
+  const viewport = useRef<HTMLElement>(null);
   const room = useElementSize(viewport);
   const [page, setPage] = useState(1);
   const [enlarged, setEnlarged] = useState(false);
@@ -25,13 +26,13 @@ export function PdfPreview({ preview, footer }: Props) {
 
   return (
     <>
-      <div ref={viewport} className="preview-viewport">
+      <PreviewViewport ref={viewport}>
         {width === 0 ? (
           <PreviewSpinner>Загружаем страницу…</PreviewSpinner>
         ) : (
           <PdfPageView key={`${page} ${width}`} preview={preview} page={page} width={width} />
         )}
-      </div>
+      </PreviewViewport>
       {footer(
         <div className="preview-tools" role="group" aria-label="Страницы PDF">
           <IconButton label="Предыдущая страница" disabled={page === 1} onClick={() => turnTo(page - 1)}>

@@ -61,7 +61,9 @@ export function MessageListPane() {
           data-offline={feed.offlineAccounts.length > 0 || undefined}
           data-failed={failed || undefined}
         />
-        <span title={connection}>{connection}</span>
+        <span className="ellipsis" title={connection}>
+          {connection}
+        </span>
       </footer>
       <PaneResizeHandle pane="messages" controls="message-list-pane" />
     </section>
@@ -80,7 +82,9 @@ function ListHeading() {
         <h2 id={LANDMARKS.heading} data-focus-home tabIndex={-1} title={title} className="ellipsis">
           {title}
         </h2>
-        <small aria-live={globalSearch ? 'polite' : undefined}>{listTotal(state, view)}</small>
+        <small className="ellipsis" aria-live={globalSearch ? 'polite' : undefined}>
+          {listTotal(state, view)}
+        </small>
       </div>
       <IconButton
         label="Компактный вид списка писем"

@@ -47,6 +47,13 @@ export function MessageRow(props: Props) {
     message.hasAttachments && 'Есть вложения',
     threadCountLabel(threadCount, threadCountPartial),
   ];
+  const mailboxLabel = (
+    <span className="message-row-account" title={[email, folderLabel].filter(Boolean).join(' · ')}>
+      {!compact && <i className="dot" style={{ background: props.accountColor }} />}
+      <span className="ellipsis">{account}</span>
+      {folderLabel && <span className="ellipsis">· {folderLabel}</span>}
+    </span>
+  );
   const openMenu = (opener: HTMLElement, x: number, y: number) => {
     if (!props.busy) props.onContextMenu(opener, x, y);
   };
@@ -88,9 +95,12 @@ export function MessageRow(props: Props) {
         aria-keyshortcuts="= Shift+F10"
       >
         <span className="message-row-line">
-          <b className="ellipsis" title={sender.tooltip ?? (compact ? sender.text : undefined)}>
-            <HighlightedText text={sender.text} query={searchQuery} secondaryQuery={senderQuery} />
-          </b>
+          <span className="message-row-sender">
+            <b className="ellipsis" title={sender.tooltip ?? (compact ? sender.text : undefined)}>
+              <HighlightedText text={sender.text} query={searchQuery} secondaryQuery={senderQuery} />
+            </b>
+            {compact && mailboxLabel}
+          </span>
           {message.hasAttachments && <AttachmentIndicator />}
           <ThreadCountBadge count={threadCount} partial={threadCountPartial} />
           <time>{time}</time>
@@ -103,11 +113,7 @@ export function MessageRow(props: Props) {
             {preview.isHit ? <HighlightedText text={preview.text} query={searchQuery} /> : preview.text}
           </span>
         )}
-        <span className="message-row-account" title={[email, folderLabel].filter(Boolean).join(' · ')}>
-          {!compact && <i className="dot" style={{ background: props.accountColor }} />}
-          <span className="ellipsis">{account}</span>
-          {folderLabel && <span className="ellipsis">· {folderLabel}</span>}
-        </span>
+        {!compact && mailboxLabel}
       </button>
       <button
         type="button"

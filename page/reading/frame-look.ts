@@ -1,3 +1,5 @@
+import { lendTypeface } from './frame-typeface.ts';
+
 const WATCHED = ['data-theme', 'data-appearance-theme', 'data-appearance-accent'];
 /** Less contrast than this is a letter's colours meeting a paper they weren't made for. */
 const READABLE_CONTRAST = 3;
@@ -8,6 +10,7 @@ export function keepFrameLook(frame: HTMLIFrameElement, letter: Document): () =>
   const observer = new MutationObserver(apply);
   observer.observe(document.documentElement, { attributeFilter: WATCHED });
   apply();
+  void lendTypeface(letter);
   return () => observer.disconnect();
 }
 

@@ -142,7 +142,8 @@ test('a letter wider than the pane scrolls in its frame, under which its scroll 
   const root = letter().documentElement;
   expect(getComputedStyle(root).overflowX).toBe('auto');
   expect(root.clientHeight).toBe(100);
-  expect(document.querySelector('.reader-content')?.scrollWidth).toBe(500);
+  const pane = document.querySelector('.reader-content');
+  expect(pane?.scrollWidth).toBe(pane?.clientWidth);
 });
 
 test('a newsletter made for a wider window fits, and its large lines keep their distance', async () => {
