@@ -6,7 +6,7 @@ import { newsletters } from './newsletters.ts';
 import { notices } from './notices.ts';
 import { anna, type Person, studio } from './people.ts';
 
-const LARGE_FOLDER = 'Уведомления';
+export const LARGE_FOLDER = 'Уведомления';
 
 export const sampleAccounts: (MailUser & { displayName: string })[] = [
   { email: anna.address, password: 'anna-vhod-7', displayName: anna.name },
@@ -15,22 +15,29 @@ export const sampleAccounts: (MailUser & { displayName: string })[] = [
 
 /** Gives the owners of the sample accounts some weeks of mail that ends now. */
 export async function fillMailboxes(imap: Dovecot, { messages = 1000, now = new Date() } = {}) {
+  for (const owner of [anna, studio]) {
+    for (const [folder, stored] of await sampleFolders(owner, now)) {
+      await imap.addMessages(owner.address, folder, stored);
+    }
+  }
+  await imap.addMessages(anna.address, LARGE_FOLDER, notices(messages, now));
+}
+
+/** What lies in each folder of this person, oldest first. */
+export async function sampleFolders(owner: Person, now: Date): Promise<Map<string, StoredMessage[]>> {
   const sources = await Promise.all(
     [...conversations, ...newsletters].map((conversation) => conversationSources(conversation, now)),
   );
   const letters = sources.flat().sort((one, other) => one.date.getTime() - other.date.getTime());
-  for (const owner of [anna, studio]) {
-    const folders = new Map<string, StoredMessage[]>();
-    for (const { letter, date, source } of letters) {
-      const folder = folderFor(owner, letter);
-      if (!folder) continue;
-      const { unread = false, starred = false } = letter;
-      const stored = { source, receivedAt: date, read: !unread, starred };
-      folders.set(folder, [...(folders.get(folder) ?? []), stored]);
-    }
-    for (const [folder, stored] of folders) await imap.addMessages(owner.address, folder, stored);
+  const folders = new Map<string, StoredMessage[]>();
+  for (const { letter, date, source } of letters) {
+    const folder = folderFor(owner, letter);
+    if (!folder) continue;
+    const { unread = false, starred = false } = letter;
+    const stored = { source, receivedAt: date, read: !unread, starred };
+    folders.set(folder, [...(folders.get(folder) ?? []), stored]);
   }
-  await imap.addMessages(anna.address, LARGE_FOLDER, notices(messages, now));
+  return folders;
 }
 
 /** Undefined when the letter passes this mailbox by. */

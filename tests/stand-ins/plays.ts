@@ -55,12 +55,15 @@ export function onlyFor(texts: readonly string[], play: Play): Play {
   return (answer, path) => (texts.every((text) => path.includes(text)) ? play(answer, path) : answer());
 }
 
-/** The plays that wait for their requests. A route is written as in its chapter: "GET /v1/devices/{id}". */
+/**
+ * The plays that wait for their requests. A route is written as in its chapter: "GET /v1/devices/{id}". "*" stands for
+ * every route that has no play of its own.
+ */
 export function createPlays(routes: ReadonlySet<string>) {
   const once = new Map<string, Play[]>();
   const lasting = new Map<string, Play>();
   const requireRoute = (route: string) => {
-    if (!routes.has(route)) throw new Error(`No stand-in has ${route}`);
+    if (route !== '*' && !routes.has(route)) throw new Error(`No stand-in has ${route}`);
   };
   const controls = {
     next(route: string, play: Play) {
@@ -83,6 +86,9 @@ export function createPlays(routes: ReadonlySet<string>) {
   const ordinary: Play = (answer) => answer();
   return {
     ...controls,
-    playOf: (route: string) => once.get(route)?.shift() ?? lasting.get(route) ?? ordinary,
+    playOf(route: string): Play {
+      const own = once.get(route)?.shift() ?? lasting.get(route);
+      return own ?? once.get('*')?.shift() ?? lasting.get('*') ?? ordinary;
+    },
   };
 }

@@ -1,0 +1,47 @@
+import type { StoredMessage } from '../mail-servers/maildir.ts';
+import { LARGE_FOLDER, sampleFolders } from '../sample-mail/mailboxes.ts';
+import { notices } from '../sample-mail/notices.ts';
+import { anna } from '../sample-mail/people.ts';
+import type { GmailMailbox, NewMessage } from './gmail-mailbox.ts';
+
+/** Every other folder is a label of the person's own. */
+const LABELS: Record<string, string[]> = {
+  INBOX: ['INBOX'],
+  Отправленные: ['SENT'],
+  Черновики: ['DRAFT'],
+  Корзина: ['TRASH'],
+  Спам: ['SPAM'],
+  Архив: [],
+};
+
+/** Some weeks of mail that ends now, and as many notices as wanted under a label of their own. */
+export async function fillWithSampleMail(mailbox: GmailMailbox, { messages = 1000, now = new Date() } = {}) {
+  const folders = await sampleFolders(anna, now);
+  folders.set(LARGE_FOLDER, notices(messages, now));
+  const letters = [...folders].flatMap(([folder, stored]) => {
+    const labelIds = LABELS[folder] ?? [mailbox.labels.add(folder).id];
+    return stored.map((letter) => labelled(letter, labelIds));
+  });
+  mailbox.fill(letters.sort((one, other) => arrival(one) - arrival(other)));
+}
+
+const arrival = ({ receivedAt }: NewMessage) => receivedAt?.getTime() ?? 0;
+
+function labelled({ source, receivedAt, read, starred }: StoredMessage, labelIds: string[]): NewMessage {
+  const flags = [...(read ? [] : ['UNREAD']), ...(starred ? ['STARRED'] : [])];
+  return { source, ...(receivedAt && { receivedAt }), labelIds: [...labelIds, ...flags] };
+}
+
+type PlainLetter = { subject?: string; text?: string; from?: string; to?: string; more?: string[] };
+
+/** The source of a small letter. `more` are further lines of its header. */
+export function plainLetter({
+  subject = 'Привет',
+  text = 'Как дела?',
+  from = 'Борис <boris@example.org>',
+  to = 'anna@gmail.com',
+  more = [],
+}: PlainLetter = {}): string {
+  const header = [`From: ${from}`, `To: ${to}`, `Subject: ${subject}`, ...more];
+  return [...header, 'Content-Type: text/plain; charset=utf-8', '', text, ''].join('\r\n');
+}

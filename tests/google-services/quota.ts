@@ -1,0 +1,18 @@
+const MINUTE = 60_000;
+
+/** What each person has asked of Google in this minute. */
+export function createQuota({ unitsPerMinute, now }: { unitsPerMinute: number; now: () => number }) {
+  const spent = new Map<string, { since: number; units: number }>();
+  return {
+    /** False when nothing is left; then it costs nothing. */
+    spend(email: string, units: number): boolean {
+      const last = spent.get(email);
+      const current = last && now() - last.since < MINUTE ? last : { since: now(), units: 0 };
+      if (current.units + units > unitsPerMinute) return false;
+      current.units += units;
+      spent.set(email, current);
+      return true;
+    },
+  };
+}
+export type Quota = ReturnType<typeof createQuota>;
