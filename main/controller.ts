@@ -34,6 +34,7 @@ import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
+import { createAccountSync } from './sync/account-sync.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
 
@@ -45,6 +46,8 @@ type ControllerOptions = {
   version: string;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
+  /** Speaks to the sync service. */
+  fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
   clipboard: Clipboard;
   openAddress: OpenAddress;
@@ -69,7 +72,7 @@ export type Controller = {
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
   const { dialogs, clipboard, draftAttachments, archive, offlineMail } = options;
-  const { accountsChanged, archiveChanged } = options;
+  const { accountsChanged, archiveChanged, fetchImpl = fetch } = options;
   const store = createProfileStore({
     vault,
     async restore(stored) {
@@ -106,6 +109,14 @@ export function createController(options: ControllerOptions): Controller {
     accountsChanged,
     archiveChanged,
   });
+  const accountSync = createAccountSync({
+    ...{ load, mutate, dialogs, syncOrigin },
+    fetchImpl,
+    openExternal: openAddress,
+    settingsChanged: accountsChanged,
+    sessionChanged: accountsChanged,
+  });
+  const { syncMailboxChanges } = accountSync;
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
   const accountRemoval = createAccountRemoval({
     load,
@@ -130,16 +141,23 @@ export function createController(options: ControllerOptions): Controller {
         version,
         syncOrigin,
         mailOAuth,
+        accountSync,
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
       }),
-      ...createAccountOperations({ load, mutate, mail: liveMail, clipboard, mailOAuth }),
+      ...createAccountOperations({
+        ...{ load, mutate, mail: liveMail, clipboard, mailOAuth, syncMailboxChanges },
+      }),
       ...accountRemoval.operations,
       ...createBrowserSignIn({ load, mutate, mail: liveMail, mailOAuth, microsoftOAuth }),
       ...createAccountGroups({ mutate }),
       ...createRailFavorites({ mutate }),
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
+      ...accountSync.operations,
+      async startAutomaticSync() {
+        accountSync.startAutomaticSync();
+      },
       ...mailbox.operations,
       ...createArchivePreferenceOperations({
         load,

@@ -1,8 +1,17 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import {
+  normalizeSyncSettings,
+  type SyncSettings,
+  workspaceSettingSections,
+} from './settings/sync-settings.ts';
+import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
 /** The accounts and settings as the service keeps them, sealed. */
 export type ServerCopy = { revision: number; payload: unknown };
+export type OpenedCopy = { accounts: MailAccount[]; settings: SyncSettings | undefined };
 
 export function checkRemote(reply: unknown): ServerCopy {
   const { revision, payload = null } = isRecord(reply) ? reply : {};
@@ -10,4 +19,36 @@ export function checkRemote(reply: unknown): ServerCopy {
     throw new UserError('Сервер вернул неверную версию хранилища.');
   }
   return { revision: Number(revision), payload };
+}
+
+export function encryptedRemoteVault(
+  accounts: MailAccount[],
+  settings: SyncSettings | undefined,
+  vaultKey: string,
+): Promise<SyncPayloadEnvelope> {
+  const hasSettings = settings && Object.keys(settings).length > 0;
+  return encryptSyncPayload({ accounts, ...(hasSettings && { settings }) }, vaultKey);
+}
+
+export async function decryptRemoteVault(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
+  const { accounts, settings } = await decryptSyncPayload(payload, vaultKey);
+  return {
+    accounts,
+    settings: settings === undefined ? undefined : normalizeSyncSettings(settings, accounts),
+  };
+}
+
+/** The settings that travel in the server copy. Others are in the document that the browser shares, too. */
+export function vaultOnlySettings(profile: ProfileDocument, settings: SyncSettings): SyncSettings {
+  const { managedDataKey, userId } = profile.sync ?? {};
+  const { ownerId } = (profile.workspaceSync ?? {}) as { ownerId?: string };
+  if (!managedDataKey || !userId || ownerId !== userId) return settings;
+  const hasConnected = profile.accounts.some((account) => account.cloudConnection?.ownerId === userId);
+  const elsewhere = new Set<string>(['appearance', ...(hasConnected ? workspaceSettingSections : [])]);
+  return Object.fromEntries(Object.entries(settings).filter(([section]) => !elsewhere.has(section)));
+}
+
+/** On a computer whose first accounts came from the service, the download of all their mail waits for the user. */
+export function pauseFirstArchive(profile: ProfileDocument, countBefore: number): void {
+  if (countBefore === 0 && profile.accounts.length > 0) profile.mailArchivePaused ??= true;
 }

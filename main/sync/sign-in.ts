@@ -1,34 +1,28 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
-import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import type { DataKeys, UnsettledSession } from './data-key.ts';
 import { deviceIdPattern, deviceName } from './device-name.ts';
 import type { SaveSession } from './save-session.ts';
-import { checkRemote, type ServerCopy } from './server-copy.ts';
+import { checkRemote, decryptRemoteVault, encryptedRemoteVault, type ServerCopy } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import { deriveSyncCredentials, type SyncCredentials } from './sync-password.ts';
-import { decryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
+import type { SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 import type { SyncSession } from './sync-session.ts';
 
 type Dependencies = {
   context: AccountSyncContext;
   dataKeys: DataKeys;
   saveSession: SaveSession;
-  /** This computer's accounts and settings, sealed as a server copy. */
-  sealProfile(profile: ProfileDocument, vaultKey: string): Promise<SyncPayloadEnvelope>;
-  sealCopy(
-    copy: JsonRecord & { accounts: ProfileDocument['accounts'] },
-    vaultKey: string,
-  ): Promise<SyncPayloadEnvelope>;
 };
 type OpenedAccount = { session: SyncSession; remote: ServerCopy };
 
 /** Signs in to the sync service and registers there, and brings accounts of the old kind to the present one. */
-export function createSignIn({ context, dataKeys, saveSession, sealProfile, sealCopy }: Dependencies) {
+export function createSignIn({ context, dataKeys, saveSession }: Dependencies) {
   const { load, request, usableSession, current, origin, isProduction, generations } = context;
 
   /** The session that a reply opens, its data key not settled yet. */
@@ -109,9 +103,8 @@ export function createSignIn({ context, dataKeys, saveSession, sealProfile, seal
     const { email, legacyPassphrase } = await current();
     if (email !== session.email || !legacyPassphrase) return undefined;
     try {
-      const { accounts, settings } = await decryptSyncPayload(remote.payload, legacyPassphrase);
-      const copy = { accounts: accounts.map(withoutAccountGrant), ...(isRecord(settings) && { settings }) };
-      return await sealCopy(copy, session.vaultKey ?? '');
+      const { accounts, settings } = await decryptRemoteVault(remote.payload, legacyPassphrase);
+      return await encryptedRemoteVault(accounts.map(withoutAccountGrant), settings, session.vaultKey ?? '');
     } catch (error) {
       if (errorCode(error) === 'DECRYPT_FAILED') return undefined;
       throw error;
@@ -178,7 +171,12 @@ export function createSignIn({ context, dataKeys, saveSession, sealProfile, seal
       if (profile.accounts.length === 0) {
         throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
       }
-      const payload = await sealProfile(profile, legacy.vaultKey ?? '');
+      const accounts = profile.accounts.map(withoutAccountGrant);
+      const payload = await encryptedRemoteVault(
+        accounts,
+        captureSyncSettings(profile),
+        legacy.vaultKey ?? '',
+      );
       checkSession(await current(), legacy);
       if (generations.auth !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
       const { session, remote } = await upgradeCredentials(

@@ -33,7 +33,7 @@ export const lost: Play = async (answer) => {
 export function altered(members: object): Play {
   return async (answer) => {
     const reply = await answer();
-    return Response.json({ ...(await reply.json()), ...members }, { status: reply.status });
+    return Response.json({ ...((await reply.json()) as object), ...members }, { status: reply.status });
   };
 }
 

@@ -1,0 +1,43 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import { validateSyncOrigin } from './sync-origin.ts';
+import { RECOVERY_UNAVAILABLE } from './sync-transport.ts';
+
+const WEB_REGISTRATION_PATH = '/v1/auth/registration';
+const PROBE_MS = 5_000;
+const ADDRESS = /^[^\s@\u0000-\u001f\u007f]+@[^\s@\u0000-\u001f\u007f]+\.[^\s@\u0000-\u001f\u007f]+$/;
+
+/** What the service offers to someone who has no account yet, or no password any more. */
+export function createAccountHelp(context: AccountSyncContext, refreshManagedDataKey: () => Promise<void>) {
+  const { request, requestOnce, openExternal, current } = context;
+  return {
+    async openSyncWebRegistration() {
+      let address: string;
+      try {
+        const deadline = AbortSignal.timeout(PROBE_MS);
+        const reply = await requestOnce(undefined, WEB_REGISTRATION_PATH, { optional: true }, deadline);
+        const webOrigin = isRecord(reply) ? reply.webOrigin : undefined;
+        if (typeof webOrigin !== 'string' || validateSyncOrigin(webOrigin) !== webOrigin) return false;
+        address = `${webOrigin}/#signup`;
+      } catch {
+        return false;
+      }
+      await openExternal(address);
+      return true;
+    },
+
+    async requestSyncPasswordRecovery({ email }) {
+      const address = typeof email === 'string' ? email.trim().toLowerCase() : '';
+      if (address.length > 254 || !ADDRESS.test(address)) {
+        throw new UserError('Укажите корректный email аккаунта синхронизации.');
+      }
+      // A key that only this computer has would be lost with the password.
+      if ((await current()).email?.toLowerCase() === address) await refreshManagedDataKey().catch(() => {});
+      const options = { method: 'POST', body: { email: address }, allowMissing: true } as const;
+      const reply = await request(undefined, '/v1/auth/recovery/request', options);
+      if (reply === null) throw new UserError(RECOVERY_UNAVAILABLE);
+    },
+  } satisfies OperationTable;
+}

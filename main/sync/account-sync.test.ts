@@ -1,0 +1,193 @@
+import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { altered, lost, refused } from '../../tests/stand-ins/plays.ts';
+import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { createAccountSync } from './account-sync.ts';
+
+const EMAIL = 'anna@example.org';
+const PASSWORD = 'очень длинный пароль';
+let service: SyncService;
+let files: string[];
+
+beforeEach(() => {
+  service = createSyncService();
+  files = [];
+});
+afterEach(() => expect(service.malformed).toEqual([]));
+
+const mailbox = (name: string, more = {}) =>
+  validateAccount({ id: name, provider: 'mailru', email: `${name}@mail.ru`, password: 'пароль', ...more });
+
+function computer(initial: Partial<ProfileDocument> = {}) {
+  const store = createProfileInMemory(initial);
+  const sync = createAccountSync({
+    load: store.load,
+    mutate: store.mutate,
+    fetchImpl: service.fetch,
+    syncOrigin: service.origin,
+    openExternal: async () => {},
+    dialogs: { open: async () => files, save: async () => files[0] },
+  });
+  return {
+    ...sync.operations,
+    ...sync,
+    store,
+    signIn: (mode: 'login' | 'register' = 'login') =>
+      sync.operations.syncAuth({ mode, email: ' Anna@Example.org', password: PASSWORD }),
+    rename: (id: string, displayName: string) =>
+      store.mutate(
+        ({ accounts }) =>
+          void Object.assign(accounts.find((account) => account.id === id) ?? {}, { displayName }),
+      ),
+    names: async () =>
+      (await store.load()).accounts.map(({ email, displayName }) => `${email} ${displayName}`).sort(),
+    /** Runs as the timer does, until there is nothing to do. */
+    async sync() {
+      await sync.operations.syncRunAuto();
+    },
+  };
+}
+
+/** A computer that has what the service has, and a second one of the same person. */
+async function twoComputers() {
+  const first = computer({ accounts: [mailbox('home')] });
+  await first.signIn('register');
+  await first.sync();
+  await first.rename('home', 'Дом');
+  await first.sync();
+  const second = computer();
+  await second.signIn();
+  await second.sync();
+  return { first, second };
+}
+
+test('a mailbox and its later change reach the other computer, which keeps its own id for it', async () => {
+  const { first, second } = await twoComputers();
+  expect(await second.names()).toEqual(['home@mail.ru Дом']);
+  const [account] = (await second.store.load()).accounts;
+  await second.rename(account?.id ?? '', 'Дача');
+  await second.sync();
+  await first.sync();
+  expect(await first.names()).toEqual(['home@mail.ru Дача']);
+  expect((await first.store.load()).accounts[0]?.id).toBe('home');
+  expect(JSON.stringify(service.requests)).not.toContain('пароль');
+});
+
+test('a run with nothing to carry sends nothing but a question', async () => {
+  const { first } = await twoComputers();
+  await first.sync();
+  service.requests.length = 0;
+  await first.sync();
+  expect(service.requests.map(({ route }) => route)).toEqual(['GET /v1/vault']);
+});
+
+test('both change the same mailbox: nothing is lost, and the user chooses', async () => {
+  const { first, second } = await twoComputers();
+  const [account] = (await second.store.load()).accounts;
+  await first.rename('home', 'Первый');
+  await second.rename(account?.id ?? '', 'Второй');
+  await first.sync();
+  await second.sync();
+  expect(await second.names()).toEqual(['home@mail.ru Второй']);
+  expect((await second.publicState()).auto).toMatchObject({
+    status: 'conflict',
+    conflicts: ['home@mail.ru'],
+  });
+
+  const preview = await second.syncPull();
+  expect(preview.accounts).toMatchObject([
+    { displayName: 'Первый', localDisplayName: 'Второй', status: 'changed' },
+  ]);
+  const choice = { id: preview.id, replaceEmails: ['home@mail.ru'] };
+  expect(await second.applyTransfer(choice)).toEqual({ added: 0, replaced: 1, kept: 0 });
+  await expect(second.applyTransfer(choice)).rejects.toThrow('время просмотра истекло');
+  expect(await second.names()).toEqual(['home@mail.ru Первый']);
+  expect((await second.publicState()).auto).toMatchObject({ status: 'ready' });
+});
+
+test('a change made while the copy is being written is no conflict with this computer itself', async () => {
+  const { first, second } = await twoComputers();
+  await first.rename('home', 'Раз');
+  const late = service.hold('PUT /v1/vault');
+  const running = first.sync();
+  await late.done;
+  await first.rename('home', 'Два');
+  late.release();
+  await running;
+  await first.sync();
+  expect((await first.publicState()).auto?.status).toBe('ready');
+  await second.sync();
+  expect(await second.names()).toEqual(['home@mail.ru Два']);
+});
+
+test('a lost answer while the copy is written is made good by the next run', async () => {
+  const { first, second } = await twoComputers();
+  await first.rename('home', 'Новое имя');
+  service.next('PUT /v1/vault', lost);
+  await first.sync();
+  expect((await first.publicState()).auto).toMatchObject({ status: 'error' });
+  await first.sync();
+  await second.sync();
+  expect(await second.names()).toEqual(['home@mail.ru Новое имя']);
+  expect((await first.publicState()).auto).toMatchObject({ status: 'ready' });
+});
+
+test('a registration whose answer is lost still ends signed in', async () => {
+  service.next('POST /v1/auth/register', lost);
+  const first = computer();
+  await first.signIn('register');
+  expect(await first.publicState()).toMatchObject({ connected: true, email: EMAIL, managedDataKey: true });
+  await expect(computer().signIn('register')).rejects.toThrow('Аккаунт с таким email уже существует.');
+  const wrong = { mode: 'login', email: EMAIL, password: 'совсем другой пароль' } as const;
+  await expect(computer().syncAuth(wrong)).rejects.toThrow('Сервер отклонил вход.');
+});
+
+test('a session that ends elsewhere ends here at the next request, and the mailboxes stay', async () => {
+  const { first, second } = await twoComputers();
+  const list = await second.listSyncDevices();
+  expect(list?.devices).toHaveLength(2);
+  const other = list?.devices.find(({ current }) => !current);
+  await second.revokeSyncDevice({ id: other?.id ?? '' });
+  await first.sync();
+  expect(await first.publicState()).toEqual({ email: EMAIL, connected: false });
+  expect(await first.names()).toEqual(['home@mail.ru Дом']);
+
+  service.next('DELETE /v1/session', refused(500));
+  expect(await second.syncLogout()).toEqual({ revoked: false });
+  expect((await second.store.load()).sync).toEqual({ email: EMAIL, serverUrl: service.origin });
+});
+
+test.each([
+  { reply: { revision: -1 }, message: 'Сервер вернул неверную версию хранилища.' },
+  { reply: { payload: { version: 2 } }, message: 'Неподдерживаемая версия хранилища' },
+])('a copy that cannot be right changes nothing: $message', async ({ reply, message }) => {
+  const { second } = await twoComputers();
+  service.next('GET /v1/vault', altered(reply));
+  await expect(second.syncPull()).rejects.toThrow(message);
+  expect(await second.names()).toEqual(['home@mail.ru Дом']);
+});
+
+test('an accounts file opens on another computer with its pass phrase only', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'accounts-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  files = [join(folder, 'Velmora-accounts.velmora')];
+  const passphrase = 'длинная фраза';
+  expect(await computer({ accounts: [mailbox('a'), mailbox('b')] }).exportVault({ passphrase })).toBe(true);
+  expect((await stat(files[0] ?? '')).mode & 0o777).toBe(0o600);
+
+  const other = computer({ accounts: [mailbox('b', { displayName: 'Другой' })] });
+  await expect(other.importVault({ passphrase: 'другая фраза' })).rejects.toThrow('Не удалось расшифровать');
+  const preview = await other.importVault({ passphrase });
+  expect(preview?.accounts.map(({ status }) => status)).toEqual(['new', 'changed']);
+  const keep = { id: preview?.id ?? '', replaceEmails: [] };
+  await expect(other.applyTransfer({ ...keep, replaceEmails: ['a@mail.ru'] })).rejects.toThrow(
+    'Некорректный выбор',
+  );
+  expect(await other.applyTransfer(keep)).toEqual({ added: 1, replaced: 0, kept: 1 });
+  expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
+});

@@ -1,0 +1,164 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { SyncPublicState } from '../../shared/sync/public-state.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import type { FileDialogs, OpenAddress } from '../shell/desktop-shell.ts';
+import { createAccountHelp } from './account-help.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import { createAutomaticSync } from './automatic-sync.ts';
+import { createDataKeys } from './data-key.ts';
+import { deviceIdPattern } from './device-name.ts';
+import { createDeviceSessions } from './device-sessions.ts';
+import { createManagedKeyRefresh } from './managed-key-refresh.ts';
+import type { AutoSyncState } from './planner/account-auto-sync.ts';
+import { createSaveSession } from './save-session.ts';
+import { createSessionKeeper, isExpired, sameSession } from './session-keeper.ts';
+import { createSignIn } from './sign-in.ts';
+import { syncFailure } from './sync-failures.ts';
+import { SYNC_ORIGIN, validateSyncOrigin } from './sync-origin.ts';
+import { createSyncTransport } from './sync-transport.ts';
+import { createTransfer } from './transfer.ts';
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  dialogs: FileDialogs;
+  fetchImpl: typeof fetch;
+  openExternal: OpenAddress;
+  syncOrigin?: string | undefined;
+  /** Sections of settings that came from the service. */
+  settingsChanged?(sections: string[]): void;
+  /** After a session was saved or has ended. */
+  sessionChanged?(): void;
+  refreshConnectedMail?: AccountSyncContext['refreshConnectedMail'];
+};
+
+/** The user's account at the sync service: who is signed in, and what travels between the computers. */
+export function createAccountSync(dependencies: Dependencies) {
+  const { load, mutate, dialogs, fetchImpl, openExternal, syncOrigin } = dependencies;
+  const { settingsChanged = () => {}, sessionChanged = () => {} } = dependencies;
+  const { refreshConnectedMail = async () => {} } = dependencies;
+  const origin = validateSyncOrigin(syncOrigin);
+  const isProduction = origin === SYNC_ORIGIN;
+
+  const keeper = createSessionKeeper({
+    load,
+    mutate,
+    origin,
+    isProduction,
+    onEnded(session) {
+      sessionChanged();
+      const previewed = transfer.preview.current()?.remote?.session;
+      if (previewed && sameSession(previewed, session)) transfer.preview.clear();
+    },
+  });
+  const transport = createSyncTransport({
+    origin,
+    isProduction,
+    fetchImpl,
+    clearSession: keeper.clearSession,
+  });
+  const context: AccountSyncContext = {
+    ...{ load, mutate, origin, isProduction, openExternal, sessionChanged, refreshConnectedMail },
+    ...keeper,
+    ...transport,
+    generations: { auth: 0, auto: 0 },
+  };
+
+  const transfer = createTransfer({ context, dialogs, settingsChanged });
+  const dataKeys = createDataKeys(context);
+  const devices = createDeviceSessions(context);
+  const { renewDeviceSession } = devices;
+  const automatic = createAutomaticSync({
+    context,
+    hasPendingPreview: () => transfer.preview.current() !== undefined,
+    renewDeviceSession,
+    refreshManagedDataKey: () => refreshManagedDataKey(),
+    settingsChanged,
+  });
+  const saveSession = createSaveSession({
+    context,
+    automatic: automatic.runs,
+    renewDeviceSession,
+    dropForeignPreview(session) {
+      const previewed = transfer.preview.current()?.remote?.session;
+      if (previewed && !sameSession(previewed, session)) transfer.preview.clear();
+    },
+  });
+  const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveSession });
+  const signIn = createSignIn({ context, dataKeys, saveSession });
+
+  async function publicState(): Promise<SyncPublicState> {
+    const stored = await keeper.current();
+    if (stored.token && isExpired(stored)) await keeper.clearSession(stored);
+    const session = await keeper.current();
+    const { email = '', token, userId, lastSynced } = session;
+    const auto = session.auto as AutoSyncState | undefined;
+    const { legacyCopy, dataKeyLocked, dataKeyUnavailable, managedDataKeys, managedDataKey } = session;
+    return {
+      email,
+      connected: Boolean(token),
+      ...(lastSynced && { lastSynced }),
+      ...(token && userId && deviceIdPattern.test(userId) && { userId }),
+      ...(legacyCopy && { legacyCopy }),
+      ...(dataKeyLocked && { dataKeyLocked }),
+      ...(dataKeyUnavailable && { dataKeyUnavailable }),
+      ...(managedDataKeys && { managedDataKeys }),
+      ...(managedDataKey && { managedDataKey }),
+      ...(auto && { auto: publicAutoState(auto, automatic.isRunning()) }),
+    };
+  }
+
+  return {
+    publicState,
+    renewDeviceSession,
+    clearSession: keeper.clearSession,
+    startAutomaticSync: automatic.startAutomaticSync,
+    syncMailboxChanges: automatic.syncMailboxChanges,
+    /** For the poll of announcements. */
+    request: transport.request,
+    authGeneration: () => context.generations.auth,
+
+    operations: {
+      ...signIn,
+      ...createAccountHelp(context, refreshManagedDataKey),
+      ...devices.operations,
+      ...transfer.operations,
+      ...automatic.operations,
+
+      async syncRunAuto() {
+        await refreshManagedDataKey().catch(() => {});
+        if ((await keeper.current()).dataKeyUnavailable) throw syncFailure('SYNC_DATA_KEY_UNAVAILABLE');
+        await automatic.runs.runForced();
+      },
+
+      async syncLogout() {
+        context.generations.auto += 1;
+        context.generations.auth += 1;
+        const session = await keeper.current();
+        if (!session.token) return { revoked: true };
+        // Signed out here whatever the service says.
+        await keeper.clearSession(session);
+        if (isExpired(session)) return { revoked: true };
+        try {
+          await transport.request(session, '/v1/session', { method: 'DELETE' });
+          return { revoked: true };
+        } catch (error) {
+          return { revoked: errorCode(error) === 'SYNC_SESSION_INVALID' };
+        }
+      },
+    } satisfies OperationTable,
+  };
+}
+
+export type AccountSync = ReturnType<typeof createAccountSync>;
+
+function publicAutoState(state: AutoSyncState, isRunning: boolean): NonNullable<SyncPublicState['auto']> {
+  const { status, lastSynced, conflicts, settingsConflicts, error, retryAt } = state;
+  return {
+    status: isRunning ? 'syncing' : status,
+    ...(lastSynced && { lastSynced }),
+    ...(conflicts && { conflicts }),
+    ...(settingsConflicts && { settingsConflicts }),
+    ...(error && { error }),
+    ...(retryAt !== undefined && { retryAt }),
+  };
+}

@@ -1,0 +1,70 @@
+import { isRecord } from '../../shared/records.ts';
+import { changeIf } from '../profile/change-if.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import { type DataKeys, preservedDataKey } from './data-key.ts';
+import { DEVICE_CHECK_RETRY_MS } from './device-sessions.ts';
+import type { SaveSession } from './save-session.ts';
+import { checkRemote } from './server-copy.ts';
+import { isExpired, keepDataKey, sameSession } from './session-keeper.ts';
+import type { SyncSession } from './sync-session.ts';
+
+type Dependencies = { context: AccountSyncContext; dataKeys: DataKeys; saveSession: SaveSession };
+
+/** Hands the data key to a service that keeps keys, or asks for it again when it could not be had at the sign-in. */
+export function createManagedKeyRefresh({ context, dataKeys, saveSession }: Dependencies) {
+  const { load, mutate, request, current, generations } = context;
+  let running: { token: string | undefined; done: Promise<void> } | undefined;
+  let unsupported: { token: string | undefined; retryAt: number } | undefined;
+
+  async function refresh(session: SyncSession): Promise<void> {
+    const generation = generations.auth;
+    const profile = await load();
+    const reply = await request(session, '/v1/account', { allowMissing: true });
+    const { managedDataKeys, user, dataKey } = isRecord(reply) ? reply : {};
+    if (managedDataKeys !== true || !isRecord(user) || user.id !== session.userId) {
+      unsupported = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
+      return;
+    }
+    const candidate = preservedDataKey(profile, session);
+    const settled = await dataKeys.manageDataKey({ ...session, managedDataKeys: true }, dataKey, candidate);
+    const { managedDataKey, dataKeyLocked, dataKeyUnavailable } = settled;
+    const isUnsettled = !managedDataKey && !dataKeyLocked && !dataKeyUnavailable;
+    if ((isUnsettled && session.managedDataKeys) || generations.auth !== generation) return;
+    if (managedDataKey && settled.vaultKey !== session.vaultKey) {
+      const remote = checkRemote(await request(settled, '/v1/vault'));
+      await saveSession(settled, remote, generation, session.token);
+      return;
+    }
+    await changeIf(mutate, (changed) => {
+      const { sync } = changed;
+      if (!sync || !sameSession(sync, session) || generations.auth !== generation) return false;
+      sync.managedDataKeys = true;
+      if (managedDataKey) {
+        sync.managedDataKey = true;
+        delete changed.syncRecoveryKey;
+      } else if (dataKeyLocked || dataKeyUnavailable) {
+        keepDataKey(changed, sync, candidate);
+        if (dataKeyLocked) sync.dataKeyLocked = true;
+        if (dataKeyUnavailable) sync.dataKeyUnavailable = true;
+        delete sync.vaultKey;
+        delete sync.auto;
+      }
+      return true;
+    });
+  }
+
+  return async function refreshManagedDataKey(): Promise<void> {
+    const session = await current();
+    const { token, userId, credentialVersion, legacyCopy, managedDataKey } = session;
+    const isSettled = !token || !userId || credentialVersion !== 2 || legacyCopy || managedDataKey;
+    if (isSettled || isExpired(session)) return;
+    if (unsupported?.token === token && Date.now() < unsupported.retryAt) return;
+    if (running?.token !== token) {
+      const done = refresh(session).finally(() => {
+        if (running?.done === done) running = undefined;
+      });
+      running = { token, done };
+    }
+    await running?.done;
+  };
+}

@@ -1,0 +1,136 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { TransferPreview } from '../../shared/sync/operations.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { planSyncSettings } from './planner/account-auto-sync.ts';
+import { type ServerCopy, vaultOnlySettings } from './server-copy.ts';
+import { captureSyncSettings, type SyncSettings, settingLabels } from './settings/sync-settings.ts';
+import type { SyncSession } from './sync-session.ts';
+
+const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
+
+export type TransferEntry = {
+  /** The address in lower case, by which accounts are matched. */
+  key: string;
+  previous: MailAccount | undefined;
+  account: MailAccount;
+  status: 'new' | 'changed' | 'unchanged';
+};
+/** Where a reviewed copy came from, when it is the server's. */
+export type PulledCopy = ServerCopy & { settings: SyncSettings | undefined; session: SyncSession };
+export type PendingTransfer = {
+  id: string;
+  entries: TransferEntry[];
+  remote: PulledCopy | undefined;
+  localSettings: SyncSettings | undefined;
+  /** Sections that automatic sync still has to publish from here. */
+  pendingLocalSettings: string[];
+  incomingSettings: SyncSettings;
+};
+
+export const staleTransfer = () =>
+  new UserError('Данные изменились или время просмотра истекло. Получите список изменений заново.');
+
+/** Keeps the one copy that the user is looking through, until it is applied, dropped or too old. */
+export function createPendingPreview() {
+  let generation = 0;
+  let pending: PendingTransfer | undefined;
+  let timer: NodeJS.Timeout | undefined;
+
+  function clear(): number {
+    generation += 1;
+    pending = undefined;
+    clearTimeout(timer);
+    return generation;
+  }
+  return {
+    clear,
+    current: () => pending,
+    isNewest: (began: number) => began === generation,
+    keep(transfer: PendingTransfer) {
+      pending = transfer;
+      clearTimeout(timer);
+      timer = setTimeout(clear, PREVIEW_LIFETIME_MS).unref();
+    },
+  };
+}
+
+export function compareWithProfile(
+  profile: ProfileDocument,
+  accounts: readonly MailAccount[],
+  remote: PulledCopy | undefined,
+): PendingTransfer {
+  const local = new Map(profile.accounts.map((account) => [account.email.toLowerCase(), account]));
+  const entries = accounts.map((incoming): TransferEntry => {
+    const key = incoming.email.toLowerCase();
+    const known = local.get(key);
+    const previous = known && withoutAccountGrant(known);
+    const account = withoutAccountGrant(incoming);
+    const status = !previous ? 'new' : sameConfiguration(account, previous) ? 'unchanged' : 'changed';
+    return { key, previous, account, status };
+  });
+  if (new Set(entries.map(({ key }) => key)).size < entries.length) {
+    throw new UserError('В хранилище повторяется почтовый адрес. Создайте новую резервную копию.');
+  }
+  return { id: randomUUID(), entries, remote, ...compareSettings(profile, remote?.settings) };
+}
+
+function compareSettings(profile: ProfileDocument, copied: SyncSettings | undefined) {
+  if (!copied) return { localSettings: undefined, pendingLocalSettings: [], incomingSettings: {} };
+  const localSettings = captureSyncSettings(profile);
+  const remote = vaultOnlySettings(profile, copied);
+  const { auto, dataGeneration } = profile.sync ?? {};
+  const pendingLocalSettings =
+    auto?.status === 'conflict'
+      ? Object.keys(
+          planSyncSettings(
+            vaultOnlySettings(profile, localSettings),
+            remote,
+            auto.settingsBase,
+            dataGeneration !== undefined,
+          ).push,
+        )
+      : [];
+  const local: Record<string, unknown> = localSettings;
+  const incomingSettings: SyncSettings = Object.fromEntries(
+    Object.entries(remote).filter(
+      ([section, value]) =>
+        !pendingLocalSettings.includes(section) && !isDeepStrictEqual(local[section], value),
+    ),
+  );
+  return { localSettings, pendingLocalSettings, incomingSettings };
+}
+
+/** The same mailbox set up in the same way. What the service itself changes of a connection doesn't count. */
+function sameConfiguration(one: MailAccount, other: MailAccount): boolean {
+  const [first, second] = [one, other].map(({ id, email, cloudConnection, ...account }) => ({
+    ...account,
+    email: email.toLowerCase(),
+    ...(cloudConnection && { connection: [cloudConnection.id, cloudConnection.ownerId] }),
+  }));
+  return isDeepStrictEqual(first, second);
+}
+
+export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {
+  const settings = Object.entries(settingLabels)
+    .filter(([section]) => section in incomingSettings)
+    .map(([, label]) => label);
+  return {
+    id,
+    accounts: entries.map(({ account, previous, status }) => {
+      const authType = account.oauth && mailOAuthType(account.provider);
+      return {
+        email: account.email,
+        displayName: account.displayName,
+        ...(previous && { localDisplayName: previous.displayName }),
+        status,
+        ...(account.oauth && account.provider === 'outlook' && { microsoft: true as const }),
+        ...(authType && { authType }),
+      };
+    }),
+    ...(settings.length > 0 && { settings }),
+  };
+}

@@ -1,0 +1,256 @@
+import { randomUUID } from 'node:crypto';
+import { open } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { TransferChoice, TransferPreview } from '../../shared/sync/operations.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { saveFile } from '../kit/save-file.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { FileDialogs } from '../shell/desktop-shell.ts';
+import type { AccountSyncContext } from './account-sync-context.ts';
+import {
+  fingerprints,
+  preserveLocalOAuthGrant,
+  reviewedBaseline,
+  settingsBaseline,
+  synced,
+} from './planner/account-auto-sync.ts';
+import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
+import { checkSession } from './session-keeper.ts';
+import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
+import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
+import {
+  compareWithProfile,
+  createPendingPreview,
+  type PendingTransfer,
+  type PulledCopy,
+  publicPreview,
+  staleTransfer,
+} from './transfer-preview.ts';
+
+const MAX_FILE_BYTES = 2_000_000;
+const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Velmora', extensions: ['velmora'] }];
+
+type Dependencies = {
+  context: AccountSyncContext;
+  dialogs: FileDialogs;
+  settingsChanged(sections: string[]): void;
+};
+
+/** Carries accounts and settings by hand: to the service and back, or in a sealed file. The user reviews what comes. */
+export function createTransfer({ context, dialogs, settingsChanged }: Dependencies) {
+  const { load, mutate, request, usableSession, current, generations } = context;
+  const preview = createPendingPreview();
+
+  async function prepare(
+    began: number,
+    accounts: MailAccount[],
+    remote?: PulledCopy,
+  ): Promise<TransferPreview> {
+    const profile = await load();
+    if (!preview.isNewest(began)) throw staleTransfer();
+    if (remote) requireSameCopy(profile, remote);
+    const transfer = compareWithProfile(profile, accounts, remote);
+    preview.keep(transfer);
+    return publicPreview(transfer);
+  }
+
+  /** The server copy may have been replaced while the user was reading. */
+  async function requireUnchangedServer(transfer: PendingTransfer, remote: PulledCopy): Promise<void> {
+    const session = await usableSession({ requireDataKey: true });
+    checkSession(session, remote.session);
+    const now = checkRemote(await request(session, '/v1/vault'));
+    if (now.revision === remote.revision && isDeepStrictEqual(now.payload, remote.payload)) return;
+    if (preview.current() === transfer) preview.clear();
+    throw staleTransfer();
+  }
+
+  const operations = {
+    async syncPush() {
+      generations.auto += 1;
+      const session = await usableSession({ requireDataKey: true });
+      if (session.managedDataKey) throw new UserError('Velmora Sync объединяет изменения автоматически.');
+      if (session.remoteNeedsPull) {
+        throw new UserError('Сначала получите аккаунты с сервера и проверьте изменения.');
+      }
+      const profile = await load();
+      const accounts = profile.accounts.map(withoutAccountGrant);
+      const settings = captureSyncSettings(profile);
+      const payload = await encryptedRemoteVault(accounts, settings, session.vaultKey ?? '');
+      checkSession(await current(), session);
+      const body = { baseRevision: session.revision ?? 0, payload };
+      const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
+      await mutate(({ sync }) => {
+        checkSession(sync, session);
+        if (!sync) return;
+        sync.revision = Math.max(sync.revision ?? 0, revision);
+        sync.lastSynced = new Date().toISOString();
+        if (!sync.auto) return;
+        const known = fingerprints(accounts);
+        const base = { local: known, remote: known };
+        sync.auto = synced(sync.auto, base, sync.lastSynced, settingsBaseline(settings, settings));
+      });
+      return { revision };
+    },
+
+    async syncPull() {
+      generations.auto += 1;
+      const began = preview.clear();
+      const session = await usableSession({ requireDataKey: true });
+      const remote = checkRemote(await request(session, '/v1/vault'));
+      if (remote.payload === null) {
+        throw new UserError(
+          'На сервере пока нет копии. Сначала отправьте аккаунты и настройки с другого компьютера.',
+        );
+      }
+      const { accounts, settings } = await decryptRemoteVault(remote.payload, session.vaultKey ?? '');
+      return prepare(began, accounts, { ...remote, settings, session });
+    },
+
+    async applyTransfer({ id, replaceEmails, applySettings = true }) {
+      generations.auto += 1;
+      const transfer = preview.current();
+      if (transfer?.id !== id) throw staleTransfer();
+      requireChoices(transfer, { id, replaceEmails, applySettings });
+      if (transfer.remote) await requireUnchangedServer(transfer, transfer.remote);
+      const sections = applySettings ? Object.keys(transfer.incomingSettings) : [];
+      const result = await mutate((profile) => {
+        if (preview.current() !== transfer) throw staleTransfer();
+        if (transfer.remote) requireSameCopy(profile, transfer.remote);
+        if (sections.length > 0 && !isDeepStrictEqual(captureSyncSettings(profile), transfer.localSettings)) {
+          throw staleTransfer();
+        }
+        const countBefore = profile.accounts.length;
+        const counts = applyAccounts(profile, transfer, replaceEmails);
+        if (transfer.remote) {
+          pauseFirstArchive(profile, countBefore);
+          const incoming = transfer.entries.map(({ account }) => account);
+          if (sections.length > 0) applySyncSettings(profile, transfer.incomingSettings, incoming);
+          settlePull(profile, transfer, transfer.remote);
+        }
+        return counts;
+      });
+      if (preview.current() === transfer) preview.clear();
+      if (sections.length > 0) settingsChanged(sections);
+      return result;
+    },
+
+    async discardTransfer(id) {
+      if (preview.current()?.id === id) preview.clear();
+    },
+
+    async exportVault({ passphrase }) {
+      const { accounts } = await load();
+      const own = accounts.filter((account) => !account.cloudConnection).map(withoutAccountGrant);
+      const envelope = await encryptSyncPayload({ accounts: own }, passphrase);
+      const path = await dialogs.save({
+        title: 'Сохранить зашифрованные аккаунты',
+        defaultName: 'Velmora-accounts.velmora',
+        filters: ACCOUNTS_FILE,
+      });
+      if (!path) return false;
+      await saveFile(path, Buffer.from(JSON.stringify(envelope)));
+      return true;
+    },
+
+    async importVault({ passphrase }) {
+      generations.auto += 1;
+      const began = preview.clear();
+      const [path] = await dialogs.open({
+        title: 'Импортировать зашифрованные аккаунты',
+        filters: ACCOUNTS_FILE,
+      });
+      if (!path) return null;
+      const { accounts } = await decryptSyncPayload(await readVaultFile(path), passphrase);
+      return prepare(began, accounts);
+    },
+  } satisfies OperationTable;
+
+  return { operations, preview };
+}
+
+/** The profile may only take over what belongs to its session and follows on what it last had from the service. */
+function requireSameCopy({ sync }: ProfileDocument, { session }: PulledCopy): void {
+  checkSession(sync, session);
+  if ((sync?.revision ?? 0) !== (session.revision ?? 0)) throw staleTransfer();
+}
+
+function requireChoices(
+  { entries }: PendingTransfer,
+  { replaceEmails, applySettings }: TransferChoice,
+): void {
+  const changed = new Set(
+    entries.filter(({ status }) => status === 'changed').map(({ account }) => account.email),
+  );
+  const isValid =
+    typeof applySettings === 'boolean' &&
+    Array.isArray(replaceEmails) &&
+    replaceEmails.length <= entries.length &&
+    replaceEmails.every((email) => changed.has(email));
+  if (!isValid) throw new UserError('Некорректный выбор аккаунтов для замены.');
+}
+
+function applyAccounts(
+  profile: ProfileDocument,
+  { entries }: PendingTransfer,
+  replaceEmails: readonly string[],
+) {
+  let [added, replaced] = [0, 0];
+  for (const { key, previous, account, status } of entries) {
+    const index = profile.accounts.findIndex(({ email }) => email.toLowerCase() === key);
+    const local = profile.accounts[index];
+    if (!isDeepStrictEqual(local && withoutAccountGrant(local), previous)) throw staleTransfer();
+    if (!local) {
+      profile.accounts.push({ ...account, id: randomUUID() });
+      added += 1;
+    } else if (status === 'changed' && replaceEmails.includes(account.email)) {
+      profile.accounts[index] = preserveLocalOAuthGrant({ ...account, id: local.id }, local);
+      replaced += 1;
+    }
+  }
+  return { added, replaced, kept: entries.length - added - replaced };
+}
+
+/** After the review automatic sync goes on from what the user saw. What only this computer changed is still to go out. */
+function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote: PulledCopy): void {
+  const { sync, accounts } = profile;
+  if (!sync) return;
+  Object.assign(sync, {
+    revision: remote.revision,
+    remoteNeedsPull: false,
+    lastSynced: new Date().toISOString(),
+  });
+  if (!sync.auto) return;
+  const incoming = transfer.entries.map(({ account }) => account);
+  const base = reviewedBaseline(sync.auto.base, accounts, incoming);
+  const previous = sync.auto.settingsBase;
+  const settingsBase = remote.settings
+    ? settingsBaseline(captureSyncSettings(profile), remote.settings)
+    : previous;
+  for (const section of settingsBase ? transfer.pendingLocalSettings : []) {
+    const hash = previous?.local[section];
+    if (hash === undefined) delete settingsBase?.local[section];
+    else if (settingsBase) settingsBase.local[section] = hash;
+  }
+  sync.auto = synced(sync.auto, base, sync.lastSynced ?? '', settingsBase);
+}
+
+async function readVaultFile(path: string): Promise<unknown> {
+  const file = await open(path, 'r');
+  try {
+    const info = await file.stat();
+    if (!info.isFile() || info.size > MAX_FILE_BYTES) {
+      throw new UserError('Слишком большой или неподходящий файл хранилища.');
+    }
+    const content = await file.readFile();
+    if (content.length !== info.size) throw new UserError('Файл изменился. Выберите его заново.');
+    return JSON.parse(content.toString());
+  } catch (cause) {
+    if (cause instanceof SyntaxError) throw new UserError('Некорректный файл хранилища.', { cause });
+    throw cause;
+  } finally {
+    await file.close();
+  }
+}
