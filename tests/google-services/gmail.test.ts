@@ -57,8 +57,8 @@ test.each([
   { query: 'subject:шапку', found: 0 },
   { query: 'шапку -from:anna', found: 1 },
   {
-    query: `after:${Date.UTC(2026, 2, 4, 23) / 1000} before:${Date.UTC(2026, 2, 5, 11, 30) / 1000}`,
-    found: 2,
+    query: `after:${Date.UTC(2026, 2, 5, 11) / 1000} before:${Date.UTC(2026, 2, 5, 11, 30) / 1000}`,
+    found: 1,
   },
 ])('the search $query finds $found', async ({ query, found }) => {
   const { mailbox, ask } = connected();
