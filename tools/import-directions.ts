@@ -7,8 +7,20 @@ import { dirname, join, normalize, relative } from 'node:path';
  */
 const LAYERS: Record<string, readonly string[]> = {
   main: [
-    ...['kit', 'shell', 'bridge', 'window', 'profile', 'settings', 'accounts', 'mail', 'connected', 'gmail'],
-    ...['changes', 'archive', 'mailbox', 'compose', 'rules', 'sync', 'calendar', 'search', 'notices'],
+    ...['kit', 'shell', 'bridge', 'window', 'profile', 'settings', 'accounts', 'mail'],
+    ...[
+      'changes',
+      'archive',
+      'mailbox',
+      'compose',
+      'rules',
+      'sync',
+      'connected',
+      'gmail',
+      'calendar',
+      'search',
+      'notices',
+    ],
     ...['reminders', 'translation', 'update'],
   ],
   page: [

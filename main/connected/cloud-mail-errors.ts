@@ -1,0 +1,122 @@
+import { UserError } from '../../shared/user-error.ts';
+
+/** A failure of the client for connected mailboxes. `code` follows on "MAIL_CLOUD_". */
+export const cloudError = (text: string, code: string): UserError =>
+  new UserError(text, { code: `MAIL_CLOUD_${code}` });
+
+export const invalidResponse = () =>
+  cloudError('Velmora Sync вернул неверные данные подключения к почте.', 'RESPONSE');
+export const signIn = () => cloudError('Войдите в Velmora Sync, чтобы пользоваться этим ящиком.', 'SESSION');
+export const reconnect = () =>
+  cloudError('Почта требует повторного подключения. Откройте настройки этого ящика.', 'RECONNECT');
+export const methodChanged = () =>
+  cloudError('Способ входа в почту изменился. Обновите список писем.', 'METHOD_CHANGED');
+
+const INVALID_OPERATION = 'Некорректные параметры работы с почтой.';
+
+/** What the mail gateway answers, under the codes that the mail servers on this computer fail with, too. */
+export const GATEWAY_ERRORS: Readonly<Record<string, string>> = {
+  VALIDATION: INVALID_OPERATION,
+  NOT_FOUND: 'Письмо или вложение больше недоступно.',
+  TOO_LARGE: 'Письмо или вложение превышает допустимый размер.',
+  STALE_MAILBOX: 'Папка обновилась. Обновите список писем.',
+  FOLDER_MISSING: 'Папка отсутствует на почтовом сервере.',
+  FLAG_FAILED: 'Почтовый сервер не изменил флаги писем.',
+  MOVE_FAILED: 'Почтовый сервер не переместил письма.',
+  MOVE_UNSUPPORTED: 'Почтовый сервер не поддерживает безопасное перемещение писем.',
+  ARCHIVE_FETCH_INCOMPLETE: 'Почтовый сервер вернул неполные данные для архива.',
+  ARCHIVE_UIDNEXT: 'Почтовый сервер не сообщил номер последнего письма для архива.',
+  ARCHIVE_UIDVALIDITY: 'Почтовый сервер не сообщил версию папки для архива.',
+  mail_archive_timeout: 'Почтовый сервер не успел передать данные архива. Загрузка повторится автоматически.',
+  mail_gateway_busy: 'Почтовый шлюз занят. Повторите попытку чуть позже.',
+  mail_provider_unavailable: 'Почтовый сервер временно недоступен через Velmora Sync.',
+  MAIL_SMTP_SEND: 'Почтовый сервер не подтвердил отправку. Проверьте «Отправленные» перед повтором.',
+};
+
+/** Why a queued change can't be done. */
+export const MUTATION_ERRORS: Readonly<Record<string, string>> = {
+  ...GATEWAY_ERRORS,
+  mail_invalid_operation: INVALID_OPERATION,
+  mail_connection_not_found: 'Подключение к почте недоступно в этом профиле.',
+  mail_operation_too_large: 'Слишком много изменений за один запрос.',
+  mail_mutation_conflict: 'Это изменение уже было отправлено с другими параметрами.',
+  mail_folder_used_by_rule: 'Эта папка используется в правилах. Измените правила перед удалением.',
+  mail_rule_folder_update_failed: 'Проверьте список папок и правила после изменения папки.',
+  mail_provider_rejected: 'Почтовый сервер отклонил изменение.',
+  FOLDER_CONFLICT: 'Папка с таким названием уже существует.',
+  FOLDER_NOT_EMPTY: 'Папка содержит вложенные папки.',
+  GMAIL_API_INVALID: 'Gmail отклонил изменение. Обновите список писем или папок.',
+  GMAIL_API_FORBIDDEN: 'Gmail запретил изменение.',
+  GMAIL_API_SCOPE: 'Переподключите ящик и разрешите Velmora доступ к почте.',
+};
+
+export function mutationFailed(code: string): UserError {
+  const providerCode = Object.hasOwn(MUTATION_ERRORS, code) ? code : 'mail_provider_rejected';
+  const error = new UserError(MUTATION_ERRORS[providerCode] ?? '', { code: 'MAIL_MUTATION_FAILED' });
+  return Object.assign(error, { providerCode });
+}
+
+export type RequestKind = 'discovery' | 'gateway' | 'mutation' | undefined;
+
+/** The codes that mean the same for every request. */
+const SERVICE_CODES: Readonly<Record<string, () => UserError>> = {
+  mail_imap_domain_unavailable: () =>
+    cloudError('Подключение на всех устройствах недоступно для этого почтового домена.', 'PROVIDER'),
+  mail_imap_managed_connection: () =>
+    cloudError(
+      'Ящик уже подключён через серверы домена. Для переподключения откройте настройки ящика и оставьте серверы домена.',
+      'CONFLICT',
+    ),
+  mail_address_already_connected: () =>
+    cloudError(
+      'Этот ящик уже подключён на всех устройствах. Используйте его текущее подключение.',
+      'CONFLICT',
+    ),
+  mail_imap_servers_invalid: () =>
+    cloudError(
+      'Проверьте имена серверов IMAP и SMTP. Нужны публичные адреса почтового провайдера.',
+      'SERVER',
+    ),
+  mail_imap_verification_timeout: () =>
+    cloudError(
+      'Почтовый сервер не ответил вовремя. Проверьте настройки IMAP и SMTP и повторите подключение.',
+      'VERIFICATION',
+    ),
+  mail_imap_credentials_invalid: () =>
+    cloudError('Почтовый сервер отклонил вход. Проверьте пароль для почтовой программы.', 'CREDENTIALS'),
+  mail_account_verification_failed: () =>
+    cloudError(
+      'Почтовый сервер не подтвердил чтение и отправку почты. Проверьте доступ по IMAP и SMTP.',
+      'VERIFICATION',
+    ),
+  mail_operation_too_large: () => cloudError('Письмо или вложение превышает допустимый размер.', 'SIZE'),
+};
+const FIRST_CODES: Readonly<Record<string, () => UserError>> = {
+  mail_reconnect_required: reconnect,
+  mail_connection_changed: methodChanged,
+  mail_method_epoch_changed: methodChanged,
+  mail_attempt_expired: () => cloudError('Время для входа истекло. Начните подключение заново.', 'EXPIRED'),
+  mail_enrollment_paused: () =>
+    cloudError(
+      'Подключение новых почтовых ящиков временно приостановлено. Попробуйте позже.',
+      'ENROLLMENT_PAUSED',
+    ),
+};
+
+/** The failure that a refusal of the service stands for. */
+export function refusalError(status: number, code: string, kind: RequestKind): UserError {
+  if (Object.hasOwn(FIRST_CODES, code)) return FIRST_CODES[code]?.() ?? invalidResponse();
+  if (kind === 'mutation' && code === 'mail_mutation_not_found') {
+    return cloudError('Velmora Sync не нашёл изменение.', 'MUTATION_NOT_FOUND');
+  }
+  if (kind === 'mutation' && Object.hasOwn(MUTATION_ERRORS, code)) return mutationFailed(code);
+  if (kind === 'gateway' && Object.hasOwn(GATEWAY_ERRORS, code)) {
+    return new UserError(GATEWAY_ERRORS[code] ?? '', { code });
+  }
+  if (Object.hasOwn(SERVICE_CODES, code)) return SERVICE_CODES[code]?.() ?? invalidResponse();
+  if (status === 404) return cloudError('Подключение к почте недоступно в этом профиле.', 'NOT_FOUND');
+  if (status === 429) return cloudError('Слишком много запросов. Повторите чуть позже.', 'UNAVAILABLE');
+  if (status === 409)
+    return cloudError('Подключение изменилось. Обновите настройки и повторите.', 'CONFLICT');
+  return cloudError('Velmora Sync не смог выполнить подключение к почте. Повторите попытку.', 'UNAVAILABLE');
+}

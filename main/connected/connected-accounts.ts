@@ -1,0 +1,171 @@
+import type { CloudConnection, MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
+import { withoutAccountGrant } from '../accounts/mail-account.ts';
+import { mailboxIdentity, matchesMailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { sameJson } from '../kit/json-document.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
+import { cloudError } from './cloud-mail-errors.ts';
+import { cloudAccount, type MailConnection, sameAddress } from './mail-connection.ts';
+import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './sign-in-family.ts';
+
+/** The kind of mailbox that a sign-in proved or a report names. */
+export type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'imapServers'>;
+
+const MAX_ACCOUNTS = 100;
+
+/** Whether a connection may take the place of this local account, whose own sign-in is then deleted. */
+export function canAttach(
+  previous: MailAccount | undefined,
+  { provider, mailbox = 'personal', tenantId, imapServers }: MailboxKind,
+): boolean {
+  if (!previous) return true;
+  if (provider === 'custom' && isPresetAppPassword(previous))
+    return matchesPersonalImap(previous, imapServers);
+  if (previous.provider !== provider || previous.cloudConnection) return false;
+  if (provider !== 'outlook' || !previous.oauth) return true;
+  if (previous.oauth.mailbox !== mailbox) return false;
+  if (mailbox !== 'work' || !tenantId) return true;
+  return ['common', 'organizations', tenantId].includes(previous.oauth.tenant ?? '');
+}
+
+/** Whether a stored connection takes a report: never an older one, and a new way to sign in only within its provider. */
+export function acceptMethodUpdate(previous: MailAccount, next: MailAccount): boolean {
+  const [before, after] = [previous.cloudConnection, next.cloudConnection];
+  if (!before || !after) return false;
+  const [oldEpoch, newEpoch] = [before.methodEpoch ?? 0, after.methodEpoch ?? 0];
+  if (after.revision < before.revision || newEpoch < oldEpoch) return false;
+  if (newEpoch === oldEpoch) {
+    const keepsEpoch = before.methodEpoch === undefined || after.methodEpoch !== undefined;
+    return previous.provider === next.provider && keepsEpoch;
+  }
+  const family = familyOf(previous);
+  return (
+    after.revision > before.revision &&
+    sameAddress(previous.email, next.email) &&
+    family !== undefined &&
+    family === familyOf(next)
+  );
+}
+
+const familyOf = ({ provider, cloudConnection }: MailAccount) =>
+  mailMethodProvider(provider, cloudConnection?.imapServers);
+
+type Chosen = {
+  /** The account that the user connects; absent when the service reports by itself. */
+  preferred?: MailAccount | undefined;
+  displayName?: string | undefined;
+};
+
+/** Merges one report into the profile and answers the account that stands for it; none when it does not fit. */
+export function applyConnection(
+  profile: ProfileDocument,
+  connection: MailConnection,
+  ownerId: string,
+  { preferred, displayName }: Chosen = {},
+): MailAccount | undefined {
+  const { accounts } = profile;
+  const linked = accounts.find((account) => isLinked(account, ownerId, connection.id));
+  if (linked && (linked.cloudConnection?.revision ?? 0) > connection.revision) return linked;
+  if (!linked && connection.status === 'disconnected') return undefined;
+
+  const namesake = accounts.find(({ email }) => sameAddress(email, connection.email));
+  const candidate = linked ?? namesake;
+  const isConnected = connection.status === 'connected';
+  // A broken link on the service never replaces a sign-in that works here.
+  if (!linked && !preferred && candidate && !isConnected && hasLocalSignIn(candidate)) return undefined;
+  const imapServers = isConnected ? connection.imapServers : undefined;
+  const kind: MailboxKind = { ...connection };
+  delete kind.imapServers;
+  if (imapServers) kind.imapServers = imapServers;
+  if (namesake && namesake !== candidate) return undefined;
+  if (preferred && candidate?.id !== preferred.id) return undefined;
+  if (!linked && !canAttach(candidate, kind)) return undefined;
+
+  const account = cloudAccount(connection, ownerId, candidate, displayName);
+  if (linked && !acceptMethodUpdate(linked, account)) return undefined;
+  const isFound = !linked && !preferred && candidate !== undefined;
+  if (isFound && !isSameManagedMailbox(candidate, account, connection, imapServers)) return undefined;
+  return store(profile, account, candidate);
+}
+
+/** Without the user's word a saved password goes only when the service has the same mailbox on the same servers. */
+function isSameManagedMailbox(
+  candidate: MailAccount,
+  account: MailAccount,
+  connection: MailConnection,
+  imapServers: PersonalImapServers | undefined,
+): boolean {
+  const { provider, archiveMailboxId } = connection;
+  if (provider !== 'custom' || (archiveMailboxId === undefined && !connection.imapServers)) return true;
+  if (connection.imapServers && !matchesPersonalImap(candidate, imapServers)) return false;
+  return matchesMailboxIdentity(account, mailboxIdentity(candidate));
+}
+
+function store(
+  profile: ProfileDocument,
+  account: MailAccount,
+  candidate: MailAccount | undefined,
+): MailAccount | undefined {
+  const { accounts } = profile;
+  if (candidate) {
+    if (!sameJson(candidate, account)) accounts[accounts.indexOf(candidate)] = account;
+    return account;
+  }
+  if (accounts.length >= MAX_ACCOUNTS) return undefined;
+  // On a new computer the download of all mail waits for the user.
+  if (accounts.length === 0) profile.mailArchivePaused ??= true;
+  accounts.push(account);
+  return account;
+}
+
+/** Notes that the service has lost its sign-in to a mailbox. */
+export function requireReconnect(
+  profile: ProfileDocument,
+  snapshot: SyncSession,
+  { ownerId, id, revision }: Pick<CloudConnection, 'ownerId' | 'id' | 'revision'>,
+): void {
+  if (profile.sync?.token !== snapshot.token) return;
+  const connection = profile.accounts.find((account) => isLinked(account, ownerId, id))?.cloudConnection;
+  if (connection?.revision === revision && connection.status === 'connected') {
+    connection.status = 'reconnect_required';
+  }
+}
+
+/** The account that a proven sign-in will take the place of. The user may have changed it while signing in. */
+export function checkPrevious(
+  { accounts }: ProfileDocument,
+  previous: MailAccount | undefined,
+  email: string,
+  kind: MailboxKind,
+): MailAccount | undefined {
+  const namesake = accounts.find((account) => sameAddress(account.email, email));
+  if (previous) {
+    const current = accounts.find(({ id }) => id === previous.id);
+    const isAddressTaken = previous.cloudConnection
+      ? namesake !== undefined && namesake !== current
+      : namesake !== current;
+    const isUnchanged =
+      current !== undefined &&
+      !isAddressTaken &&
+      sameJson(withoutAccountGrant(current), withoutAccountGrant(previous)) &&
+      current.cloudConnection?.id === previous.cloudConnection?.id &&
+      (current.cloudConnection !== undefined || canAttach(current, kind));
+    if (!isUnchanged) throw cloudError('Настройки ящика изменились. Откройте их заново.', 'CONFLICT');
+    return current;
+  }
+  if (!canAttach(namesake, kind)) {
+    throw cloudError('Эта почта уже добавлена. Откройте настройки ящика.', 'CONFLICT');
+  }
+  if (!namesake && accounts.length >= MAX_ACCOUNTS) {
+    throw cloudError('Достигнут предел количества почтовых ящиков.', 'CONFLICT');
+  }
+  return namesake;
+}
+
+function hasLocalSignIn({ password, oauth }: MailAccount): boolean {
+  const isTokenLive = Boolean(oauth?.accessToken) && Number(oauth?.accessTokenExpiresAt) > Date.now();
+  return Boolean(password || oauth?.refreshToken) || isTokenLive;
+}
+
+const isLinked = ({ cloudConnection }: MailAccount, ownerId: string, id: string) =>
+  cloudConnection?.id === id && cloudConnection.ownerId === ownerId;

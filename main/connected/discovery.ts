@@ -1,0 +1,216 @@
+import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isIdentifier } from '../../shared/text.ts';
+import { readMailTranslationCapabilities } from '../../shared/translation/capabilities.ts';
+import { copyJson, sameJson } from '../kit/json-document.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
+import type { CloudMailClient } from './cloud-mail-client.ts';
+import { invalidResponse } from './cloud-mail-errors.ts';
+import { applyConnection } from './connected-accounts.ts';
+import { cloudAccount, isMailConnection, type MailConnection } from './mail-connection.ts';
+
+const MAILBOX_POLL_MS = 60_000;
+const OFFERED = ['outlook', 'yandex', 'gmail'] as const;
+const DOMAIN = /^[a-z0-9.-]{1,253}$/;
+const FINGERPRINT = /^[0-9a-f]{64}$/;
+
+export type BrowserProvider = (typeof OFFERED)[number];
+/** What the service offered at the last successful question, for as long as its session lasts. */
+export type Discovery = {
+  token: string | undefined;
+  capabilities: CloudMailCapabilities;
+  ownerId?: string | undefined;
+  clientIds: Partial<Record<BrowserProvider, string>>;
+  imapProfileFingerprints: ReadonlyMap<string, string>;
+  activeMailboxAddresses: ReadonlySet<string>;
+  batchImapEnrollment: boolean;
+};
+
+type Dependencies = ProfileStore & { client: CloudMailClient; accountsChanged(): void };
+
+/** Asks the sync service which mailboxes it holds for the user, and takes them into the profile. */
+export function createDiscovery({ load, mutate, client, accountsChanged }: Dependencies) {
+  let discovered: Discovery | undefined;
+  let refreshing: { token: string | undefined; result: Promise<Discovery> } | undefined;
+  let isStarted = false;
+
+  function capabilities(sync: SyncSession | undefined): CloudMailCapabilities {
+    if (!client.isActive(sync) || sync.legacyCopy) return { providers: [] };
+    if (discovered?.token === sync.token) return { ...discovered.capabilities };
+    return { providers: [], discovery: 'pending' };
+  }
+
+  async function refresh(): Promise<Discovery | undefined> {
+    const { sync } = await load();
+    if (!client.isActive(sync) || sync.legacyCopy) return undefined;
+    if (refreshing?.token !== sync.token) {
+      const result = discover(sync).finally(() => {
+        if (refreshing?.result === result) refreshing = undefined;
+      });
+      refreshing = { token: sync.token, result };
+    }
+    return refreshing?.result;
+  }
+
+  async function discover(snapshot: SyncSession): Promise<Discovery> {
+    try {
+      const reply = await client.request(snapshot, '', { kind: 'discovery' });
+      const offer = readOffer(reply);
+      const loaded = await load();
+      client.checkSession(loaded, snapshot, offer.ownerId);
+      const activeMailboxAddresses = offer.isAny
+        ? await takeOver(loaded, snapshot, requiredOwner(offer), offer.connections)
+        : new Set<string>();
+      client.checkSession(await load(), snapshot, offer.ownerId);
+      const before = capabilities(snapshot);
+      discovered = {
+        ...offer.discovery,
+        token: snapshot.token,
+        ownerId: offer.ownerId,
+        activeMailboxAddresses,
+      };
+      if (!sameJson(before, discovered.capabilities)) accountsChanged();
+      return discovered;
+    } catch (error) {
+      const { sync } = await load();
+      if (sync?.token === snapshot.token && capabilities(sync).discovery === 'pending') {
+        discovered = {
+          ...NOTHING_OFFERED,
+          token: snapshot.token,
+          capabilities: { providers: [], discovery: 'unavailable' },
+        };
+        accountsChanged();
+      }
+      throw error;
+    }
+  }
+
+  /** Tried on a copy first: a list that changes nothing writes nothing. */
+  async function takeOver(
+    loaded: ProfileDocument,
+    snapshot: SyncSession,
+    ownerId: string,
+    connections: readonly MailConnection[],
+  ): Promise<ReadonlySet<string>> {
+    const apply = (profile: ProfileDocument) => {
+      profile.sync = { ...profile.sync, userId: ownerId };
+      for (const connection of connections) applyConnection(profile, connection, ownerId);
+    };
+    const active = new Set<string>();
+    for (const connection of connections) {
+      const { email } = cloudAccount(connection, ownerId);
+      if (connection.status !== 'disconnected') active.add(email.toLowerCase());
+    }
+    const copy = copyJson(loaded);
+    apply(copy);
+    if (copy.sync?.userId !== loaded.sync?.userId || !sameJson(copy.accounts, loaded.accounts)) {
+      await mutate((profile) => {
+        client.checkSession(profile, snapshot, ownerId);
+        apply(profile);
+      });
+    }
+    return active;
+  }
+
+  return {
+    capabilities,
+    refresh,
+    start(): void {
+      if (isStarted) return;
+      isStarted = true;
+      const run = () => void refresh().catch(() => {});
+      setInterval(run, MAILBOX_POLL_MS).unref();
+      run();
+    },
+  };
+}
+
+export type MailDiscovery = ReturnType<typeof createDiscovery>;
+
+const NOTHING_OFFERED: Omit<Discovery, 'token' | 'capabilities'> = {
+  clientIds: {},
+  imapProfileFingerprints: new Map(),
+  activeMailboxAddresses: new Set(),
+  batchImapEnrollment: false,
+};
+
+type Offer = {
+  isAny: boolean;
+  ownerId: string | undefined;
+  connections: MailConnection[];
+  discovery: Pick<
+    Discovery,
+    'capabilities' | 'clientIds' | 'imapProfileFingerprints' | 'batchImapEnrollment'
+  >;
+};
+
+function readOffer(reply: unknown): Offer {
+  if (reply === undefined) {
+    const discovery = { ...NOTHING_OFFERED, capabilities: { providers: [] } };
+    return { isAny: false, ownerId: undefined, connections: [], discovery };
+  }
+  if (!isRecord(reply) || !Array.isArray(reply.providers)) throw invalidResponse();
+  const { ownerId, mailTranslation, personalImap, mailReminders, outlookWorkEnabled } = reply;
+  const listed: readonly unknown[] = reply.providers;
+  const providers = OFFERED.filter((provider) => listed.includes(provider));
+  const imapDomains = readDomains(reply.imapDomains ?? []);
+  const connections = (Array.isArray(reply.connections) ? reply.connections : []).filter(
+    ({ provider }) => provider === 'custom' || providers.includes(provider),
+  );
+  const isAny =
+    providers.length > 0 ||
+    imapDomains.length > 0 ||
+    personalImap === true ||
+    connections.some(({ provider }) => provider === 'custom');
+  if (isAny && (!Array.isArray(reply.connections) || !connections.every(isMailConnection)))
+    throw invalidResponse();
+  const translation = readMailTranslationCapabilities(mailTranslation);
+  return {
+    isAny,
+    ownerId: typeof ownerId === 'string' ? ownerId : undefined,
+    connections,
+    discovery: {
+      clientIds: clientIdsOf(reply, providers),
+      imapProfileFingerprints: readFingerprints(reply.imapProfileFingerprints ?? {}, imapDomains),
+      batchImapEnrollment: reply.batchImapEnrollment === true,
+      capabilities: {
+        providers,
+        ...(imapDomains.length > 0 && { imapDomains }),
+        ...(personalImap === true && { personalImap }),
+        ...(mailReminders === true && { mailReminders }),
+        ...(translation && { mailTranslation: translation }),
+        ...(outlookWorkEnabled === true && providers.includes('outlook') && { outlookWorkEnabled }),
+      },
+    },
+  };
+}
+
+function requiredOwner({ ownerId }: Offer): string {
+  if (!isIdentifier(ownerId)) throw invalidResponse();
+  return ownerId;
+}
+
+function clientIdsOf(reply: JsonRecord, providers: readonly BrowserProvider[]): Discovery['clientIds'] {
+  const ids = providers.map((provider) => [provider, reply[`${provider}ClientId`]] as const);
+  return Object.fromEntries(ids.filter(([, id]) => typeof id === 'string'));
+}
+
+function readDomains(value: unknown): string[] {
+  const isList =
+    Array.isArray(value) && value.every((domain) => typeof domain === 'string' && DOMAIN.test(domain));
+  if (!isList) throw invalidResponse();
+  return value;
+}
+
+function readFingerprints(value: unknown, domains: readonly string[]): ReadonlyMap<string, string> {
+  if (!isRecord(value)) throw invalidResponse();
+  return new Map(
+    Object.entries(value).map(([domain, fingerprint]) => {
+      if (!domains.includes(domain) || typeof fingerprint !== 'string' || !FINGERPRINT.test(fingerprint)) {
+        throw invalidResponse();
+      }
+      return [domain, fingerprint];
+    }),
+  );
+}

@@ -1,0 +1,137 @@
+import { Readable } from 'node:stream';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
+import type { ArchiveMailboxWindow, MailProvider, OutgoingMessage } from '../mail/mail-provider.ts';
+import type { MailboxOperations } from './mailbox-operations.ts';
+
+type Gateway = MailboxOperations['operation'];
+type GatewayMail = Partial<MailProvider>;
+
+/** Operations whose arguments travel as they are. */
+const FORWARDED = [
+  ...[
+    'getInboxUnreadCount',
+    'listMessages',
+    'readMessage',
+    'readAttachment',
+    'readAttachments',
+    'updateFlags',
+  ],
+  ...['moveMessage', 'batchMessages', 'listThread', 'inboxNotificationPage'],
+] as const;
+/** These have further arguments that only mean something on this computer. */
+const WITH_OPTIONS_ONLY = [
+  'createMailFolder',
+  'renameMailFolder',
+  'moveMailFolder',
+  'deleteMailFolder',
+] as const;
+
+/** The mail of mailboxes whose sign-in only the sync service has: it does every operation in the program's place. */
+export function createGatewayMail(operation: Gateway): GatewayMail {
+  const forwarded = FORWARDED.map((name) => [
+    name,
+    (account: MailAccount, ...args: unknown[]) => operation(account, name, args.map(withoutFunctions)),
+  ]);
+  const folderChanges = WITH_OPTIONS_ONLY.map((name) => [
+    name,
+    (account: MailAccount, options: unknown) => operation(account, name, [options]),
+  ]);
+
+  async function download(
+    account: MailAccount,
+    { folder, uidValidity, uid }: Pick<MessageRef, 'folder' | 'uidValidity' | 'uid'>,
+    signal?: AbortSignal,
+  ): Promise<Buffer> {
+    return decodeSource(await operation(account, 'archiveDownload', [folder, uidValidity, uid], signal));
+  }
+
+  return {
+    ...(Object.fromEntries([...forwarded, ...folderChanges]) as GatewayMail),
+    listFolders: (account, signal) =>
+      operation(account, 'listFolders', [], signal) as ReturnType<MailProvider['listFolders']>,
+    sendMessage: (account, message) =>
+      operation(account, 'sendMessage', [
+        { ...encodedAttachments(message), displayName: account.displayName },
+      ]) as ReturnType<MailProvider['sendMessage']>,
+    // Positions that a function gives can't travel; callers name them as data, too.
+    listAcrossFolders: (account, { positionFor, ...options }) =>
+      operation(account, 'listAcrossFolders', [withoutFunctions(options)]) as ReturnType<
+        MailProvider['listAcrossFolders']
+      >,
+
+    async withArchiveMailbox(account, path, consume, signal) {
+      const ask = (name: string, ...args: unknown[]) => operation(account, name, [path, ...args], signal);
+      const { uidValidity, headUid } = (await ask('archiveSnapshot')) as Pick<
+        ArchiveMailboxWindow,
+        'uidValidity' | 'headUid'
+      >;
+      return consume({
+        uidValidity,
+        headUid,
+        async bounds() {
+          const { first, last } = (await ask('archiveBounds', uidValidity)) as {
+            first: number;
+            last: number;
+          };
+          return first > headUid ? { first: 0, last: 0 } : { first, last: Math.min(last, headUid) };
+        },
+        list: (first, last) =>
+          ask('archiveList', uidValidity, first, last) as ReturnType<ArchiveMailboxWindow['list']>,
+        listFlags: (first, last) =>
+          ask('archiveFlags', uidValidity, first, last) as ReturnType<ArchiveMailboxWindow['listFlags']>,
+        nearestUid: (first, last, older) =>
+          ask('archiveNearest', uidValidity, first, last, older) as Promise<number>,
+        async download(uid, accept) {
+          const source = await download(account, { folder: path, uidValidity, uid }, signal);
+          return accept(Readable.from([source]), source.length);
+        },
+      });
+    },
+
+    async withRawMessages(account, messages, consume) {
+      for (const message of messages) {
+        const source = await download(account, message);
+        await consume(Readable.from([source]), source.length, message);
+      }
+    },
+  };
+}
+
+function encodedAttachments({ attachments, ...message }: OutgoingMessage): object {
+  if (!attachments) return message;
+  return {
+    ...message,
+    attachments: attachments.map(({ content, ...file }) => ({
+      ...file,
+      contentBase64: content.toString('base64'),
+    })),
+  };
+}
+
+/** Signals and functions mean nothing to the service, and JSON would make empty objects of them. */
+function withoutFunctions(value: unknown): unknown {
+  if (!isRecord(value)) return value;
+  const members = Object.entries(value).filter(
+    ([, member]) => typeof member !== 'function' && !(member instanceof AbortSignal),
+  );
+  return Object.fromEntries(members);
+}
+
+function decodeSource(result: unknown): Buffer {
+  const { size, base64 } = isRecord(result) ? result : {};
+  const isFit =
+    Number.isSafeInteger(size) &&
+    Number(size) >= 0 &&
+    Number(size) <= MAX_MESSAGE_BYTES &&
+    typeof base64 === 'string' &&
+    base64.length === 4 * Math.ceil(Number(size) / 3);
+  const source = isFit ? Buffer.from(base64, 'base64') : undefined;
+  if (source?.length !== size || !source) {
+    throw new UserError('Velmora Sync вернул неполное письмо.', { code: 'ARCHIVE_INCOMPLETE' });
+  }
+  return source;
+}

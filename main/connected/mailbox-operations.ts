@@ -1,0 +1,161 @@
+import { createHash } from 'node:crypto';
+import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
+import { isRecord } from '../../shared/records.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
+import { tokenValue } from '../accounts/sign-in-servers.ts';
+import type { MutationResult } from '../changes/mail-mutation.ts';
+import { sameJson } from '../kit/json-document.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import type { CloudMailClient } from './cloud-mail-client.ts';
+import { cloudError, invalidResponse, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
+import { requireReconnect } from './connected-accounts.ts';
+import type { MailDiscovery } from './discovery.ts';
+
+/** After these the service has something new to say of its mailboxes. */
+const CHANGED_THERE: readonly unknown[] = [
+  'MAIL_CLOUD_RECONNECT',
+  'MAIL_CLOUD_NOT_FOUND',
+  'MAIL_CLOUD_METHOD_CHANGED',
+];
+
+type Dependencies = ProfileStore & { client: CloudMailClient; discovery: Pick<MailDiscovery, 'refresh'> };
+
+/** What the sync service does for one mailbox: it lends a token, works on the mail itself, or takes queued changes. */
+export function createMailboxOperations({ load, mutate, client, discovery }: Dependencies) {
+  const { request, requireSession, checkSession, checkCurrentMethod } = client;
+  /** Changes that the service has taken and not finished. */
+  const pending = new Set<string>();
+
+  function refreshAfter(error: unknown): void {
+    if (CHANGED_THERE.includes(errorCode(error))) discovery.refresh().catch(() => {});
+  }
+
+  async function begin(account: MailAccount) {
+    const session = await requireSession();
+    const connection = account.cloudConnection;
+    if (!connection || connection.ownerId !== session.userId) throw signIn();
+    return { session, connection };
+  }
+
+  return {
+    async getAccessToken(account: MailAccount, refusedToken?: string): Promise<string> {
+      const { session, connection } = await begin(account);
+      if (connection.status !== 'connected') throw reconnect();
+      if (account.provider === 'yandex' || account.provider === 'custom') throw invalidResponse();
+      const body = {
+        ...epochOf(connection),
+        ...(tokenValue(refusedToken) && {
+          rejectedAccessTokenHash: createHash('sha256').update(refusedToken).digest('hex'),
+        }),
+      };
+      let reply: unknown;
+      try {
+        checkCurrentMethod(await load(), session, account);
+        reply = await request(session, `/${connection.id}/access-token`, { method: 'POST', body });
+      } catch (error) {
+        if (errorCode(error) === 'MAIL_CLOUD_RECONNECT') {
+          await mutate((profile) => requireReconnect(profile, session, connection));
+        }
+        refreshAfter(error);
+        throw error;
+      }
+      const profile = await load();
+      checkCurrentMethod(profile, session, account);
+      const stored = profile.accounts.find(({ id }) => id === account.id)?.cloudConnection;
+      if (!sameJson(stored, connection)) throw reconnect();
+      return readGrant(reply);
+    },
+
+    /** Has the mail gateway do an operation. `args` is all that follows on the account. */
+    async operation(
+      account: MailAccount,
+      name: string,
+      args: unknown[],
+      signal?: AbortSignal,
+    ): Promise<unknown> {
+      const { session, connection } = await begin(account);
+      if (connection.status !== 'connected') throw reconnect();
+      const isSending = name === 'sendMessage';
+      let hasLeft = false;
+      try {
+        checkCurrentMethod(await load(), session, account);
+        const body = { operation: name, args, accountId: account.id, ...epochOf(connection) };
+        const options = { method: 'POST', body, signal, kind: 'gateway' } as const;
+        const reply = await request(session, `/${connection.id}/operation`, options);
+        hasLeft = isSending;
+        const profile = await load();
+        // A letter that has left is told as sent, whatever became of the way to sign in.
+        if (isSending) checkSession(profile, session, connection.ownerId);
+        else checkCurrentMethod(profile, session, account);
+        return isRecord(reply) ? reply.result : undefined;
+      } catch (error) {
+        refreshAfter(error);
+        throw isSending && (hasLeft || mayHaveLeft(error)) ? deliveryUnknown(error) : error;
+      }
+    },
+
+    /** Hands over a queued change. The job's id keeps it from being done twice, however often it is asked for. */
+    async enqueueMutation(
+      account: MailAccount,
+      jobId: string,
+      operation: string,
+      args: unknown[],
+      { signal }: { signal?: AbortSignal } = {},
+    ): Promise<MutationResult | undefined> {
+      const { session, connection } = await begin(account);
+      const key = `${connection.ownerId}/${connection.id}/${jobId}`;
+      const endpoint = `/${connection.id}/mutations`;
+      const lookUp = async () => {
+        try {
+          return await request(session, `${endpoint}/${jobId}`, { signal, kind: 'mutation' });
+        } catch (error) {
+          if (errorCode(error) !== 'MAIL_CLOUD_MUTATION_NOT_FOUND') throw error;
+          pending.delete(key);
+          return undefined;
+        }
+      };
+      const body = { id: jobId, operation, args, accountId: account.id, ...epochOf(connection) };
+      const receipt =
+        (pending.has(key) && (await lookUp())) ||
+        (await request(session, endpoint, { method: 'POST', body, signal, kind: 'mutation' }));
+      checkCurrentMethod(await load(), session, account);
+      if (!isRecord(receipt) || receipt.id !== jobId) throw invalidResponse();
+      if (receipt.status === 'pending') {
+        pending.add(key);
+        throw stillPending(receipt.retryAfterMs);
+      }
+      pending.delete(key);
+      if (receipt.status === 'applied') return receipt.result as MutationResult | undefined;
+      throw receipt.status === 'failed' ? mutationFailed(String(receipt.error)) : invalidResponse();
+    },
+  };
+}
+
+export type MailboxOperations = ReturnType<typeof createMailboxOperations>;
+
+export const epochOf = ({ methodEpoch }: Pick<CloudConnection, 'methodEpoch'>) =>
+  methodEpoch === undefined ? {} : { methodEpoch };
+
+export function readGrant(reply: unknown): string {
+  const { accessToken, expiresAt } = isRecord(reply) ? reply : {};
+  const isLive = Number.isSafeInteger(expiresAt) && Number(expiresAt) > Date.now();
+  if (!tokenValue(accessToken) || !isLive) throw invalidResponse();
+  return accessToken;
+}
+
+/** No answer, or one that can't be read: only a refusal says that nothing was sent. */
+function mayHaveLeft(error: unknown): boolean {
+  const code = errorCode(error);
+  return code === undefined || code === 'MAIL_CLOUD_UNAVAILABLE' || code === 'mail_provider_unavailable';
+}
+
+function deliveryUnknown(cause: unknown): UserError {
+  const text = 'Velmora Sync не подтвердил отправку. Проверьте «Отправленные» перед повтором.';
+  return Object.assign(cloudError(text, 'DELIVERY_UNKNOWN'), { cause });
+}
+
+function stillPending(retryAfterMs: unknown): UserError {
+  const text = 'Velmora Sync принял изменение и синхронизирует его с почтой.';
+  const wait = Number.isSafeInteger(retryAfterMs) ? Math.max(0, Number(retryAfterMs)) : 2_000;
+  return Object.assign(new UserError(text, { code: 'MAIL_MUTATION_PENDING' }), { retryAfterMs: wait });
+}
