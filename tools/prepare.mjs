@@ -53,6 +53,7 @@ const needed = {
 
 installNodePackages();
 installPrograms();
+installEmoji();
 if (process.argv[2] === 'test') unpackCourier();
 
 function installNodePackages() {
@@ -117,6 +118,22 @@ function installPrograms() {
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     });
     if (status !== 0) fail(`"${[command, ...args].join(' ')}" failed. Please run it yourself.`);
+  }
+}
+
+/** Emoji in names and letters are empty boxes without a font for them. The program works all the same. */
+function installEmoji() {
+  if (process.platform !== 'linux' || !isInstalled('apt-get') || process.getuid() !== 0) return;
+  if (existsSync('/usr/share/fonts/truetype/noto/NotoColorEmoji.ttf')) return;
+  console.log('Installing a font for emoji...');
+  const install = () =>
+    spawnSync('apt-get', ['install', '-y', '--no-install-recommends', 'fonts-noto-color-emoji'], {
+      stdio: 'ignore',
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status === 0;
+  const update = () => spawnSync('apt-get', ['update', '-q'], { stdio: 'ignore' }).status === 0;
+  if (!install() && !(update() && install())) {
+    console.warn('It could not be had: "apt-get install fonts-noto-color-emoji" failed.');
   }
 }
 

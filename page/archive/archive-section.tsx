@@ -3,6 +3,7 @@ import type { ArchiveAccountStatus, MailArchiveStatus } from '../../shared/archi
 import { offers } from '../kit/bridge.ts';
 import { formatByteSize, formatCount } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { Setting } from '../kit/setting.tsx';
 import type { ArchiveControl } from './archive-status.ts';
 
 type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean };
@@ -11,8 +12,7 @@ type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean 
 export function ArchiveSection({ archive, accountCount, disabled }: Props) {
   const { status, failures, pending, run } = archive;
   return (
-    <section className="settings-section" aria-labelledby="archive-title">
-      <h3 id="archive-title">Локальный архив почты</h3>
+    <Setting name="Локальный архив почты">
       <p className="note">
         Письма и вложения хранятся на этом ПК в зашифрованном виде. Скачанные письма можно читать во время
         паузы.
@@ -25,7 +25,7 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
       {status?.enabled === false && <p>Архив недоступен на этом ПК.</p>}
       {status?.enabled && (
         <>
-          <dl>
+          <dl className="facts">
             <dt>Размер архива</dt>
             <dd>{formatByteSize(status.totalBytes)}</dd>
             <dt>Свободно на диске</dt>
@@ -36,7 +36,7 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
             {progressText(status, accountCount)}
           </p>
           {status.diskLow && <InlineError>{diskLowText(status)}</InlineError>}
-          <div className="section-actions">
+          <div className="buttons">
             {offers('setMailArchivePaused') && (
               <button
                 type="button"
@@ -73,7 +73,7 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
       {failures.map((failure) => (
         <InlineError key={failure}>{failure}</InlineError>
       ))}
-    </section>
+    </Setting>
   );
 }
 

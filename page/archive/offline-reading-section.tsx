@@ -1,6 +1,7 @@
 import { useState } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { Setting } from '../kit/setting.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 
 type Props = { enabled: boolean; disabled: boolean; onChange: () => Promise<unknown> };
@@ -28,8 +29,7 @@ export function OfflineReadingSection({ enabled, disabled, onChange }: Props) {
   }
 
   return (
-    <section className="settings-section" aria-labelledby="offline-reading-title">
-      <h3 id="offline-reading-title">Чтение без сети</h3>
+    <Setting name="Чтение без сети">
       <label className="check">
         <input
           type="checkbox"
@@ -42,13 +42,13 @@ export function OfflineReadingSection({ enabled, disabled, onChange }: Props) {
       <p className="note">
         До 40 недавних писем сохраняются в зашифрованном кэше. Без сети доступен текст письма.
       </p>
-      <div className="section-actions">
+      <div className="buttons">
         <button type="button" className="button" disabled={disabled || busy} onClick={clear}>
           Очистить офлайн-кэш
         </button>
         <span role="status">{cleared && 'Офлайн-кэш очищен.'}</span>
       </div>
       {failure && <InlineError>{failure}</InlineError>}
-    </section>
+    </Setting>
   );
 }

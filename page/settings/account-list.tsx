@@ -9,8 +9,10 @@ import { useArchiveStatus } from '../archive/archive-status.ts';
 import { OfflineReadingSection } from '../archive/offline-reading-section.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
+import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
+import { Setting } from '../kit/setting.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SettingsSectionProps } from './settings-sections.ts';
 import './account-list.css';
@@ -44,7 +46,7 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
 
   return (
     <section className="account-list" aria-labelledby="account-list-title">
-      <header>
+      <header className="section-intro">
         <div>
           <h3 id="account-list-title">Ваши почтовые аккаунты</h3>
           <p className="note">Аккаунты хранятся на этом компьютере в зашифрованном виде.</p>
@@ -64,71 +66,86 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
           </button>
         </>
       )}
-      <ul>
+      <ul className="entries">
         {accounts.map((account, index) => {
           const { id, email } = account;
           const { displayName, emoji, color } = applyMailboxAppearance(account, mailboxAppearance[id]);
           const name = displayName || email;
           const copy = archive.status?.accounts.find(({ accountId }) => accountId === id);
           return (
-            <li key={id}>
-              <RailChip emoji={emoji} name={name} color={color || colorAt(index)} />
-              <span>
-                <b className="ellipsis">{name}</b>
-                <small className="ellipsis">{[email, ...signInNotes(account)].join(' · ')}</small>
-                {archive.status?.enabled && <small>{archiveProgress(copy)}</small>}
-                {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
-              </span>
-              {offers('updateAccount') && (
-                <IconButton
-                  label={`Настроить аккаунт ${email}`}
-                  disabled={disabled}
-                  onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
-                >
-                  <Settings />
-                </IconButton>
-              )}
-              {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
-                <IconButton
-                  label={`Внешние изображения для ${email}`}
-                  disabled={disabled}
-                  onClick={() => workspace.openDialog('externalImages', { accountId: id })}
-                >
-                  <ImageIcon />
-                </IconButton>
-              )}
-              {offers('removeAccount') && !account.cloudConnection && (
-                <IconButton
-                  label={`Удалить аккаунт ${email}`}
-                  className="danger"
-                  disabled={disabled}
-                  onClick={() => remove(account)}
-                >
-                  {removing === id ? <LoaderCircle className="spin" /> : <Trash2 />}
-                </IconButton>
-              )}
-            </li>
+            <EntryRow
+              key={id}
+              mark={<RailChip emoji={emoji} name={name} color={color || colorAt(index)} />}
+              title={name}
+              detail={
+                <>
+                  {[email, ...signInNotes(account)].join(' · ')}
+                  {archive.status?.enabled && (
+                    <>
+                      <br />
+                      {archiveProgress(copy)}
+                    </>
+                  )}
+                </>
+              }
+              actions={
+                <>
+                  {offers('updateAccount') && (
+                    <IconButton
+                      label={`Настроить аккаунт ${email}`}
+                      disabled={disabled}
+                      onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
+                    >
+                      <Settings />
+                    </IconButton>
+                  )}
+                  {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
+                    <IconButton
+                      label={`Внешние изображения для ${email}`}
+                      disabled={disabled}
+                      onClick={() => workspace.openDialog('externalImages', { accountId: id })}
+                    >
+                      <ImageIcon />
+                    </IconButton>
+                  )}
+                  {offers('removeAccount') && !account.cloudConnection && (
+                    <IconButton
+                      label={`Удалить аккаунт ${email}`}
+                      className="danger"
+                      disabled={disabled}
+                      onClick={() => remove(account)}
+                    >
+                      {removing === id ? <LoaderCircle className="spin" /> : <Trash2 />}
+                    </IconButton>
+                  )}
+                </>
+              }
+            >
+              {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
+            </EntryRow>
           );
         })}
       </ul>
-      {showsArchive && (
-        <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
-      )}
-      {accounts.length > 0 && (
-        <p className="note">
-          <b>Защищённое локальное хранение</b>
-          <br />
-          Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых копиях
-          аккаунт остаётся.
-        </p>
-      )}
-      {!state.demo && (
-        <OfflineReadingSection
-          enabled={state.snapshot.offlineReading}
-          disabled={busy}
-          onChange={workspace.refreshStateSnapshot}
-        />
-      )}
+      <div className="sections">
+        {showsArchive && (
+          <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
+        )}
+        {accounts.length > 0 && (
+          <Setting name="Защищённое локальное хранение">
+            <p className="note">
+              Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых
+              копиях аккаунт остаётся.
+            </p>
+          </Setting>
+        )}
+        {!state.demo && (
+          <OfflineReadingSection
+            enabled={state.snapshot.offlineReading}
+            disabled={busy}
+            onChange={workspace.refreshStateSnapshot}
+          />
+        )}
+      </div>
     </section>
   );
 }
