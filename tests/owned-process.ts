@@ -46,6 +46,7 @@ export function startOwned(command: string, args: readonly string[], env: NodeJS
     () => abandon.delete(clear),
   );
   return {
+    processId: child.pid,
     stdin: child.stdin,
     stdout: child.stdout,
     ended,

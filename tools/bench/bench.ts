@@ -1,4 +1,5 @@
 import { archiveDownload } from './archive-download.ts';
+import { archiveGrowth } from './archive-growth.ts';
 import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { selectInLongList } from './long-list.ts';
@@ -11,7 +12,7 @@ import { typeInBlocks, typeInPlainText } from './typing.ts';
 export type Measurement = {
   name: string;
   value: number;
-  unit?: 'kB';
+  unit?: 'kB' | 'MB';
   /** The same, or what it is compared with, without the program. */
   yardstick?: number;
   /** The most that the value may be. */
@@ -29,6 +30,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   typeInPlainText,
   archiveStore,
   archiveDownload,
+  archiveGrowth,
 ];
 
 // `npm run bench start` measures only what has "start" in the name of its function.

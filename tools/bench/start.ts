@@ -1,15 +1,14 @@
 import { once } from 'node:events';
-import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
+import { programArguments } from '../program-arguments.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 import type { Measurement } from './bench.ts';
 import { median } from './median.ts';
 
 const RUNS = 7;
-const inTools = (path: string) => join(import.meta.dirname, '..', path);
 
 /**
  * From the start of the process to the first painted message list of a mailbox that was open before, beside a window
@@ -46,8 +45,11 @@ async function sandboxWithClosedWindow() {
 
 async function program(env: NodeJS.ProcessEnv): Promise<number> {
   const started = Date.now();
-  const script = ['--import', inTools('compiled-code.mjs'), inTools('bench/watched-program.ts')];
-  const { stdout, errors, stop } = startOwned(process.execPath, script, env);
+  const { stdout, errors, stop } = startOwned(
+    process.execPath,
+    programArguments('bench/watched-program.ts'),
+    env,
+  );
   const [painted] = await Promise.race([once(stdout, 'data'), once(stdout, 'end')]);
   await stop();
   if (!painted) throw new Error(`The program ended at its start: ${errors()}`);

@@ -79,6 +79,7 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
     browser: program.address,
     /** Settles when the window has been closed and the program has ended. */
     ended: program.ended,
+    processId: program.processId,
     programErrors: program.errors,
     close() {
       closing ??= all.disposeAsync();

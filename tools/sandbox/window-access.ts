@@ -1,14 +1,12 @@
-import { join } from 'node:path';
 import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright';
 import type { BridgeOperations, OperationName } from '../../shared/bridge/operations.ts';
 import { startOwned } from '../../tests/owned-process.ts';
+import { programArguments } from '../program-arguments.ts';
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv) {
-  const inTools = (path: string) => join(import.meta.dirname, '..', path);
-  const script = ['--import', inTools('compiled-code.mjs'), inTools('sandbox/program.ts')];
-  const program = startOwned(process.execPath, script, env);
+  const program = startOwned(process.execPath, programArguments('sandbox/program.ts'), env);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.
@@ -20,6 +18,7 @@ export async function startProgram(env: NodeJS.ProcessEnv) {
   return {
     address,
     page,
+    processId: program.processId,
     ended: program.ended,
     errors: program.errors,
     async stop() {

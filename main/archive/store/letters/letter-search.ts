@@ -5,13 +5,12 @@ import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search
 import { fileKey } from '../archive-keys.ts';
 import { createMessageFiles, messageFilePath } from '../message-files.ts';
 import { FRAME_BYTES, openFrame } from '../message-frames.ts';
-import type { LetterOptions } from './letters.ts';
+import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
 
 export type StoredLetter = { blob: string; messageId: string; size: number };
 
 /** In UTF-16 code units. The texts are only ever in memory. */
 const MAX_KEPT = 32 * 1024 * 1024;
-const KEPT_MS = 5 * 60_000;
 
 /**
  * Looks for words in the texts of stored letters. Those read last are kept for some minutes, because the next search
@@ -28,7 +27,7 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     forgetting = setTimeout(() => {
       kept.clear();
       length = 0;
-    }, KEPT_MS).unref();
+    }, TEXTS_KEPT_MS).unref();
   }
 
   function open({ blob, messageId, size }: StoredLetter): Readable {

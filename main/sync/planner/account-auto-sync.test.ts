@@ -1,0 +1,157 @@
+import { expect, test } from 'vitest';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { validateAccount } from '../../accounts/mail-account.ts';
+import type { SyncSettings } from '../settings/sync-settings.ts';
+import {
+  fingerprints,
+  mergeLocalAccounts,
+  planAutoSync,
+  planSyncSettings,
+  preserveLocalOAuthGrant,
+  reviewedBaseline,
+  settingsBaseline,
+} from './account-auto-sync.ts';
+
+const account = (displayName: string, more = {}) =>
+  validateAccount({
+    id: 'a',
+    provider: 'mailru',
+    email: 'Anna@mail.ru',
+    password: 'x',
+    displayName,
+    ...more,
+  });
+const list = (displayName: string | undefined, id = 'a') =>
+  displayName === undefined ? [] : [account(displayName, { id })];
+const baseOf = (local: string | undefined, remote: string | undefined) => ({
+  local: fingerprints(list(local)),
+  remote: fingerprints(list(remote)),
+});
+
+type Case = { here?: string; there?: string; base?: [string | undefined, string | undefined]; does: string };
+const SAME = ['Анна', 'Анна'] satisfies Case['base'];
+
+test.each<Case>([
+  { here: 'Анна', there: 'Анна', does: 'nothing' },
+  { there: 'Анна', does: 'pull' },
+  { there: 'Аня', base: SAME, does: 'nothing' },
+  { here: 'Анна', does: 'push' },
+  { here: 'Анна', base: SAME, does: 'nothing' },
+  { here: 'Аня', base: SAME, does: 'nothing' },
+  { here: 'Аня', base: ['Анна', undefined], does: 'push' },
+  { here: 'Анна', base: ['Анна', undefined], does: 'nothing' },
+  { here: 'Анна', there: 'Аня', does: 'conflict' },
+  { here: 'Аня', there: 'Анюта', base: SAME, does: 'conflict' },
+  { here: 'Аня', there: 'Анна', base: SAME, does: 'push' },
+  { here: 'Анна', there: 'Аня', base: SAME, does: 'pull' },
+  { here: 'Анна', there: 'Аня', base: ['Анна', 'Аня'], does: 'nothing' },
+])('an account "$here" here and "$there" on the server after $base: $does', ({ here, there, base, does }) => {
+  const [local, remote] = [list(here), list(there, 'server')];
+  const plan = planAutoSync(local, remote, base && baseOf(...base));
+  const done = [plan.needsPush && 'push', plan.pull.length && 'pull', plan.conflicts.length && 'conflict'];
+  expect(done.filter(Boolean).join() || 'nothing').toBe(does);
+  // An id of this computer never reaches the others.
+  expect(plan.remoteAfter.map(({ id }) => id)).toEqual(
+    there || !plan.needsPush ? remote.map(({ id }) => id) : [expect.any(String)],
+  );
+  expect(plan.remoteAfter).not.toContainEqual(expect.objectContaining({ id: 'a' }));
+  if (does === 'push') expect(plan.remoteAfter).toMatchObject([{ displayName: here }]);
+  if (does === 'pull') expect(mergeLocalAccounts(local, plan.pull)).toMatchObject([{ displayName: there }]);
+
+  // What the user has looked through is settled; only what the server never had still goes there.
+  const reviewed = planAutoSync(local, remote, reviewedBaseline(base && baseOf(...base), local, remote));
+  expect(reviewed).toMatchObject({
+    pull: [],
+    conflicts: [],
+    needsPush: here !== undefined && there === undefined && does === 'push',
+  });
+});
+
+test.each<{ here?: number; there?: number; base?: [number?, number?]; keeps?: boolean; does: string }>([
+  { here: 1, there: 1, does: 'nothing' },
+  { here: 1, there: 2, does: 'conflicts' },
+  { here: 1, does: 'push' },
+  { there: 1, does: 'pull' },
+  { here: 2, there: 1, base: [1, 1], does: 'push' },
+  { here: 1, there: 2, base: [1, 1], does: 'pull' },
+  { here: 1, there: 2, base: [1, 2], does: 'nothing' },
+  { here: 1, base: [1, 1], does: 'push' },
+  { here: 1, base: [1, 1], keeps: true, does: 'nothing' },
+  { here: 2, base: [1, 1], keeps: true, does: 'push' },
+  { there: 1, base: [1, 1], does: 'nothing' },
+])(
+  'settings $here here and $there on the server after $base: $does',
+  ({ here, there, base, keeps, does }) => {
+    const settings = (value?: number): SyncSettings =>
+      value === undefined ? {} : { railFavoriteAccounts: [String(value)] };
+    const plan = planSyncSettings(
+      settings(here),
+      settings(there),
+      base && settingsBaseline(settings(base[0]), settings(base[1])),
+      keeps,
+    );
+    const done = Object.entries(plan).filter(([, sections]) => Object.keys(sections).length > 0);
+    expect(done.map(([kind]) => kind).join() || 'nothing').toBe(does);
+    if (does === 'push') expect(plan.push).toEqual(settings(here));
+    if (does === 'pull') expect(plan.pull).toEqual(settings(there));
+  },
+);
+
+const link = { id: 'c', ownerId: 'u', status: 'connected', revision: 1 };
+const managed = (connection = {}) =>
+  validateAccount({
+    id: 'm',
+    provider: 'custom',
+    email: 'a@b.ru',
+    cloudConnection: { ...link, ...connection },
+  });
+const gmail = (oauth = {}, more = {}) =>
+  validateAccount({
+    id: 'g',
+    provider: 'gmail',
+    email: 'a@gmail.com',
+    oauth: { clientId: 'c', ...oauth },
+    ...more,
+  });
+
+test.each<{ what: string; one: MailAccount; other: MailAccount; travels: boolean }>([
+  { what: 'a token', one: gmail(), other: gmail({ refreshToken: 't' }), travels: false },
+  { what: 'the id here', one: account('Анна'), other: account('Анна', { id: 'b' }), travels: false },
+  {
+    what: 'letter case',
+    one: account('Анна'),
+    other: account('Анна', { email: 'anna@mail.ru', username: 'Anna@mail.ru' }),
+    travels: false,
+  },
+  {
+    what: 'what the service notes',
+    one: managed(),
+    other: managed({ status: 'reconnect_required', revision: 4 }),
+    travels: false,
+  },
+  { what: 'another connection', one: managed(), other: managed({ id: 'd' }), travels: true },
+  { what: 'a colour', one: account('Анна'), other: account('Анна', { color: '#aabbcc' }), travels: true },
+  { what: 'a password', one: account('Анна'), other: account('Анна', { password: 'y' }), travels: true },
+])('a change of $what travels to other computers: $travels', ({ one, other, travels }) => {
+  const [first, second] = [one, other].map((entry) => Object.values(fingerprints([entry]))[0]);
+  expect(first !== second).toBe(travels);
+});
+
+test('two accounts with one address are refused', () => {
+  const twice = [account('Анна'), account('Анна', { id: 'b', email: 'anna@mail.ru' })];
+  expect(() => planAutoSync(twice, [])).toThrow('В хранилище повторяется почтовый адрес.');
+});
+
+test('an incoming account keeps the sign-in that this computer has', () => {
+  const local = gmail({ refreshToken: 't' });
+  const incoming = gmail({}, { displayName: 'Аня' });
+  expect(preserveLocalOAuthGrant(incoming, local)).toMatchObject({
+    displayName: 'Аня',
+    oauth: { refreshToken: 't' },
+  });
+  const otherClient = gmail({ clientId: 'd' });
+  expect(preserveLocalOAuthGrant(otherClient, local)).toEqual(otherClient);
+  const connected = gmail({}, { cloudConnection: link, emoji: '📁' });
+  const { emoji, ...kept } = connected;
+  expect(preserveLocalOAuthGrant(incoming, connected)).toEqual({ ...kept, displayName: 'Аня' });
+});

@@ -1,0 +1,53 @@
+import { readFile } from 'node:fs/promises';
+import { setTimeout as delay } from 'node:timers/promises';
+import { type Sandbox, startSandbox } from '../sandbox/sandbox.ts';
+import { callBridge } from '../sandbox/window-access.ts';
+import type { Measurement } from './bench.ts';
+
+const SMALL = 20_000;
+const LARGE = 100_000;
+/** By then the program has put away what it needed for archiving. */
+const REST_MS = 30_000;
+
+/** One large folder on its way into the archive of the whole program, beside a smaller one, and the memory it takes. */
+export async function archiveGrowth(): Promise<Measurement[]> {
+  const small = await archiveFolder(SMALL);
+  const large = await archiveFolder(LARGE);
+  return [
+    {
+      name: `1000 messages of a folder of ${LARGE} archived, beside one of ${SMALL}`,
+      value: large.perThousand,
+      yardstick: small.perThousand,
+      goal: small.perThousand,
+    },
+    { name: 'memory of the main process while it archives', value: large.archiving, unit: 'MB', goal: 200 },
+    { name: 'memory of the main process at rest afterwards', value: large.atRest, unit: 'MB', goal: 150 },
+  ];
+}
+
+async function archiveFolder(messages: number) {
+  const sandbox = await startSandbox({ hidden: true, messages });
+  const first = { time: performance.now(), count: await archived(sandbox) };
+  let count = first.count;
+  while (count < messages) {
+    await delay(500);
+    count = await archived(sandbox);
+  }
+  const perThousand = ((performance.now() - first.time) / (count - first.count)) * 1000;
+  const archiving = await memory(sandbox);
+  await delay(REST_MS);
+  const atRest = await memory(sandbox);
+  await sandbox.close();
+  return { perThousand, archiving, atRest };
+}
+
+async function archived({ page }: Sandbox): Promise<number> {
+  const { accounts } = await callBridge(page, 'getMailArchiveStatus');
+  return accounts.reduce((sum, { downloaded }) => sum + downloaded, 0);
+}
+
+/** What the process holds of the machine's memory, in megabytes. */
+async function memory({ processId }: Sandbox): Promise<number> {
+  const status = await readFile(`/proc/${processId}/status`, 'utf8');
+  return Number(/^VmRSS:\s+(\d+) kB$/m.exec(status)?.[1]) / 1024;
+}
