@@ -1,0 +1,244 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isIdentifier } from '../../shared/text.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import type { OpenAddress } from '../shell/desktop-shell.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
+import type { CloudMailClient } from './cloud-mail-client.ts';
+import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
+import { applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
+import type { BrowserProvider, Discovery, MailDiscovery } from './discovery.ts';
+import { type MailConnection, oauthConfig } from './mail-connection.ts';
+import { epochOf, readGrant } from './mailbox-operations.ts';
+import { isBrowserProvider, trustedAuthorizeUrl } from './trusted-sign-in.ts';
+
+const POLL_MS = 1_000;
+
+export type BrowserConnectionInput = {
+  provider: BrowserProvider;
+  /** The stored account that is connected again, or whose own sign-in the service takes over. */
+  previous?: MailAccount | undefined;
+  email?: string | undefined;
+  displayName?: string | undefined;
+  mailbox?: 'personal' | 'work' | undefined;
+};
+
+type Dependencies = ProfileStore & {
+  client: CloudMailClient;
+  discovery: MailDiscovery;
+  openExternal: OpenAddress;
+  /** Proves that a lent token opens this very mailbox. */
+  testConnection(account: MailAccount, accessToken: string): Promise<unknown>;
+};
+type Attempt = {
+  input: BrowserConnectionInput;
+  mailbox: 'personal' | 'work' | undefined;
+  session: SyncSession;
+  server: Discovery;
+  ownerId: string;
+  signal: AbortSignal;
+  path: string;
+};
+
+/** Connects a mailbox for all devices: the user signs in in the browser, and the sync service keeps the sign-in. */
+export function createBrowserConnection(dependencies: Dependencies) {
+  const { load, mutate, client, discovery, openExternal, testConnection } = dependencies;
+  const { request, requireSession, checkSession } = client;
+  let running: AbortController | undefined;
+
+  async function begin(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
+    const session = await requireSession();
+    const server = await discovery.refresh();
+    const { provider, previous, email } = input;
+    const isOffered =
+      server?.capabilities.providers.includes(provider) &&
+      isIdentifier(server.ownerId) &&
+      (mailbox !== 'work' || server.capabilities.outlookWorkEnabled);
+    if (!server || !isOffered) {
+      throw cloudError(
+        'Подключение этого провайдера на всех устройствах пока недоступно на сервере.',
+        'PROVIDER',
+      );
+    }
+    const connection = previous?.cloudConnection;
+    const body = withoutAbsent({
+      email: previous?.email ?? email,
+      connectionId: connection?.id,
+      methodEpoch: connection?.methodEpoch,
+      mailbox: mailbox === 'work' ? mailbox : input.mailbox,
+    });
+    const reply = await request(session, `/${provider}/start`, { method: 'POST', body, signal });
+    const { attemptId, expiresAt, authorizeUrl } = isRecord(reply) ? reply : {};
+    if (!isIdentifier(attemptId) || !Number.isSafeInteger(expiresAt)) throw invalidResponse();
+    const attempt: Attempt = {
+      ...{ input, mailbox, session, server, signal },
+      ownerId: server.ownerId ?? '',
+      path: `/attempts/${attemptId}`,
+    };
+    return { attempt, expiresAt: Number(expiresAt), authorizeUrl };
+  }
+
+  async function approved({ session, path, signal }: Attempt, expiresAt: number): Promise<JsonRecord> {
+    while (Date.now() < expiresAt) {
+      const state = await request(session, path, { signal });
+      const { status, error } = isRecord(state) ? state : {};
+      if (status === 'ready' && isRecord(state)) return state;
+      if (status === 'failed') throw attemptFailed(error);
+      if (status !== 'pending') throw invalidResponse();
+      await wait(POLL_MS, undefined, { signal });
+    }
+    throw cloudError('Время для входа истекло. Начните подключение заново.', 'EXPIRED');
+  }
+
+  /** Nothing is replaced here before the new sign-in is seen to work. */
+  async function proveAccess(attempt: Attempt, account: MailAccount): Promise<void> {
+    const { session, path, signal, input } = attempt;
+    const options = { method: 'POST', body: {}, signal } as const;
+    if (input.provider === 'yandex') {
+      const reply = await request(session, `${path}/verify`, { ...options, kind: 'gateway' });
+      if (!isRecord(reply) || reply.verified !== true) throw invalidResponse();
+      return;
+    }
+    const token = readGrant(await request(session, `${path}/access-token`, options));
+    await testConnection(account, token);
+  }
+
+  /** Checks, on the newest profile, whose account the sign-in will replace. */
+  async function replacedAccount({ session, ownerId, input, mailbox }: Attempt, state: JsonRecord) {
+    const profile = await load();
+    checkSession(profile, session, ownerId);
+    const { email, tenantId } = state;
+    const kind = mailbox && (state.mailbox ?? 'personal');
+    if (typeof email !== 'string' || kind !== mailbox) throw invalidResponse();
+    const { provider, previous } = input;
+    return checkPrevious(profile, previous, email, {
+      provider,
+      ...(mailbox && { mailbox }),
+      ...(typeof tenantId === 'string' && { tenantId }),
+    });
+  }
+
+  function testAccount(
+    { input, mailbox, server }: Attempt,
+    state: JsonRecord,
+    replaced?: MailAccount,
+  ): MailAccount {
+    const { provider, displayName = replaced?.displayName } = input;
+    const tenantId = typeof state.tenantId === 'string' ? state.tenantId : undefined;
+    return validateAccount(
+      withoutAbsent({
+        ...{ id: replaced?.id, provider, email: state.email, displayName },
+        oauth: oauthConfig(provider, server.clientIds[provider], mailbox, tenantId),
+      }),
+    );
+  }
+
+  async function commit({ session, ownerId, input }: Attempt, reply: unknown): Promise<PublicMailAccount> {
+    return mutate((profile) => {
+      checkSession(profile, session, ownerId);
+      const connection = isRecord(reply) ? (reply.connection as MailConnection | undefined) : undefined;
+      const account =
+        connection &&
+        applyConnection(profile, connection, ownerId, {
+          preferred: input.previous,
+          displayName: input.displayName,
+        });
+      if (!account) throw invalidResponse();
+      return publicAccount(account);
+    });
+  }
+
+  async function run(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
+    const { attempt, expiresAt, authorizeUrl } = await begin(input, mailbox, signal);
+    const { session, path } = attempt;
+    let isSent = false;
+    let isCompleted = false;
+    try {
+      signal.throwIfAborted();
+      await openExternal(trustedAuthorizeUrl(authorizeUrl, input.provider, mailbox, client.origin));
+      const state = await approved(attempt, expiresAt);
+      const replaced = await replacedAccount(attempt, state);
+      await proveAccess(attempt, testAccount(attempt, state, replaced));
+      signal.throwIfAborted();
+      await replacedAccount(attempt, state);
+      isSent = true;
+      const reply = await request(session, `${path}/complete`, { method: 'POST', body: {} });
+      isCompleted = true;
+      return await commit(attempt, reply);
+    } catch (error) {
+      // The service may hold the connection although its answer was lost: then it is found there.
+      if (isSent) discovery.refresh().catch(() => {});
+      throw error;
+    } finally {
+      if (!isCompleted) request(session, path, { method: 'DELETE' }).catch(() => {});
+    }
+  }
+
+  return {
+    async connect(input: BrowserConnectionInput): Promise<PublicMailAccount> {
+      const { provider, previous } = input;
+      const mailbox =
+        provider === 'outlook' ? (input.mailbox ?? previous?.oauth?.mailbox ?? 'personal') : undefined;
+      const isPossible =
+        isBrowserProvider(provider) &&
+        (!previous ||
+          (previous.provider === provider &&
+            (previous.cloudConnection || canAttach(previous, { provider, ...(mailbox && { mailbox }) }))));
+      if (!isPossible) {
+        throw cloudError('Для этого ящика подключение на всех устройствах недоступно.', 'PROVIDER');
+      }
+      if (running) throw cloudError('Завершите или отмените текущий вход в почту.', 'PENDING');
+      const cancellation = new AbortController();
+      running = cancellation;
+      try {
+        return await run(input, mailbox, cancellation.signal);
+      } catch (error) {
+        throw cancellation.signal.aborted ? cloudError('Подключение почты отменено.', 'CANCELLED') : error;
+      } finally {
+        if (running === cancellation) running = undefined;
+      }
+    },
+
+    cancel(): void {
+      running?.abort();
+    },
+
+    async disconnect({ cloudConnection }: MailAccount): Promise<void> {
+      const session = await requireSession();
+      if (!cloudConnection || cloudConnection.ownerId !== session.userId) throw signIn();
+      const { id, ownerId, methodEpoch } = cloudConnection;
+      const body = methodEpoch === undefined ? undefined : epochOf(cloudConnection);
+      const reply = await request(session, `/${id}`, { method: 'DELETE', body }).catch((error: unknown) => {
+        if (errorCode(error) === 'MAIL_CLOUD_METHOD_CHANGED') discovery.refresh().catch(() => {});
+        throw error;
+      });
+      await mutate((profile) => {
+        checkSession(profile, session, ownerId);
+        const connection = isRecord(reply) ? (reply.connection as MailConnection | undefined) : undefined;
+        if (!connection) throw invalidResponse();
+        applyConnection(profile, connection, ownerId);
+      });
+    },
+  };
+}
+
+function attemptFailed(code: unknown) {
+  if (code === 'mail_wrong_account') return cloudError('В браузере выбран другой почтовый ящик.', 'MISMATCH');
+  if (code === 'mail_authorization_cancelled') {
+    return cloudError('Подключение почты отменено в браузере.', 'CANCELLED');
+  }
+  if (code === 'mail_permissions_missing') {
+    return cloudError('Разрешите Velmora читать и отправлять почту в браузере.', 'CONSENT');
+  }
+  if (code === 'mail_provider_unavailable') {
+    return cloudError('Почтовый провайдер временно недоступен. Повторите подключение позже.', 'UNAVAILABLE');
+  }
+  return cloudError('Провайдер не подтвердил доступ к почте. Повторите вход в браузере.', 'CONSENT');
+}
+
+function withoutAbsent(record: JsonRecord): JsonRecord {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
+}

@@ -1,0 +1,31 @@
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { createBrowserConnection } from './browser-connection.ts';
+import { createCloudMailClient } from './cloud-mail-client.ts';
+import { createDiscovery } from './discovery.ts';
+import { createMailboxOperations } from './mailbox-operations.ts';
+import { createManagedImap } from './managed-imap.ts';
+import { createSharing } from './sharing.ts';
+
+type Dependencies = ProfileStore &
+  Omit<Parameters<typeof createCloudMailClient>[0], 'load'> &
+  Pick<Parameters<typeof createBrowserConnection>[0], 'openExternal' | 'testConnection'> & {
+    accountsChanged(): void;
+  };
+
+/** The mailboxes whose sign-ins the sync service holds, for all devices of the user. */
+export function createCloudMail(dependencies: Dependencies) {
+  const { load, mutate, accountsChanged, openExternal, testConnection } = dependencies;
+  const client = createCloudMailClient(dependencies);
+  const discovery = createDiscovery({ load, mutate, client, accountsChanged });
+  const shared = { load, mutate, client, discovery };
+  const managedImap = createManagedImap(shared);
+  return {
+    ...discovery,
+    ...createMailboxOperations(shared),
+    ...createBrowserConnection({ ...shared, openExternal, testConnection }),
+    connectManagedImap: managedImap.connectManagedImap,
+    ...createSharing({ ...shared, managedImap }),
+  };
+}
+
+export type CloudMail = ReturnType<typeof createCloudMail>;

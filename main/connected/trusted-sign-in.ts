@@ -1,0 +1,39 @@
+import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
+import { CONNECTIONS_PATH } from './cloud-mail-client.ts';
+import { invalidResponse } from './cloud-mail-errors.ts';
+import type { BrowserProvider } from './discovery.ts';
+
+const SIGN_IN_PAGES: Readonly<Record<BrowserProvider, { origin: string; path: string }>> = {
+  outlook: { origin: 'https://login.microsoftonline.com', path: '/consumers/oauth2/v2.0/authorize' },
+  yandex: { origin: 'https://oauth.yandex.ru', path: '/authorize' },
+  gmail: { origin: 'https://accounts.google.com', path: '/o/oauth2/v2/auth' },
+};
+const WORK_PATH = '/organizations/oauth2/v2.0/authorize';
+
+export const isBrowserProvider = (value: string): value is BrowserProvider =>
+  Object.hasOwn(SIGN_IN_PAGES, value);
+
+/** The address as it may be opened: the provider's own page, which leads back to the sync service and nowhere else. */
+export function trustedAuthorizeUrl(
+  address: unknown,
+  provider: BrowserProvider,
+  mailbox: 'personal' | 'work' | undefined,
+  syncOrigin: string,
+): string {
+  const url = typeof address === 'string' ? URL.parse(address) : null;
+  const page = SIGN_IN_PAGES[provider];
+  const redirects = url?.searchParams.getAll('redirect_uri') ?? [];
+  const callback = `${syncOrigin}${CONNECTIONS_PATH}/${provider}/callback`;
+  const leadsBack =
+    (syncOrigin === SYNC_ORIGIN && redirects.length === 0) ||
+    (redirects.length === 1 && redirects[0] === callback);
+  const isTrusted =
+    url?.origin === page.origin &&
+    url.pathname === (mailbox === 'work' ? WORK_PATH : page.path) &&
+    url.username === '' &&
+    url.password === '' &&
+    !url.href.includes('#') &&
+    leadsBack;
+  if (!url || !isTrusted) throw invalidResponse();
+  return url.href;
+}
