@@ -15,7 +15,7 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 
 /** Gives the controller its stores in the profile directory, none of them opened yet, and the desktop. */
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
-  const { shell, env, manifest, stagingOrigin, profile, changes } = dependencies;
+  const { shell, env, manifest, syncOrigin, profile, changes } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
   return createController({
     vault: createVault({
@@ -27,7 +27,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),
     offlineMail: createOfflineMail({ file: inProfile('offline.vault'), secrets: shell.secrets }),
     version: manifest.version,
-    syncOrigin: stagingOrigin,
+    syncOrigin,
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,
     openAddress: shell.openAddress,

@@ -23,7 +23,15 @@ const STORE_PATIENCE = 5_000;
 const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;
 
 type Manifest = { version: string; velmoraStagingSync?: unknown };
-type Start = { shell: DesktopShell; env: NodeJS.ProcessEnv };
+type Start = {
+  shell: DesktopShell;
+  env: NodeJS.ProcessEnv;
+  /**
+   * Another sync service than the one of this build. Only the script that runs the program can name it: nothing in a
+   * user's environment may decide who gets their sign-in.
+   */
+  syncOrigin?: string | undefined;
+};
 export type Program = Start & {
   manifest: Manifest;
   stagingOrigin: string | undefined;
@@ -32,7 +40,7 @@ export type Program = Start & {
 };
 
 /** Runs the program from its start to its end and gives the exit code. */
-export async function runProgram({ shell, env }: Start): Promise<number> {
+export async function runProgram({ shell, env, syncOrigin }: Start): Promise<number> {
   const manifest: Manifest = JSON.parse(await readFile(join(ROOT, 'package.json'), 'utf8'));
   const stagingOrigin = getPackagedStagingOrigin(shell.isPackaged, manifest.velmoraStagingSync);
   const dataRoot = await shell.dataRoot();
@@ -46,7 +54,8 @@ export async function runProgram({ shell, env }: Start): Promise<number> {
     if (!(await shell.lockInstance(profile.directory, mainWindow.reveal))) return 0;
     // Only the holder of the lock writes here, and it has not begun to.
     await removeUnfinishedFiles(profile.directory);
-    await runWindow({ shell, env, manifest, stagingOrigin, profile, mainWindow });
+    const program = { shell, env, manifest, stagingOrigin, profile, mainWindow };
+    await runWindow({ ...program, syncOrigin: syncOrigin ?? stagingOrigin });
     return 0;
   } catch (error) {
     if (!mainWindow.isEnding()) await shell.showError(profile.appName, mailError(error));

@@ -5,8 +5,10 @@ import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
 import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
+import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { startDesktopSession } from './desktop-session.ts';
+import { addSyncAccount } from './sync-account.ts';
 import { callBridge, startProgram } from './window-access.ts';
 
 type Options = {
@@ -16,13 +18,16 @@ type Options = {
   messages?: number;
   /** Open the window where nobody sees it, even when there is a screen. */
   hidden?: boolean;
+  /** Computers of the same person, each with its own window and profile. Only the first knows the mailboxes. */
+  devices?: number;
 };
 
 /**
- * The whole program in a private world: its own session bus and keyring, mail servers with sample mail, a fresh
- * profile. `close()` leaves no process and no file behind.
+ * The whole program in a private world: its own session bus and keyring, mail servers with sample mail, a sync
+ * service with an account, a fresh profile. `close()` leaves no process and no file behind.
  */
-export async function startSandbox({ account = true, messages = 1000, hidden = false }: Options = {}) {
+export async function startSandbox(options: Options = {}) {
+  const { account = true, messages = 1000, hidden = false, devices: deviceCount = 1 } = options;
   await using started = new AsyncDisposableStack();
   const folder = temporaryFolder('sandbox');
   started.defer(folder.remove);
@@ -34,28 +39,35 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
     return { imap, smtp };
   }
 
-  async function startDesktop() {
+  async function startDevices() {
     const certificate = join(folder.path, 'certificate.pem');
     await writeFile(certificate, (await trustedCertificate()).cert);
-    const profile = join(folder.path, 'profile');
-    let env: NodeJS.ProcessEnv = {
-      ...process.env,
-      NODE_EXTRA_CA_CERTS: certificate,
-      VELMORA_PROFILE: profile,
-    };
+    const { service } = started.use(await startSyncServer());
+    await addSyncAccount(service);
+    let env: NodeJS.ProcessEnv = { ...process.env, NODE_EXTRA_CA_CERTS: certificate };
     if (hidden || !(env.DISPLAY || env.WAYLAND_DISPLAY)) {
       const display = await startVirtualDisplay();
       started.defer(display.close);
       env = { ...env, DISPLAY: display.name, WAYLAND_DISPLAY: undefined };
     }
-    const session = await startDesktopSession({ env });
-    started.defer(session.close);
-    const program = await startProgram(session.env);
-    started.defer(program.stop);
-    return { env: session.env, profile, program };
+    const starting = Array.from({ length: deviceCount }, (_, index) =>
+      startDevice(env, service.origin, index),
+    );
+    return { service, devices: await Promise.all(starting) };
   }
 
-  const [{ imap, smtp }, { env, profile, program }] = await Promise.all([startMail(), startDesktop()]);
+  async function startDevice(base: NodeJS.ProcessEnv, syncOrigin: string, index: number) {
+    const profile = join(folder.path, index === 0 ? 'profile' : `profile-${index + 1}`);
+    const session = await startDesktopSession({ env: { ...base, VELMORA_PROFILE: profile } });
+    started.defer(session.close);
+    const { address, stop, ...program } = await startProgram(session.env, { syncOrigin });
+    started.defer(stop);
+    return { ...program, profile, browser: address, env: session.env };
+  }
+
+  const [{ imap, smtp }, { service, devices }] = await Promise.all([startMail(), startDevices()]);
+  const [first] = devices;
+  if (!first) throw new Error('A sandbox has at least one device');
   const servers = {
     imap: { host: imap.host, port: imap.port, secure: true },
     smtp: { host: smtp.host, port: smtp.port, secure: smtp.secure },
@@ -63,7 +75,7 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
   if (account) {
     for (const { email, password, displayName } of sampleAccounts) {
       const mailbox = { provider: 'custom', email, password, displayName, ...servers } as const;
-      await callBridge(program.page, 'addAccount', mailbox);
+      await callBridge(first.page, 'addAccount', mailbox);
     }
   }
 
@@ -72,15 +84,14 @@ export async function startSandbox({ account = true, messages = 1000, hidden = f
   return {
     imap,
     smtp,
-    profile,
-    /** What another program of this private world is started with. */
-    env,
-    page: program.page,
-    browser: program.address,
-    /** Settles when the window has been closed and the program has ended. */
-    ended: program.ended,
-    processId: program.processId,
-    programErrors: program.errors,
+    /** The stand-in of the sync service, which can be made to fail. */
+    syncService: service,
+    devices,
+    /** Of the first device, as is `env`: what another program of this private world is started with. */
+    ...first,
+    /** Settles with the exit codes when every window has been closed and its program has ended. */
+    ended: Promise.all(devices.map(({ ended }) => ended.then(([code]) => Number(code)))),
+    programErrors: () => devices.map(({ errors }) => errors()).join(''),
     close() {
       closing ??= all.disposeAsync();
       return closing;

@@ -5,8 +5,9 @@ import { startOwned } from '../../tests/owned-process.ts';
 import { programArguments } from '../program-arguments.ts';
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
-export async function startProgram(env: NodeJS.ProcessEnv) {
-  const program = startOwned(process.execPath, programArguments('sandbox/program.ts'), env);
+export async function startProgram(env: NodeJS.ProcessEnv, { syncOrigin }: { syncOrigin?: string } = {}) {
+  const input = syncOrigin === undefined ? [] : [syncOrigin];
+  const program = startOwned(process.execPath, [...programArguments('sandbox/program.ts'), ...input], env);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.
