@@ -3,13 +3,15 @@ import type { Shape } from './field-mask.ts';
 /** Some endpoints of one interface, by "METHOD /path/{name}" below its base. */
 export type Chapter<Context> = {
   base: string;
-  /** What the access token must have been given for. */
-  scope: string;
+  /** The access token must have been given for one of these. */
+  scopes: readonly string[];
   endpoints: Record<string, Endpoint<Context>>;
 };
 export type Endpoint<Context> = {
   /** What it costs of the person's quota. */
   units?: number;
+  /** In place of those of the whole interface. */
+  scopes?: readonly string[];
   /** Query parameters that it knows besides `fields`. */
   parameters?: readonly string[];
   /** All that its reply can hold; absent when there is no reply. */
@@ -20,5 +22,6 @@ export type Call = {
   /** The text that stands in the path for `{name}` of the route. */
   params: Record<string, string>;
   query: URLSearchParams;
+  headers: Headers;
   body: unknown;
 };

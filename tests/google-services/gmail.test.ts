@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { lost } from '../stand-ins/plays.ts';
+import { client } from './ask.ts';
 import { fillWithSampleMail, plainLetter } from './gmail-sample-mail.ts';
 import { createGoogleServices } from './google-services.ts';
 import { refusedFor } from './refusals.ts';
@@ -10,23 +11,7 @@ function connected(options?: Parameters<typeof createGoogleServices>[0]) {
   const google = createGoogleServices(options);
   const mailbox = google.addMailbox(EMAIL);
   const { accessToken } = google.lendToken(EMAIL);
-  /** As the program asks: "GET /labels". Gives the status together with the members of the reply. */
-  async function ask(route: string, body?: object) {
-    const [method = '', path] = route.split(' ');
-    const headers: Record<string, string> = {
-      Authorization: `Bearer ${accessToken}`,
-      Accept: 'application/json',
-    };
-    if (body) headers['Content-Type'] = 'application/json';
-    const address = `https://gmail.googleapis.com/gmail/v1/users/me${path}`;
-    const reply = await google.fetch(address, {
-      method,
-      headers,
-      ...(body && { body: JSON.stringify(body) }),
-    });
-    return { status: reply.status, ...(reply.status === 204 ? {} : await reply.json()) };
-  }
-  return { google, mailbox, ask };
+  return { google, mailbox, ask: client(google, 'gmail', accessToken) };
 }
 
 test('a mailbox of 20,000 letters is listed newest first, page by page, while letters come and go', async () => {

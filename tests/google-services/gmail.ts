@@ -12,7 +12,7 @@ export type GmailCall = { mailbox: GmailMailbox; pages: Pages; deliver: (letter:
 
 export const gmailChapter: Chapter<GmailCall> = {
   base: 'https://gmail.googleapis.com/gmail/v1/users/me',
-  scope: GMAIL_SCOPE,
+  scopes: [GMAIL_SCOPE],
   endpoints: {
     'GET /profile': {
       units: 1,

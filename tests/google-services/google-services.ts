@@ -1,12 +1,17 @@
 import { asFetch } from '../stand-ins/as-fetch.ts';
-import { createPlays, networkFailure } from '../stand-ins/plays.ts';
-import { createEndpoints, type SeenRequest } from './endpoints.ts';
+import { calendarChapter } from './calendar.ts';
+import { createCalendars, type GoogleCalendars } from './calendar-store.ts';
+import { createEndpoints } from './endpoints.ts';
 import { gmailChapter } from './gmail.ts';
 import { createGmailMailbox, type GmailMailbox } from './gmail-mailbox.ts';
 import type { SentLetter } from './gmail-sending.ts';
 import { createGrants } from './grants.ts';
+import { identityChapters } from './identity.ts';
 import { createPages } from './pages.ts';
 import { createQuota } from './quota.ts';
+import { GoogleRefusal } from './refusals.ts';
+import { createRequests } from './requests.ts';
+import { createSignIn, type Person } from './sign-in.ts';
 
 /*
  * Stands in for the interfaces of Google, as strict as they are, in memory:
@@ -28,6 +33,17 @@ import { createQuota } from './quota.ts';
  *   google.expirePageTokens();                   neither does a page token
  *   google.sent                                  what left for others: sender, recipients, the letter
  *
+ * Google Calendar, and the sign-in of this computer:
+ *
+ *   const { clientId, clientSecret } = google.addClient(7001);               of a project of its own
+ *   createGoogleCalendarOAuth({ fetchImpl: google.fetch, openExternal: google.openBrowser, ... });
+ *   google.person                                who is at the browser, and what they do on Google's page
+ *   const calendars = google.calendars('anna@gmail.com');                    `calendar-store.ts`
+ *   const event = calendars.addEvent(calendars.primary, { summary, start: { dateTime }, end: { dateTime } });
+ *   const work = calendars.addCalendar({ summary: 'Работа', accessRole: 'reader' });
+ *   calendars.changeEvent(calendars.primary, event.id, { summary });   calendars.removeCalendar(work.id);
+ *   calendars.notified                           which guests were written to
+ *
  * What goes wrong (`stand-ins/plays.ts`), for the next request of a route or for all that follow; '*' is every route:
  *
  *   google.next('POST /messages/send', lost);                                done, reply lost
@@ -38,7 +54,8 @@ import { createQuota } from './quota.ts';
  *   const late = google.hold('GET /history');  await late.done;  late.release();
  *
  * A person has 15,000 units of quota a minute, as `unitsPerMinute`; a large test sets it to Infinity.
- * Time: `google.advance(ms)`. Access taken back: `google.revokeTokens(email)`.
+ * Time: `google.advance(ms)`. Access tokens refused from now on: `google.revokeTokens(email)`; the whole access taken
+ * back, so that a new sign-in is needed: `google.revokeAccess(email)`.
  * `google.requests` is all that was asked; `google.countRequests()` counts it by kind and begins anew.
  * `google.malformed` is what no correct client sends, so `expect(google.malformed).toEqual([])` is a good last line.
  */
@@ -55,8 +72,9 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
   const sent: SentLetter[] = [];
   const grants = createGrants(now);
   const pages = createPages();
-  const requests: SeenRequest[] = [];
   const malformed: string[] = [];
+  const calendars = new Map<string, GoogleCalendars>();
+  const person: Person = { email: 'anna@gmail.com', answer: 'agrees', withheld: [] };
 
   const services = {
     addMailbox(email: string): GmailMailbox {
@@ -69,6 +87,11 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
       if (!mailbox) throw new Error(`Gmail has no mailbox of ${email}`);
       return mailbox;
     },
+    calendars(email: string): GoogleCalendars {
+      const own = calendars.get(email) ?? createCalendars(email);
+      calendars.set(email, own);
+      return own;
+    },
   };
 
   function deliver(letter: SentLetter) {
@@ -79,45 +102,39 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
     onSent?.(letter);
   }
 
-  const gmail = createEndpoints({
-    chapter: gmailChapter,
-    grants,
-    quota: createQuota({ unitsPerMinute, now }),
-    contextOf: ({ email }) => ({ mailbox: services.mailbox(email), pages, deliver }),
-  });
-  const { playOf, ...plays } = createPlays(new Set(gmail.routes));
-
-  async function answer(request: Request): Promise<Response> {
-    if (new URL(request.url).origin !== gmail.origin) throw networkFailure('ENOTFOUND');
-    const seen = await gmail.see(request);
-    requests.push(seen);
-    return playOf(seen.route)(async () => {
-      const onMalformed = (reason: string) => malformed.push(`${seen.route}: ${reason}`);
-      const reply = await gmail.answer(request, seen, onMalformed);
-      seen.status = reply.status;
-      return reply;
-    }, seen.path);
-  }
+  const signIn = createSignIn({ now, grants, person, malformed });
+  const endpoints = [
+    createEndpoints({
+      ...{ chapter: gmailChapter, grants, quota: createQuota({ unitsPerMinute, now }) },
+      contextOf({ email, clientId }) {
+        // The sign-in of this computer is good for IMAP and SMTP only.
+        if (clientId !== undefined) throw new GoogleRefusal(403, 'SERVICE_DISABLED');
+        return { mailbox: services.mailbox(email), pages, deliver };
+      },
+    }),
+    createEndpoints({
+      ...{ chapter: calendarChapter, grants },
+      contextOf: (grant) => ({ calendars: services.calendars(grant.email), pages, grant }),
+    }),
+    ...identityChapters.map((chapter) =>
+      createEndpoints({ chapter, grants, contextOf: (grant) => ({ grant }) }),
+    ),
+    signIn.tokenEndpoint,
+  ];
+  const { answer, plays, ...requests } = createRequests(endpoints, malformed);
 
   return {
     fetch: asFetch(answer),
     ...plays,
     ...services,
+    ...requests,
+    ...signIn,
+    person,
+    malformed,
     lendToken: grants.lendToken,
     revokeTokens: grants.revokeTokens,
     expirePageTokens: pages.expirePageTokens,
     sent,
-    requests,
-    malformed,
-    /** By route, and for letters also by format: `{ 'GET /history': 1, 'GET /messages/{id} raw': 7 }`. */
-    countRequests(): Record<string, number> {
-      const counts: Record<string, number> = {};
-      for (const { route, path } of requests.splice(0)) {
-        const kind = [route, ...(/[?&]format=(\w+)/.exec(path)?.slice(1) ?? [])].join(' ');
-        counts[kind] = (counts[kind] ?? 0) + 1;
-      }
-      return counts;
-    },
     advance(milliseconds: number) {
       ahead += milliseconds;
     },

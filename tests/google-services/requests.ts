@@ -1,0 +1,73 @@
+import { MalformedRequest } from '../stand-ins/forms.ts';
+import { createPlays, networkFailure } from '../stand-ins/plays.ts';
+import type { Interface } from './endpoints.ts';
+import { errorBody, GoogleRefusal } from './refusals.ts';
+
+export type SeenRequest = {
+  /** "GET /messages/{id}" */
+  route: string;
+  /** Below the base of its interface, with the query. */
+  path: string;
+  body: unknown;
+  /** Absent until the request has been carried out, and when a play kept it from being so. */
+  status?: number;
+};
+
+/** Gives each request to the interface it is for, and remembers it. `malformed` takes what no correct client sends. */
+export function createRequests(interfaces: readonly Interface[], malformed: string[]) {
+  const { playOf, ...plays } = createPlays(new Set(interfaces.flatMap(({ routes }) => routes)));
+  const requests: SeenRequest[] = [];
+
+  return {
+    plays,
+    requests,
+
+    async answer(request: Request): Promise<Response> {
+      const asked = interfaces.find(({ base }) => request.url.startsWith(`${base}/`));
+      if (!asked) throw networkFailure('ENOTFOUND');
+      const path = request.url.slice(asked.base.length);
+      const name = path.replace(/\?.*/, '');
+      const route = asked.routeOf(request.method, name) ?? `${request.method} ${name}`;
+      const seen: SeenRequest = { route, path, body: await readBody(request) };
+      requests.push(seen);
+
+      return playOf(route)(async () => {
+        const reply = await asked.answer(request, seen.body).catch((error: unknown) => {
+          if (error instanceof MalformedRequest) malformed.push(`${route}: ${error.message}`);
+          return refusal(error);
+        });
+        seen.status = reply.status;
+        return reply;
+      }, path);
+    },
+
+    /** By route, and for letters also by format: `{ 'GET /history': 1, 'GET /messages/{id} raw': 7 }`. */
+    countRequests(): Record<string, number> {
+      const counts: Record<string, number> = {};
+      for (const { route, path } of requests.splice(0)) {
+        const kind = [route, ...(/[?&]format=(\w+)/.exec(path)?.slice(1) ?? [])].join(' ');
+        counts[kind] = (counts[kind] ?? 0) + 1;
+      }
+      return counts;
+    },
+  };
+}
+
+function refusal(error: unknown): Response {
+  if (error instanceof MalformedRequest) {
+    return Response.json(errorBody(400, 'badRequest', error.message), { status: 400 });
+  }
+  if (!(error instanceof GoogleRefusal)) throw error;
+  const { status, reason, message } = error;
+  return Response.json(errorBody(status, reason, message), { status });
+}
+
+async function readBody(request: Request): Promise<unknown> {
+  const text = await request.text();
+  if (text === '') return undefined;
+  try {
+    return JSON.parse(text);
+  } catch {
+    return text;
+  }
+}
