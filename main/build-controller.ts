@@ -6,6 +6,7 @@ import { createOfflineMail } from './archive/store/offline-mail.ts';
 import type { createChangeEvents } from './bridge/page-events.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { type Controller, createController } from './controller.ts';
+import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
 
 const RESOURCES = join(import.meta.dirname, '../build-assets');
@@ -15,7 +16,7 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 
 /** Gives the controller its stores in the profile directory, none of them opened yet, and the desktop. */
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
-  const { shell, env, manifest, syncOrigin, profile, changes } = dependencies;
+  const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
   return createController({
     vault: createVault({
@@ -30,6 +31,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     syncOrigin,
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,
+    showNewMail: createDesktopNotices({ notices: shell.notices, mainWindow }).showNewMail,
     openAddress: shell.openAddress,
     oauthEnv: await readMailOAuthEnvironment({
       buildFile: join(RESOURCES, 'mail-oauth.json'),

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../shared/bridge/operations.ts';
+import { mailRules } from '../shared/rules/mail-rule.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
 import { createAccountRemoval } from './accounts/account-removal.ts';
@@ -24,12 +25,19 @@ import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
+import { mailError } from './kit/mail-error.ts';
+import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createDirectMail } from './mail/direct-mail.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
+import { createNotificationPoll, type NewMailNotice } from './notices/new-mail-poll.ts';
+import { createNotificationPreferenceOperations } from './notices/notification-preference-operations.ts';
+import { createRuleOutcomes } from './notices/rule-outcomes.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
+import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
+import { createMailRuleView } from './rules/mail-rule-view.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
@@ -46,6 +54,8 @@ type ControllerOptions = {
   version: string;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
+  /** Announces a new message on the desktop. Without it only the rules look at new mail. */
+  showNewMail?: (notice: NewMailNotice) => Promise<void>;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
@@ -118,6 +128,26 @@ export function createController(options: ControllerOptions): Controller {
   });
   const { syncMailboxChanges } = accountSync;
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
+  const ruleOutcomes = createRuleOutcomes();
+  const newMail = createPeriodicLoop(
+    createNotificationPoll({
+      readState: load,
+      mail: mailbox.notificationMail,
+      notify: options.showNewMail ?? (async () => {}),
+      reportRule: ruleOutcomes.report,
+      mailError,
+    }),
+    60_000,
+  );
+  const rules = createMailRuleView({
+    load,
+    readRules: async () => {
+      const profile = await load();
+      return mailRules(profile.mailRules, profile.accounts);
+    },
+    mutations: mailbox.queue,
+    ruleOutcome: ruleOutcomes.outcomeOf,
+  });
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
@@ -131,6 +161,7 @@ export function createController(options: ControllerOptions): Controller {
     archiveSync.start();
     mailbox.queue.wake();
     composer.start();
+    newMail.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
 
@@ -154,6 +185,13 @@ export function createController(options: ControllerOptions): Controller {
       ...createRailFavorites({ mutate }),
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
+      ...rules.operations,
+      ...createMailRuleSaving({
+        ...{ load, mutate, queue: mailbox.queue },
+        withLocalRuleOutcomes: rules.withLocalRuleOutcomes,
+        notificationsChanged: newMail.wake,
+      }),
+      ...createNotificationPreferenceOperations({ load, mutate, notificationsChanged: newMail.wake }),
       ...accountSync.operations,
       async startAutomaticSync() {
         accountSync.startAutomaticSync();
@@ -183,6 +221,7 @@ export function createController(options: ControllerOptions): Controller {
     },
     async stop() {
       isStopped = true;
+      newMail.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await serializeWrites(() => {});

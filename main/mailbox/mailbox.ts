@@ -4,6 +4,7 @@ import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
@@ -75,5 +76,18 @@ export function createMailbox(dependencies: Dependencies) {
     ...createAttachmentOperations({ ...shared, liveMail, dialogs }),
     ...createImageOperations({ ...shared, loadImage: createExternalImageLoader() }),
   };
-  return { operations, queue };
+  /** The mail as background work uses it: what it changes is queued like the user's own changes. */
+  const notificationMail: Pick<MailProvider, 'inboxNotificationPage' | 'batchMessages'> = {
+    inboxNotificationPage: mail.inboxNotificationPage,
+    async batchMessages(account, batch) {
+      const { destination } = batch;
+      const projected = destination && queue.projectedFolder(await load(), account, destination);
+      return changes.submitBatch(
+        account,
+        { ...batch, ...(projected && { destination: projected }) },
+        new Map(),
+      );
+    },
+  };
+  return { operations, queue, notificationMail };
 }

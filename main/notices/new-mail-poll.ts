@@ -1,0 +1,163 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import {
+  isQuietTime,
+  type NotificationPreferences,
+  notificationPreferences,
+} from '../../shared/notices/notification-preferences.ts';
+import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
+import type { InboxPosition, MailProvider } from '../mail/mail-provider.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { applyInboxRules } from '../rules/inbox-rules.ts';
+import { mailRuleVersion } from '../rules/stored-mail-rules.ts';
+import { noticeText } from './notice-text.ts';
+
+const INTERVAL_MS = 60_000;
+const LONGEST_PAUSE_MS = 300_000;
+
+/** Gmail numbers its changes instead of its messages. */
+type Checkpoint = InboxPosition & { historyId?: string };
+type PollState = {
+  identity: string;
+  position?: InboxPosition;
+  delay: number;
+  notificationsEnabled: boolean;
+  afterNotifications?: Checkpoint;
+  ruleVersion?: string;
+  afterRules?: Checkpoint;
+  retryAt?: number;
+};
+export type NewMailNotice = { title: string; body: string; message: MessageSummary };
+
+type Dependencies = {
+  /** The profile with the rules that this computer applies itself. */
+  readState(): Promise<ProfileDocument>;
+  mail: Pick<MailProvider, 'inboxNotificationPage' | 'batchMessages'>;
+  notify(notice: NewMailNotice): Promise<void>;
+  reportRule?(ruleId: string, version: string, outcome: MailRuleOutcome): void;
+  now?(): number;
+  mailError?(error: unknown): string;
+};
+type Watched = {
+  account: MailAccount;
+  rules: MailRule[];
+  ruleVersion: string;
+  hasNotices: boolean;
+  preferences: NotificationPreferences;
+};
+
+/** Looks for new mail in the inboxes, gives it to the rules and announces what is left. Each message once. */
+export function createNotificationPoll(dependencies: Dependencies) {
+  const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
+  const { mailError = plainError } = dependencies;
+  const states = new Map<string, PollState>();
+
+  async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
+    const { account, rules, ruleVersion, hasNotices, preferences } = watched;
+    const identity = identityOf(account);
+    const saved = states.get(account.id);
+    let base = saved?.identity === identity ? saved : undefined;
+    const began = now();
+    if (base?.retryAt !== undefined && base.retryAt > began) return;
+    const report = (ruleId: string, outcome: MailRuleOutcome) => {
+      if (isCurrent()) reportRule?.(ruleId, ruleVersion, outcome);
+    };
+    try {
+      const page = await mail.inboxNotificationPage(account, base?.position, {
+        includeRead: rules.length > 0,
+      });
+      if (!isCurrent()) return;
+      const head: Checkpoint = page.head ?? page.position;
+      const kept = (checkpoint: Checkpoint | undefined, isKept: boolean) =>
+        isKept && checkpoint?.uidValidity === head.uidValidity ? checkpoint : head;
+      // What was switched on just now acts on mail that is still to come.
+      const afterNotifications = kept(base?.afterNotifications, base?.notificationsEnabled === true);
+      const afterRules = kept(base?.afterRules, base?.ruleVersion === ruleVersion);
+      base = {
+        ...{ identity, position: page.position, delay: INTERVAL_MS, notificationsEnabled: hasNotices },
+        ...{ afterNotifications, ruleVersion, afterRules },
+      };
+      // Written before the rules run: no message of this page is given to them or announced a second time.
+      states.set(account.id, base);
+      const forRules = page.messages.filter((message) => isAfter(message, afterRules));
+      const settled =
+        rules.length > 0
+          ? await applyInboxRules({
+              mail,
+              account,
+              rules,
+              messages: forRules,
+              reportRule: report,
+              now,
+              mailError,
+            })
+          : new Set<number>();
+      if (!hasNotices || !isCurrent() || isQuietTime(preferences, new Date(now()))) return;
+      const unseen = page.messages.filter(
+        (message) => !message.read && isAfter(message, afterNotifications) && !settled.has(message.uid),
+      );
+      for (const message of unseen) {
+        // Mail and rules don't depend on what the desktop can show.
+        await notify(noticeOf(message, preferences)).catch(() => {});
+      }
+    } catch (error) {
+      if (!isCurrent()) return;
+      const delay = Math.min(2 * (base?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
+      states.set(account.id, {
+        notificationsEnabled: false,
+        ...base,
+        identity,
+        delay,
+        retryAt: began + delay,
+      });
+      const checkedAt = new Date(now()).toISOString();
+      for (const { id } of rules) report(id, { succeeded: 0, failed: 0, error: mailError(error), checkedAt });
+    }
+  }
+
+  return async function pollNewMail(isCurrent: () => boolean): Promise<void> {
+    const profile = await readState();
+    const { accounts } = profile;
+    const preferences = notificationPreferences(profile.notificationPreferences, accounts);
+    const all = mailRules(profile.mailRules, accounts);
+    const watched = accounts
+      .map((account) => ({
+        account,
+        rules: all.filter((rule) => rule.enabled && rule.accountId === account.id),
+        ruleVersion: mailRuleVersion(profile, account.id, all),
+        hasNotices: preferences.accountIds.includes(account.id),
+        preferences,
+      }))
+      .filter(({ rules, hasNotices }) => hasNotices || rules.length > 0);
+    const ids = new Set(watched.map(({ account }) => account.id));
+    for (const id of states.keys()) if (!ids.has(id)) states.delete(id);
+    await Promise.all(watched.map((entry) => check(entry, isCurrent)));
+  };
+}
+
+function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferences): NewMailNotice {
+  if (!showPreview) return { title: 'Новое письмо', body: 'Открыть входящее письмо', message };
+  const { name, address } = message.from ?? {};
+  return {
+    title: noticeText(message.subject ?? '') || 'Новое письмо',
+    body: noticeText(name || (address ?? '')),
+    message,
+  };
+}
+
+/** Another server, login or way to sign in is another mailbox. */
+function identityOf({ provider, username, imap, cloudConnection }: MailAccount): string {
+  const { id, methodEpoch } = cloudConnection ?? {};
+  return JSON.stringify([provider, username, imap?.host, imap?.port, id, methodEpoch]);
+}
+
+function isAfter(message: MessageSummary, checkpoint: Checkpoint): boolean {
+  if (checkpoint.historyId === undefined) return message.uid > checkpoint.uid;
+  const { historyId } = message as MessageSummary & { historyId?: unknown };
+  // These numbers are longer than a number can hold exactly.
+  const isNumber = typeof historyId === 'string' && /^\d{1,30}$/.test(historyId);
+  return isNumber && BigInt(historyId) > BigInt(checkpoint.historyId);
+}
+
+const plainError = (error: unknown) =>
+  (error instanceof Error && error.message) || 'Не удалось обработать письмо.';
