@@ -45,7 +45,7 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
   }
 
   return (
-    <Modal title="Перейти на пароль приложения" onClose={close}>
+    <Modal inPlace title="Перейти на пароль приложения" onClose={close}>
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
         <TextField

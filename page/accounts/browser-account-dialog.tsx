@@ -76,7 +76,11 @@ export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialo
   }
   const needsSignIn = account.authRequired || account.oauth?.needsAuthorization;
   return (
-    <Modal title={microsoft ? 'Подключение Microsoft' : 'Настройки почтового аккаунта'} onClose={close}>
+    <Modal
+      inPlace
+      title={microsoft ? 'Подключение Microsoft' : 'Настройки почтового аккаунта'}
+      onClose={close}
+    >
       <form className="account-form" onSubmit={signIn}>
         <p className="note">
           {account.email}

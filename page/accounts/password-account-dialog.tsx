@@ -50,7 +50,7 @@ export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDial
   }
 
   return (
-    <Modal title="Настройки почтового аккаунта" onClose={close}>
+    <Modal inPlace title="Настройки почтового аккаунта" onClose={close}>
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
         <IdentityFields identity={identity} busy={busy} />

@@ -18,7 +18,9 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   mailBackup: lazy(() => import('../archive/mail-backup-dialog.tsx')),
   offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
   move: MoveMessagesDialog,
+  senderName: lazy(() => import('../sync/sender-name-dialog.tsx')),
   settings: lazy(() => import('../settings/settings-dialog.tsx')),
+  workspaceConflict: lazy(() => import('../sync/settings-conflict-dialog.tsx')),
 };
 
 export function hasDialog(key: DialogKey): boolean {

@@ -12,6 +12,8 @@ type Props = {
   wide?: boolean;
   /** Keeps one height: for lists and for anything with tabs. */
   tall?: boolean;
+  /** Shows instead of the dialog that it was opened from, which keeps what was typed in it. */
+  inPlace?: boolean;
   /** Stays in place under the title. */
   tools?: ReactNode;
   /** The last line, which stays in place too. A form has its own: `FormButtons`. */
@@ -25,7 +27,7 @@ const openDialogs: HTMLElement[] = [];
 
 /** The frame of every dialog: Escape, the backdrop and the cross close it, and the focus stays inside. */
 export function Modal(props: Props) {
-  const { title, children, onClose, wide, tall, tools, footer } = props;
+  const { title, children, onClose, wide, tall, inPlace, tools, footer } = props;
   const dialog = useRef<HTMLDivElement>(null);
   const titleId = useId();
   const close = useEffectEvent(onClose);
@@ -62,7 +64,7 @@ export function Modal(props: Props) {
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions: the keyboard closes the dialog with Escape
     <div
-      className="modal-backdrop"
+      className={inPlace ? 'modal-backdrop in-place' : 'modal-backdrop'}
       onMouseDown={(event) => {
         if (event.target === event.currentTarget) onClose();
       }}

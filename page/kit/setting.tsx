@@ -10,3 +10,18 @@ export function Setting({ name, children }: { name: string; children: ReactNode 
     </section>
   );
 }
+
+type IntroProps = { title: string; children: ReactNode; actions?: ReactNode };
+
+/** What a part of a dialog is about, with its main action at the right. */
+export function SectionIntro({ title, children, actions }: IntroProps) {
+  return (
+    <header className="section-intro">
+      <div>
+        <h3>{title}</h3>
+        <p className="note">{children}</p>
+      </div>
+      {actions && <div className="buttons">{actions}</div>}
+    </header>
+  );
+}

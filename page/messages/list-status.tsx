@@ -39,7 +39,7 @@ export function ListStatus() {
           {snapshot.sharedDraftError}
         </StatusLine>
       )}
-      {snapshot.workspaceConflict && workspace.hasDialog('workspaceConflict') && (
+      {snapshot.workspaceConflict && offers('resolveWorkspaceConflict') && (
         <StatusLine action="Выбрать настройки" onAction={() => workspace.openDialog('workspaceConflict', {})}>
           {snapshot.workspaceSyncError}
         </StatusLine>

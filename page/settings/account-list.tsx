@@ -1,7 +1,9 @@
-import { Image as ImageIcon, LoaderCircle, Plus, Settings, Trash2 } from 'lucide-react';
+import { Image as ImageIcon, LoaderCircle, Plus, Settings, Signature, Trash2 } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { colorAt } from '../accounts/account-colors.ts';
+import { CLOUD_STATUS_LABELS } from '../accounts/connection-status.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { ArchiveSection, archiveProgress } from '../archive/archive-section.tsx';
@@ -12,7 +14,7 @@ import { confirmStep } from '../kit/confirm.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { Setting } from '../kit/setting.tsx';
+import { SectionIntro, Setting } from '../kit/setting.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SettingsSectionProps } from './settings-sections.ts';
 import './account-list.css';
@@ -20,7 +22,7 @@ import './account-list.css';
 /** The mailboxes of this computer, and what can be done with each. */
 export function AccountList({ busy, run }: SettingsSectionProps) {
   const { workspace, state } = useWorkspace();
-  const { accounts, drafts, mailboxAppearance, mailMutations } = state.snapshot;
+  const { accounts, drafts, mailboxAppearance, mailMutations, sync } = state.snapshot;
   const [removing, setRemoving] = useState<string>();
   const disabled = state.demo || busy;
   const showsArchive = !state.demo && offers('getMailArchiveStatus');
@@ -45,114 +47,168 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
   }
 
   return (
-    <section className="account-list" aria-labelledby="account-list-title">
-      <header className="section-intro">
-        <div>
-          <h3 id="account-list-title">Ваши почтовые аккаунты</h3>
-          <p className="note">Аккаунты хранятся на этом компьютере в зашифрованном виде.</p>
-        </div>
-        {accounts.length > 0 && (
-          <button type="button" className="button" disabled={disabled} onClick={workspace.openAddAccount}>
-            <Plus />
-            Добавить
-          </button>
-        )}
-      </header>
+    <div className="sections">
+      <SectionIntro
+        title="Ваши почтовые аккаунты"
+        actions={
+          accounts.length > 0 && (
+            <button
+              type="button"
+              className="button primary"
+              disabled={disabled}
+              onClick={workspace.openAddAccount}
+            >
+              <Plus />
+              Добавить
+            </button>
+          )
+        }
+      >
+        Аккаунты хранятся на этом компьютере в зашифрованном виде.
+      </SectionIntro>
       {accounts.length === 0 && (
-        <>
+        <div className="account-list">
           <p className="note">Почтовые аккаунты пока не подключены.</p>
-          <button type="button" className="button" disabled={disabled} onClick={workspace.openAddAccount}>
+          <button
+            type="button"
+            className="button primary"
+            disabled={disabled}
+            onClick={workspace.openAddAccount}
+          >
             Подключить первый аккаунт
           </button>
-        </>
+        </div>
       )}
-      <ul className="entries">
-        {accounts.map((account, index) => {
-          const { id, email } = account;
-          const { displayName, emoji, color } = applyMailboxAppearance(account, mailboxAppearance[id]);
-          const name = displayName || email;
-          const copy = archive.status?.accounts.find(({ accountId }) => accountId === id);
-          return (
-            <EntryRow
-              key={id}
-              mark={<RailChip emoji={emoji} name={name} color={color || colorAt(index)} />}
-              title={name}
-              detail={
-                <>
-                  {[email, ...signInNotes(account)].join(' · ')}
-                  {archive.status?.enabled && (
-                    <>
-                      <br />
-                      {archiveProgress(copy)}
-                    </>
-                  )}
-                </>
-              }
-              actions={
-                <>
-                  {offers('updateAccount') && (
-                    <IconButton
-                      label={`Настроить аккаунт ${email}`}
-                      disabled={disabled}
-                      onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
-                    >
-                      <Settings />
-                    </IconButton>
-                  )}
-                  {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
-                    <IconButton
-                      label={`Внешние изображения для ${email}`}
-                      disabled={disabled}
-                      onClick={() => workspace.openDialog('externalImages', { accountId: id })}
-                    >
-                      <ImageIcon />
-                    </IconButton>
-                  )}
-                  {offers('removeAccount') && !account.cloudConnection && (
-                    <IconButton
-                      label={`Удалить аккаунт ${email}`}
-                      className="danger"
-                      disabled={disabled}
-                      onClick={() => remove(account)}
-                    >
-                      {removing === id ? <LoaderCircle className="spin" /> : <Trash2 />}
-                    </IconButton>
-                  )}
-                </>
-              }
-            >
-              {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
-            </EntryRow>
-          );
-        })}
-      </ul>
-      <div className="sections">
-        {showsArchive && (
-          <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
-        )}
-        {accounts.length > 0 && (
-          <Setting name="Защищённое локальное хранение">
-            <p className="note">
-              Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых
-              копиях аккаунт остаётся.
-            </p>
-          </Setting>
-        )}
-        {!state.demo && (
-          <OfflineReadingSection
-            enabled={state.snapshot.offlineReading}
-            disabled={busy}
-            onChange={workspace.refreshStateSnapshot}
-          />
-        )}
-      </div>
-    </section>
+      {accounts.length > 0 && (
+        <ul className="entries account-list">
+          {accounts.map((account, index) => {
+            const { id, email } = account;
+            const { displayName, emoji, color } = applyMailboxAppearance(account, mailboxAppearance[id]);
+            const name = displayName || email;
+            const copy = archive.status?.accounts.find(({ accountId }) => accountId === id);
+            return (
+              <EntryRow
+                key={id}
+                mark={<RailChip emoji={emoji} name={name} color={color || colorAt(index)} />}
+                title={name}
+                detail={
+                  <>
+                    <SignInState account={account} />
+                    {archive.status?.enabled && (
+                      <>
+                        <br />
+                        {archiveProgress(copy)}
+                      </>
+                    )}
+                  </>
+                }
+                actions={
+                  <>
+                    {offers('updateAccount') && (
+                      <IconButton
+                        label={`Настроить аккаунт ${email}`}
+                        disabled={disabled}
+                        onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
+                      >
+                        <Settings />
+                      </IconButton>
+                    )}
+                    {hasSenderName(account, sync) && (
+                      <IconButton
+                        label={`Имя отправителя для ${email}`}
+                        disabled={disabled}
+                        onClick={() => workspace.openDialog('senderName', { accountId: id })}
+                      >
+                        <Signature />
+                      </IconButton>
+                    )}
+                    {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
+                      <IconButton
+                        label={`Внешние изображения для ${email}`}
+                        disabled={disabled}
+                        onClick={() => workspace.openDialog('externalImages', { accountId: id })}
+                      >
+                        <ImageIcon />
+                      </IconButton>
+                    )}
+                    {offers('removeAccount') && !account.cloudConnection && (
+                      <IconButton
+                        label={`Удалить аккаунт ${email}`}
+                        className="danger"
+                        disabled={disabled}
+                        onClick={() => remove(account)}
+                      >
+                        {removing === id ? <LoaderCircle className="spin" /> : <Trash2 />}
+                      </IconButton>
+                    )}
+                  </>
+                }
+              >
+                {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
+              </EntryRow>
+            );
+          })}
+        </ul>
+      )}
+      {showsArchive && (
+        <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
+      )}
+      {accounts.length > 0 && (
+        <Setting name="Защищённое локальное хранение">
+          <p className="note">
+            Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых копиях
+            аккаунт остаётся.
+          </p>
+        </Setting>
+      )}
+      {!state.demo && (
+        <OfflineReadingSection
+          enabled={state.snapshot.offlineReading}
+          disabled={busy}
+          onChange={workspace.refreshStateSnapshot}
+        />
+      )}
+    </div>
   );
 }
 
-function signInNotes({ oauth, authRequired }: PublicMailAccount): string[] {
-  return [
+/** The address, and what keeps its mail from coming. */
+function SignInState({ account }: { account: PublicMailAccount }) {
+  const { email, cloudConnection, oauth, authRequired } = account;
+  if (cloudConnection) {
+    const { status } = cloudConnection;
+    const label = CLOUD_STATUS_LABELS[status];
+    return (
+      <>
+        {email} · {status === 'reconnect_required' ? <span className="attention">{label}</span> : label}
+      </>
+    );
+  }
+  const needs = [
     ...(oauth?.needsAuthorization ? ['Нужен вход Microsoft'] : []),
     ...(authRequired ? ['Требуется повторный вход'] : []),
   ];
+  return (
+    <>
+      {email}
+      {needs.length > 0 && (
+        <>
+          {' · '}
+          <span className="attention">{needs.join(' · ')}</span>
+        </>
+      )}
+    </>
+  );
+}
+
+/** The name lies with the settings that all devices share, so it can be set only while those can be read. */
+function hasSenderName({ cloudConnection }: PublicMailAccount, sync: SyncPublicState): boolean {
+  return (
+    cloudConnection !== undefined &&
+    cloudConnection.status !== 'disconnected' &&
+    sync.connected &&
+    !sync.dataKeyLocked &&
+    !sync.dataKeyUnavailable &&
+    offers('setSenderDisplayName')
+  );
 }

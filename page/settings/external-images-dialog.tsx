@@ -68,7 +68,7 @@ export default function ExternalImagesDialog(props: DialogProps<'externalImages'
   }
 
   return (
-    <Modal title="Внешние изображения" onClose={close}>
+    <Modal title="Внешние изображения" inPlace onClose={close}>
       <form onSubmit={submit}>
         <p className="note">{account?.email}</p>
         <p>При загрузке картинок отправитель может узнать, что письмо открыли.</p>

@@ -1,4 +1,5 @@
-import { useState } from 'react';
+import { Activity, useState } from 'react';
+import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
@@ -10,11 +11,17 @@ import { SETTINGS_SECTIONS } from './settings-sections.ts';
 
 export default function SettingsDialog({ request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();
+  const sections = SETTINGS_SECTIONS.filter(({ needs }) => !needs || offers(needs));
   const [tab, setTab] = useState(
-    SETTINGS_SECTIONS.some((known) => known.tab === request.tab) ? request.tab : 'accounts',
+    sections.some((known) => known.tab === request.tab) ? request.tab : 'accounts',
   );
-  const { busy, failure, run } = useSingleAction();
-  const Content = SETTINGS_SECTIONS.find((section) => section.tab === tab)?.Content;
+  const { busy, failure, setFailure, run } = useSingleAction();
+
+  const runOutsideDemo = (action: () => Promise<void>) =>
+    run(async () => {
+      if (state.demo) throw new Error('Выйдите из демонстрационного режима, чтобы изменить настройки.');
+      await action();
+    });
 
   function close() {
     if (!busy) onClose();
@@ -29,7 +36,7 @@ export default function SettingsDialog({ request, onClose }: DialogProps<'settin
       tools={
         <SectionTabs
           label="Разделы настроек"
-          tabs={SETTINGS_SECTIONS}
+          tabs={sections}
           current={tab}
           disabled={busy}
           onChange={setTab}
@@ -44,7 +51,12 @@ export default function SettingsDialog({ request, onClose }: DialogProps<'settin
         </>
       }
     >
-      {Content && <Content busy={busy} run={run} />}
+      {sections.map(({ tab: own, Content }) => (
+        // A form half filled in is still there after a look at another section.
+        <Activity key={own} mode={own === tab ? 'visible' : 'hidden'}>
+          <Content busy={busy} run={runOutsideDemo} clearFailure={() => setFailure('')} onClose={onClose} />
+        </Activity>
+      ))}
       {busy && <ProgressLine>Выполняем действие…</ProgressLine>}
       {failure && <InlineError>{failure}</InlineError>}
     </Modal>

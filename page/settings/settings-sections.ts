@@ -1,4 +1,6 @@
 import type { ComponentType } from 'react';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import { SyncSection } from '../sync/sync-section.tsx';
 import type { SettingsTab } from '../workspace/dialog-requests.ts';
 import { AccountList } from './account-list.tsx';
 import { AppearanceSettings } from './appearance-settings.tsx';
@@ -7,12 +9,23 @@ export type SettingsSectionProps = {
   /** Whether the settings wait for an action. They run one at a time. */
   busy: boolean;
   run: (action: () => Promise<void>) => Promise<void>;
+  /** Takes the failure of the last action away. */
+  clearFailure: () => void;
+  /** Closes the settings. */
+  onClose: () => void;
 };
 
-type SettingsSection = { tab: SettingsTab; label: string; Content: ComponentType<SettingsSectionProps> };
+type SettingsSection = {
+  tab: SettingsTab;
+  label: string;
+  Content: ComponentType<SettingsSectionProps>;
+  /** An operation without which there is nothing to set here. */
+  needs?: keyof DesktopBridge;
+};
 
 /** The sections of the settings in the order of their tabs. A feature joins with its one line. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
+  { tab: 'sync', label: 'Синхронизация и резервная копия', Content: SyncSection, needs: 'syncAuth' },
   { tab: 'accounts', label: 'Почтовые аккаунты', Content: AccountList },
   { tab: 'appearance', label: 'Темы и оформление', Content: AppearanceSettings },
 ];

@@ -61,6 +61,7 @@ const DIALOG_KINDS = {
   rules: side<{ initialDestination?: RuleDestination; initialRule?: Partial<MailRule> }>(),
   scheduled: full(),
   searchOptions: side(),
+  senderName: side<{ accountId: string }>(),
   settings: full<{ tab: SettingsTab; fromCalendar: boolean }>(),
   workspaceConflict: full(),
 };

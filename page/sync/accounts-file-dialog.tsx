@@ -1,0 +1,72 @@
+import { LoaderCircle } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import type { TransferPreview } from '../../shared/sync/operations.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { PASSPHRASE_MIN, PassphraseField } from '../kit/passphrase-field.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+type Props = {
+  mode: 'export' | 'import';
+  onPreview: (preview: TransferPreview) => void;
+  onClose: () => void;
+};
+
+/** Takes the mailboxes to another computer in an encrypted file, or opens such a file. */
+export function AccountsFileDialog({ mode, onPreview, onClose }: Props) {
+  const { workspace } = useWorkspace();
+  const [phrase, setPhrase] = useState('');
+  const { busy, failure, run } = useSingleAction();
+  const exports = mode === 'export';
+  const ready = phrase.length >= PASSPHRASE_MIN;
+
+  /** Without a chosen file there is nothing to tell: the settings are simply back. */
+  async function exchange(passphrase: string) {
+    const bridge = requireDesktopBridge();
+    if (exports) {
+      if (await bridge.exportVault({ passphrase })) workspace.showToast('Зашифрованная копия сохранена');
+    } else {
+      const preview = await bridge.importVault({ passphrase });
+      if (preview) onPreview(preview);
+    }
+    onClose();
+  }
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!ready) return;
+    await run(() => exchange(phrase));
+    setPhrase('');
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title={exports ? 'Экспорт файла' : 'Импорт файла'} inPlace onClose={close}>
+      <form onSubmit={submit}>
+        <p>
+          {exports
+            ? 'Задайте пароль для локальной копии почтовых аккаунтов.'
+            : 'Введите пароль, заданный при создании локального файла.'}
+        </p>
+        <PassphraseField
+          label="Пароль для файла"
+          isNew={exports}
+          value={phrase}
+          disabled={busy}
+          onChange={setPhrase}
+        />
+        {failure && <InlineError>{failure}</InlineError>}
+        <FormButtons busy={busy} disabled={!ready} cancel="Назад" onCancel={close}>
+          {busy && <LoaderCircle className="spin" />}
+          {exports ? 'Сохранить файл' : 'Выбрать файл'}
+        </FormButtons>
+      </form>
+    </Modal>
+  );
+}

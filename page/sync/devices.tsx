@@ -1,0 +1,88 @@
+import { Monitor } from 'lucide-react';
+import { useEffect, useEffectEvent, useState } from 'react';
+import type { SyncDevice } from '../../shared/sync/operations.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { confirmStep } from '../kit/confirm.tsx';
+import { EntryRow } from '../kit/entry-row.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { Setting } from '../kit/setting.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+const sessionEnd = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
+
+/** Where else the same person is signed in, and the way to end it from here. */
+export function Devices({ disabled }: { disabled: boolean }) {
+  const { workspace } = useWorkspace();
+  /** Null when the service keeps no such list. */
+  const [devices, setDevices] = useState<SyncDevice[] | null>();
+  const [revoking, setRevoking] = useState<string>();
+  const { busy, failure, run } = useSingleAction();
+
+  const load = () =>
+    run(async () => {
+      const list = await requireDesktopBridge().listSyncDevices();
+      setDevices(list?.devices ?? null);
+    });
+  const loadFirst = useEffectEvent(load);
+  useEffect(() => void loadFirst(), []);
+
+  async function revoke({ id, name }: SyncDevice) {
+    const question = `Отключить устройство «${name}»? Его сессия Velmora Sync завершится.`;
+    if (!(await confirmStep(question, { confirm: 'Отключить', destructive: true }))) return;
+    setRevoking(id);
+    await run(async () => {
+      await requireDesktopBridge().revokeSyncDevice({ id });
+      setDevices((known) => known?.filter((device) => device.id !== id));
+      workspace.showToast('Устройство отключено');
+    });
+    setRevoking(undefined);
+  }
+
+  if (devices === null) return null;
+  return (
+    <Setting name="Устройства">
+      {busy && !revoking && <ProgressLine>Загружаем устройства…</ProgressLine>}
+      {devices?.length === 0 && <p className="note">Активных сессий устройств пока нет.</p>}
+      {devices && devices.length > 0 && (
+        <ul className="entries">
+          {devices.map((device) => (
+            <EntryRow
+              key={device.id}
+              mark={
+                <span className={device.current ? 'chip' : 'chip elsewhere'} aria-hidden="true">
+                  <Monitor />
+                </span>
+              }
+              title={<span title={device.name}>{device.name}</span>}
+              detail={`${device.current ? 'Этот ПК · ' : ''}Сессия до ${sessionEnd.format(device.expiresAt)}`}
+              actions={
+                !device.current &&
+                offers('revokeSyncDevice') && (
+                  <button
+                    type="button"
+                    className="button plain"
+                    aria-label={`Отключить устройство ${device.name}`}
+                    disabled={disabled || busy}
+                    onClick={() => revoke(device)}
+                  >
+                    {revoking === device.id ? 'Отключаем…' : 'Отключить'}
+                  </button>
+                )
+              }
+            />
+          ))}
+        </ul>
+      )}
+      {failure && (
+        <>
+          <InlineError>{failure}</InlineError>
+          <button type="button" className="link-button" disabled={disabled || busy} onClick={load}>
+            Обновить список устройств
+          </button>
+        </>
+      )}
+    </Setting>
+  );
+}

@@ -1,0 +1,92 @@
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import { normalizeSenderDisplayName } from '../../shared/compose/sender-display-name.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { TextField } from '../kit/text-field.tsx';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+/** The name that recipients see for a mailbox which is connected on all devices. */
+export default function SenderNameDialog({ workspace, request, onClose }: DialogProps<'senderName'>) {
+  const { accountId } = request;
+  const { snapshot } = useWorkspace().state;
+  const email = snapshot.accounts.find(({ id }) => id === accountId)?.email ?? '';
+  /** As it was when editing began: no name at all is not the same as an empty one. */
+  const [stored, setStored] = useState<{ name: string | undefined }>();
+  const [text, setText] = useState('');
+  const [saving, setSaving] = useState(false);
+  const { busy, failure, run } = useSingleAction();
+  const name = normalizeSenderDisplayName(text);
+  const ready = stored !== undefined && typeof name === 'string' && name !== stored.name;
+
+  const load = () =>
+    run(async () => {
+      const { senderDisplayNames } = await requireDesktopBridge().getState();
+      setStored({ name: senderDisplayNames[accountId] });
+      setText(senderDisplayNames[accountId] ?? '');
+    });
+  const loadFirst = useEffectEvent(load);
+  useEffect(() => void loadFirst(), []);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!ready || busy) return;
+    setSaving(true);
+    await run(async () => {
+      const change = { accountId, displayName: name, base: stored.name ?? '' };
+      await requireDesktopBridge().setSenderDisplayName(change);
+      onClose();
+      workspace.showToast('Имя отправителя сохранено');
+      await workspace.reporting(workspace.refreshStateSnapshot());
+    });
+    setSaving(false);
+  }
+
+  function close() {
+    if (!saving) onClose();
+  }
+
+  return (
+    <Modal title="Имя отправителя" inPlace onClose={close}>
+      <form onSubmit={submit}>
+        <p>
+          Это имя увидят получатели писем с адреса <b>{email}</b>.
+        </p>
+        {stored && (
+          <TextField
+            ref={focusField}
+            label="Имя отправителя"
+            hint="Пустое поле вернёт стандартное имя ящика."
+            placeholder={email.slice(0, email.lastIndexOf('@'))}
+            maxLength={120}
+            value={text}
+            disabled={busy}
+            onChange={setText}
+          />
+        )}
+        {busy && !saving && <ProgressLine>Загружаем имя отправителя…</ProgressLine>}
+        {name === null && <InlineError>Введите имя в одну строку, до 120 символов.</InlineError>}
+        {failure && (
+          <>
+            <InlineError>{failure}</InlineError>
+            <button type="button" className="link-button" disabled={busy} onClick={load}>
+              {stored ? 'Загрузить сохранённую версию' : 'Повторить загрузку'}
+            </button>
+          </>
+        )}
+        <FormButtons busy={saving} disabled={busy || !ready} onCancel={close}>
+          {saving ? 'Сохраняем…' : 'Сохранить'}
+        </FormButtons>
+      </form>
+    </Modal>
+  );
+}
+
+/** The field comes after its dialog, which could only focus a button. */
+function focusField(field: HTMLInputElement | null): void {
+  field?.focus();
+}

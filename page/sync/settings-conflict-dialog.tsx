@@ -1,0 +1,47 @@
+import { Globe, Monitor } from 'lucide-react';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
+
+/** Settings were changed in the browser and here, each in another way. The user says which version stays. */
+export default function SettingsConflictDialog({ workspace, onClose }: DialogProps<'workspaceConflict'>) {
+  const { busy, failure, run } = useSingleAction();
+
+  const keep = (side: 'browser' | 'windows') =>
+    run(async () => {
+      await requireDesktopBridge().resolveWorkspaceConflict(side);
+      await workspace.refreshStateSnapshot();
+      workspace.showToast('Настройки почты синхронизированы');
+      onClose();
+    });
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title="Синхронизация настроек почты" onClose={close}>
+      <p>
+        Выберите, какие настройки применить там, где варианты различаются. Остальные изменения объединятся.
+      </p>
+      {failure && <InlineError>{failure}</InlineError>}
+      <div className="modal-actions">
+        <div className="start">
+          <button type="button" className="button" disabled={busy} onClick={close}>
+            Отмена
+          </button>
+        </div>
+        <button type="button" className="button" disabled={busy} onClick={() => keep('browser')}>
+          <Globe />
+          Из браузера
+        </button>
+        <button type="button" className="button" disabled={busy} onClick={() => keep('windows')}>
+          <Monitor />
+          Из приложения
+        </button>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,42 @@
+import type { SyncPublicState } from '../../shared/sync/public-state.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { EntryRow } from '../kit/entry-row.tsx';
+import { accountInitials } from '../kit/format.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import type { SyncControl } from './sync-control.tsx';
+
+/** Whose sync account this computer is signed in to. */
+export function SignedIn({ control, sync }: { control: SyncControl; sync: SyncPublicState }) {
+  const { workspace } = useWorkspace();
+
+  const signOut = () =>
+    control.change('logout', async () => {
+      const { revoked } = await requireDesktopBridge().syncLogout();
+      workspace.showToast(
+        revoked
+          ? 'Вы вышли из аккаунта синхронизации'
+          : 'Вы вышли на этом устройстве. Сервер не подтвердил завершение сессии.',
+      );
+    });
+
+  return (
+    <ul className="entries whole-details">
+      <EntryRow
+        mark={
+          <span className="chip" aria-hidden="true">
+            {accountInitials(sync.email)}
+          </span>
+        }
+        title={<span title={sync.email}>{sync.email}</span>}
+        detail={
+          sync.lastSynced && `Последняя синхронизация: ${new Date(sync.lastSynced).toLocaleString('ru')}`
+        }
+        actions={
+          <button type="button" className="button" disabled={control.busy} onClick={signOut}>
+            Выйти с этого ПК
+          </button>
+        }
+      />
+    </ul>
+  );
+}

@@ -1,0 +1,73 @@
+import { LoaderCircle, type LucideIcon } from 'lucide-react';
+import { type ReactNode, useState } from 'react';
+import type { SettingsSectionProps } from '../settings/settings-sections.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+type SyncStep =
+  | 'auth'
+  | 'registration'
+  | 'recovery'
+  | 'logout'
+  | 'runAuto'
+  | 'enableAuto'
+  | 'disableAuto'
+  | 'push'
+  | 'pull'
+  | 'replaceLegacy';
+export type SyncControl = ReturnType<typeof useSyncControl>;
+
+/** What the user can tell the sync, one step at a time. */
+export function useSyncControl({ busy, run }: Pick<SettingsSectionProps, 'busy' | 'run'>) {
+  const { workspace, state } = useWorkspace();
+  const [step, setStep] = useState<SyncStep>();
+
+  async function take(next: SyncStep, work: () => Promise<unknown>): Promise<void> {
+    setStep(next);
+    await run(async () => {
+      try {
+        await work();
+      } catch (failure) {
+        // The service may have ended the sign-in, which the sections should show beside the failure.
+        await workspace.refreshStateSnapshot().catch(() => {});
+        throw failure;
+      }
+    });
+    setStep(undefined);
+  }
+
+  /** A step after which accounts and settings may be others than before. */
+  const change = (next: SyncStep, work: () => Promise<unknown>) =>
+    take(next, async () => {
+      await work();
+      await workspace.refreshStateSnapshot();
+      workspace.raiseReload();
+    });
+
+  return { take, change, step, busy, disabled: busy || state.demo };
+}
+
+type ButtonProps = {
+  control: SyncControl;
+  step: SyncStep;
+  icon?: LucideIcon;
+  look?: 'primary' | 'plain' | '';
+  disabled?: boolean;
+  onClick: () => void;
+  children: ReactNode;
+};
+
+/** Turns its icon into a spinner while its own step is taken. */
+export function SyncButton(props: ButtonProps) {
+  const { control, step, icon: Icon, look = '', disabled, onClick, children } = props;
+  return (
+    <button
+      type="button"
+      className={`button ${look}`.trimEnd()}
+      disabled={control.disabled || disabled}
+      onClick={onClick}
+    >
+      {Icon && (control.step === step ? <LoaderCircle className="spin" /> : <Icon />)}
+      {children}
+    </button>
+  );
+}

@@ -1,0 +1,22 @@
+import { TextField } from '../kit/text-field.tsx';
+
+type Props = {
+  value: string;
+  disabled: boolean;
+  readOnly?: boolean;
+  onChange: (email: string) => void;
+};
+
+export function SyncEmailField(props: Props) {
+  return (
+    <TextField
+      {...props}
+      label="Email аккаунта приложения"
+      type="email"
+      autoComplete="username"
+      placeholder="name@example.com"
+      required
+      maxLength={254}
+    />
+  );
+}
