@@ -68,6 +68,7 @@ export const listOf =
 export const isKeyText: Check<string> = (value) => matches(value, /^[A-Za-z0-9_-]{43}$/);
 export const isDataKey: Check<string> = (value): value is string =>
   isKeyText(value) && Buffer.from(value, 'base64url').toString('base64url') === value;
+export const isSha256: Check<string> = (value) => matches(value, /^[0-9a-f]{64}$/);
 export const isRevision: Check<number> = (value): value is number =>
   Number.isSafeInteger(value) && Number(value) >= 0;
 export const isEmailForm: Check<string> = (value): value is string =>

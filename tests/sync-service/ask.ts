@@ -10,6 +10,7 @@ export function client({ fetch, origin }: SyncService, token?: string) {
     const headers: Record<string, string> = { ...more };
     if (body !== undefined || !WITHOUT_CONTENT_TYPE.test(path)) headers['Content-Type'] = 'application/json';
     if (isBytes) headers['Content-Type'] = 'application/octet-stream';
+    if (path.startsWith('/v1/mail-connections')) headers['X-Velmora-Mail-Methods'] = '1';
     if (token) headers.Authorization = `Bearer ${token}`;
     const content = isBytes ? Buffer.from(body) : JSON.stringify(body);
     const reply = await fetch(origin + path, {

@@ -2,6 +2,8 @@ import { MalformedRequest, Refusal } from '../stand-ins/forms.ts';
 import type { Chapter, OpenCall } from './chapter.ts';
 import type { Users } from './users.ts';
 
+const MAIL_PATH = '/v1/mail-connections';
+
 export type SeenRequest = {
   route: string;
   path: string;
@@ -11,8 +13,8 @@ export type SeenRequest = {
   status?: number;
 };
 
-/** Requests of the account, whose client sends the same content type whether there is content or not. */
-const ACCOUNT_PATH = /^\/v1\/(?:auth|session|devices|account|vault|announcements)\b/;
+/** Requests whose clients send the same content type whether there is content or not. */
+const ACCOUNT_PATH = /^\/v1\/(?:auth|session|devices|account|vault|announcements|mail-connections)\b/;
 
 /** Finds the endpoint of each request, checks what all have in common, and answers. */
 export function createEndpoints(chapters: readonly Chapter[], { findSession }: Pick<Users, 'findSession'>) {
@@ -93,6 +95,9 @@ function checkHeaders(path: string, { headers, body }: OpenCall, isOpen: boolean
   const isJson = headers.get('content-type') === 'application/json';
   const isAccount = ACCOUNT_PATH.test(path);
   if (isAccount && !isJson) throw new MalformedRequest('no content type');
+  if (path.startsWith(MAIL_PATH) && headers.get('x-velmora-mail-methods') !== '1') {
+    throw new MalformedRequest('a client that knows no ways to sign in');
+  }
   if (!isAccount && isJson && body === undefined) {
     throw new MalformedRequest('a content type without content');
   }

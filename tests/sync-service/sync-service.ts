@@ -5,6 +5,12 @@ import { createConsents } from './browser-consent.ts';
 import { contactImportChapter } from './contact-import.ts';
 import { dataKeyChapter } from './data-key.ts';
 import { createEndpoints, type SeenRequest } from './endpoints.ts';
+import { mailConnectionsChapter } from './mail-connections.ts';
+import { mailGatewayChapter } from './mail-gateway.ts';
+import { mailMutationsChapter } from './mail-mutations.ts';
+import { createMailSettings } from './mail-settings.ts';
+import { mailSignInChapter } from './mail-sign-in.ts';
+import { managedImapChapter } from './managed-imap.ts';
 import { serverCopyChapter } from './server-copy.ts';
 import { sharedCalendarChapter } from './shared-calendar.ts';
 import { createSharedDrafts } from './shared-drafts.ts';
@@ -21,6 +27,10 @@ import { workspaceDocumentChapter } from './workspace-document.ts';
  * People: a client registers them, or `service.addUser({ email, credential })`. A session for a client that needs
  * one: `service.openSession(service.user(email))`. What is stored: `serverCopy(user)`, `workspaceDocument(user)`,
  * `keyState(user)` and so on, from the file of that chapter.
+ *
+ * Connected mailboxes: `service.mail` (`mail-settings.ts`) says what is offered and which mailboxes exist outside;
+ * `connectMailbox(user, { provider, email }, login)` connects one, and the gateway then works on the real server of
+ * `login`. `mailConnections(user)` holds them; `changeStatus(connection, 'reconnect_required')`.
  *
  * What goes wrong (`stand-ins/plays.ts`), for the next request of a route or for all that follow:
  *
@@ -56,6 +66,7 @@ export function createSyncService({
   const announcements: Announcement[] = [];
   const features = { managedDataKeys, dataGenerations, webOrigin };
   const { chapter: sharedDraftsChapter, ...drafts } = createSharedDrafts(now);
+  const mail = createMailSettings(now);
   const chapters = [
     signInChapter({ users, features }),
     dataKeyChapter(features),
@@ -64,6 +75,11 @@ export function createSyncService({
     contactImportChapter({ now, consents }),
     sharedDraftsChapter,
     sharedCalendarChapter,
+    mailConnectionsChapter(now, mail),
+    mailSignInChapter({ now, origin, consents, settings: mail }),
+    managedImapChapter(mail),
+    mailGatewayChapter(mail),
+    mailMutationsChapter(mail),
     announcementsChapter(announcements),
   ];
   const endpoints = createEndpoints(chapters, users);
@@ -88,6 +104,7 @@ export function createSyncService({
     ...plays,
     ...users,
     ...drafts,
+    mail,
     announcements,
     requests,
     malformed: endpoints.malformed,

@@ -1,0 +1,156 @@
+import { buffer } from 'node:stream/consumers';
+import type {
+  AcrossFoldersOptions,
+  ArchiveMailboxWindow,
+  ListingOptions,
+  MailProvider,
+  OutgoingMessage,
+} from '../../main/mail/mail-provider.ts';
+import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { isRevision, isText, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
+import type { Chapter } from './chapter.ts';
+import { knownConnection, mailLogins, requireConnected } from './connections.ts';
+import type { MailSettings } from './mail-settings.ts';
+
+/** Codes of the mail operations that go on to the client. */
+const PASSED_ON = new Set([
+  ...[
+    'VALIDATION',
+    'NOT_FOUND',
+    'TOO_LARGE',
+    'STALE_MAILBOX',
+    'FOLDER_MISSING',
+    'FLAG_FAILED',
+    'MOVE_FAILED',
+  ],
+  ...[
+    'MOVE_UNSUPPORTED',
+    'ARCHIVE_FETCH_INCOMPLETE',
+    'ARCHIVE_UIDNEXT',
+    'ARCHIVE_UIDVALIDITY',
+    'MAIL_SMTP_SEND',
+  ],
+]);
+
+type Operation = (mail: MailProvider, account: PasswordAccount, ...args: never[]) => Promise<unknown>;
+
+/** An operation that is done as it is asked for, with so many arguments. JSON has null for one that is left out. */
+const same =
+  (name: keyof MailProvider, count: number): Operation =>
+  (mail, account, ...args) => {
+    const perform = mail[name] as (...input: unknown[]) => Promise<unknown>;
+    return perform(account, ...args.slice(0, count).map((value) => value ?? undefined));
+  };
+
+/** A question about a folder whose UIDs are still those that the client knows. */
+const inWindow =
+  <Args extends unknown[]>(ask: (window: ArchiveMailboxWindow, ...args: Args) => Promise<unknown>) =>
+  (mail: MailProvider, account: PasswordAccount, path: string, uidValidity: string, ...args: Args) =>
+    mail.withArchiveMailbox(account, path, (window) => {
+      if (uidValidity !== window.uidValidity) throw new Refusal(409, 'ARCHIVE_UIDVALIDITY');
+      return ask(window, ...args);
+    });
+
+const OPERATIONS: Record<string, Operation> = {
+  listFolders: same('listFolders', 0),
+  getInboxUnreadCount: same('getInboxUnreadCount', 0),
+  listMessages: (mail, account, options: ListingOptions) => mail.listMessages(account, withDates(options)),
+  listAcrossFolders(mail, account, options: AcrossFoldersOptions) {
+    const positionFor = (path: string) => options.folderPositions?.[path];
+    return mail.listAcrossFolders(account, { ...withDates(options), positionFor });
+  },
+  readMessage: same('readMessage', 1),
+  listThread: same('listThread', 1),
+  readAttachment: same('readAttachment', 1),
+  readAttachments: same('readAttachments', 2),
+  updateFlags: same('updateFlags', 1),
+  moveMessage: same('moveMessage', 1),
+  batchMessages: same('batchMessages', 1),
+  inboxNotificationPage: same('inboxNotificationPage', 2),
+  createMailFolder: same('createMailFolder', 1),
+  renameMailFolder: same('renameMailFolder', 1),
+  moveMailFolder: same('moveMailFolder', 1),
+  deleteMailFolder: same('deleteMailFolder', 1),
+  sendMessage: send,
+  archiveSnapshot: (mail, account, path: string) =>
+    mail.withArchiveMailbox(account, path, async ({ uidValidity, headUid }) => ({ uidValidity, headUid })),
+  archiveBounds: inWindow((window) => window.bounds()),
+  archiveList: inWindow((window, first: number, last: number) => window.list(first, last)),
+  archiveFlags: inWindow((window, first: number, last: number) => window.listFlags(first, last)),
+  archiveNearest: inWindow((window, ...range: [number, number, boolean]) => window.nearestUid(...range)),
+  archiveDownload: inWindow((window, uid: number) =>
+    window.download(uid, async (source) => {
+      const content = await buffer(source);
+      return { size: content.length, base64: content.toString('base64') };
+    }),
+  ),
+};
+
+/** Mailboxes of which only the service knows the password: it does every operation in the client's place. */
+export function mailGatewayChapter(settings: MailSettings): Chapter {
+  return {
+    signedIn: {
+      async 'POST /v1/mail-connections/{id}/operation'({ user, params, body }) {
+        const form = readForm(
+          body,
+          { operation: isText, args: Array.isArray, accountId: isText },
+          { methodEpoch: isRevision },
+        );
+        const operation = Object.hasOwn(OPERATIONS, form.operation) && OPERATIONS[form.operation];
+        if (!operation) throw new MalformedRequest(`no operation ${form.operation}`);
+        const connection = knownConnection(user, params.id, form.methodEpoch);
+        if (connection.provider === 'outlook' || connection.provider === 'gmail') {
+          throw new MalformedRequest('the client reads this mailbox itself');
+        }
+        requireConnected(connection);
+        const login = mailLogins(user).get(connection.id);
+        if (!login) throw new Refusal(503, 'mail_provider_unavailable');
+        const account = { ...login, id: form.accountId };
+        try {
+          return { result: await operation(settings.mail, account, ...(form.args as never[])) };
+        } catch (error) {
+          throw gatewayRefusal(error);
+        }
+      },
+    },
+  };
+}
+
+function gatewayRefusal(error: unknown): Refusal {
+  if (error instanceof Refusal) return error;
+  const code = errorCode(error) ?? '';
+  return PASSED_ON.has(code) ? new Refusal(409, code) : new Refusal(503, 'mail_provider_unavailable');
+}
+
+/** Days travel as texts. */
+function withDates(options: ListingOptions): ListingOptions {
+  const { filters } = options;
+  if (!filters) return options;
+  const { since, before } = filters;
+  const dates = { ...(since && { since: new Date(since) }), ...(before && { before: new Date(before) }) };
+  return { ...options, filters: { ...filters, ...dates } };
+}
+
+type Travelling = Omit<OutgoingMessage, 'attachments'> & {
+  displayName?: string;
+  attachments?: { filename: string; contentType?: string; contentBase64: string }[];
+};
+
+/** The client only hears of the delivery, so the copy for the Sent folder is filed here. */
+async function send(mail: MailProvider, account: PasswordAccount, input: Travelling) {
+  const { displayName = account.displayName, attachments = [], ...message } = input;
+  const files = attachments.map(({ contentBase64, ...file }) => {
+    return { ...file, content: Buffer.from(contentBase64, 'base64') };
+  });
+  const { copy, ...delivery } = await mail.sendMessage(
+    { ...account, displayName },
+    { ...message, attachments: files },
+  );
+  if (!copy) return delivery;
+  const sentCopySaved = await mail.fileSentCopy(account, copy).then(
+    () => true,
+    () => false,
+  );
+  return { ...delivery, sentCopySaved };
+}

@@ -1,0 +1,82 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { isRevision, isText, isUuid, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
+import type { Chapter } from './chapter.ts';
+import { knownConnection, type MailConnection, mailLogins } from './connections.ts';
+import type { GmailChange, MailSettings } from './mail-settings.ts';
+import { perUser, type User } from './users.ts';
+
+type Job = { id: string; operation: string; args: unknown[]; accountId: string; methodEpoch?: number };
+type Receipt = { id: string; status: 'pending' | 'applied' | 'failed'; result?: unknown; error?: string };
+
+const CHANGES = [
+  ...['updateFlags', 'batchMessages'],
+  ...['createMailFolder', 'renameMailFolder', 'moveMailFolder', 'deleteMailFolder'],
+] as const;
+const GMAIL_CHANGES = ['gmailModify', 'gmailTrash'];
+/** Answers of a mail server that another try would only get again. */
+const FINAL = new Set([
+  ...['VALIDATION', 'NOT_FOUND', 'STALE_MAILBOX', 'FOLDER_MISSING', 'FLAG_FAILED', 'MOVE_FAILED'],
+  ...['MOVE_UNSUPPORTED', 'FOLDER_CONFLICT', 'FOLDER_NOT_EMPTY'],
+]);
+
+/** What was asked for and how it ended, by connection and job. */
+export const mailMutations = perUser(() => new Map<string, { job: Job; receipt: Promise<Receipt> }>());
+
+/** Changes that a client has queued. The id of a job keeps it from being done twice. */
+export function mailMutationsChapter(settings: MailSettings): Chapter {
+  async function change(connection: MailConnection, login: PasswordAccount | undefined, job: Job) {
+    const { operation, args } = job;
+    if (GMAIL_CHANGES.includes(operation)) {
+      return settings.changeGmail(connection.email, operation, args[0] as GmailChange);
+    }
+    const name = CHANGES.find((known) => known === operation);
+    if (!name || args.length !== 1) throw new MalformedRequest(`no change ${operation}`);
+    if (!login) throw new Refusal(503, 'unavailable');
+    const perform = settings.mail[name] as (account: PasswordAccount, input: unknown) => Promise<unknown>;
+    return perform({ ...login, id: job.accountId }, args[0]);
+  }
+
+  async function carryOut(user: User, connection: MailConnection, job: Job): Promise<Receipt> {
+    const { id } = job;
+    try {
+      const result = await change(connection, mailLogins(user).get(connection.id), job);
+      return { id, status: 'applied', result };
+    } catch (error) {
+      const code = errorCode(error) ?? '';
+      if (!FINAL.has(code)) throw error instanceof Refusal ? error : new Refusal(503, 'unavailable');
+      return { id, status: 'failed', error: code };
+    }
+  }
+
+  return {
+    signedIn: {
+      async 'POST /v1/mail-connections/{id}/mutations'({ user, params, body }) {
+        const job: Job = readForm(
+          body,
+          { id: isUuid, operation: isText, args: Array.isArray, accountId: isText },
+          { methodEpoch: isRevision },
+        );
+        const connection = knownConnection(user, params.id, job.methodEpoch);
+        const jobs = mailMutations(user);
+        const key = `${connection.id} ${job.id}`;
+        const known = jobs.get(key);
+        if (known && !isDeepStrictEqual(known.job, job)) throw new Refusal(409, 'mail_mutation_conflict');
+        if (known) return known.receipt;
+        if (connection.status !== 'connected') throw new Refusal(409, 'mail_reconnect_required');
+        const receipt = carryOut(user, connection, job);
+        jobs.set(key, { job, receipt });
+        // What passed without an end may be tried again.
+        receipt.catch(() => jobs.delete(key));
+        return receipt;
+      },
+
+      'GET /v1/mail-connections/{id}/mutations/{jobId}'({ user, params }) {
+        const known = mailMutations(user).get(`${params.id} ${params.jobId}`);
+        if (!known) throw new Refusal(404, 'mail_mutation_not_found');
+        return known.receipt;
+      },
+    },
+  };
+}
