@@ -1,7 +1,8 @@
 import type { StoredMessage } from '../mail-servers/maildir.ts';
+import { homeMail } from '../sample-mail/home-mail.ts';
 import { LARGE_FOLDER, sampleFolders } from '../sample-mail/mailboxes.ts';
 import { notices } from '../sample-mail/notices.ts';
-import { anna } from '../sample-mail/people.ts';
+import { anna, annaAtHome } from '../sample-mail/people.ts';
 import type { GmailMailbox, NewMessage } from './gmail-mailbox.ts';
 
 /** Every other folder is a label of the person's own. */
@@ -17,7 +18,15 @@ const LABELS: Record<string, string[]> = {
 /** Some weeks of mail that ends now, and as many notices as wanted under a label of their own. */
 export async function fillWithSampleMail(mailbox: GmailMailbox, { messages = 1000, now = new Date() } = {}) {
   const folders = await sampleFolders(anna, now);
-  folders.set(LARGE_FOLDER, notices(messages, now));
+  fillFromFolders(mailbox, folders.set(LARGE_FOLDER, notices(messages, now)));
+}
+
+/** The mail of the same person outside of work, so that two mailboxes side by side don't show the same. */
+export async function fillWithHomeMail(mailbox: GmailMailbox, now = new Date()) {
+  fillFromFolders(mailbox, await sampleFolders(annaAtHome, now, homeMail));
+}
+
+function fillFromFolders(mailbox: GmailMailbox, folders: ReadonlyMap<string, StoredMessage[]>) {
   const letters = [...folders].flatMap(([folder, stored]) => {
     const labelIds = LABELS[folder] ?? [mailbox.labels.add(folder).id];
     return stored.map((letter) => labelled(letter, labelIds));

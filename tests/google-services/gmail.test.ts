@@ -3,6 +3,7 @@ import { lost } from '../stand-ins/plays.ts';
 import { client } from './ask.ts';
 import { fillWithSampleMail, plainLetter } from './gmail-sample-mail.ts';
 import { createGoogleServices } from './google-services.ts';
+import { changeLetters } from './queued-changes.ts';
 import { refusedFor } from './refusals.ts';
 
 const EMAIL = 'anna@gmail.com';
@@ -147,6 +148,23 @@ test('a letter is sent to everyone named in it, and joins its conversation only 
   expect(await ask('POST /messages/send', { raw: raw(plainLetter({ to: '' })) })).toMatchObject({
     status: 400,
   });
+});
+
+test('a queued change names own labels by their folders, and tells which letters are gone', () => {
+  const { mailbox } = connected();
+  const [first, second] = [mailbox.labels.add('Проекты'), mailbox.labels.add('Inbox 2')];
+  const { id } = mailbox.receive({ source: plainLetter(), labelIds: [first.id, 'TRASH', 'SPAM'] });
+  const change = {
+    ids: [id, 'gone'],
+    removeLabelIds: ['SPAM'],
+    removeFolder: 'Проекты',
+    untrash: true as const,
+  };
+  const addFolder = `@gmail/label/${second.id}`;
+  expect(changeLetters(mailbox, 'gmailModify', { ...change, addFolder })).toEqual({ missingIds: ['gone'] });
+  expect(mailbox.message(id).labelIds).toEqual([second.id]);
+  changeLetters(mailbox, 'gmailTrash', { ids: [id] });
+  expect(mailbox.message(id).labelIds).toEqual([second.id, 'TRASH']);
 });
 
 test('quota, access and Gmail itself can refuse', async () => {

@@ -32,6 +32,7 @@ import { createSignIn, type Person } from './sign-in.ts';
  *   mailbox.history.expire();                    a start id leads nowhere any more
  *   google.expirePageTokens();                   neither does a page token
  *   google.sent                                  what left for others: sender, recipients, the letter
+ *   changeLetters(mailbox, 'gmailModify', { ids, addLabelIds });             as the sync service does what was queued
  *
  * Google Calendar, and the sign-in of this computer:
  *
@@ -94,11 +95,15 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
     },
   };
 
+  /** Gives a letter to those of its recipients who have a mailbox here. */
+  function arrive({ from, recipients, source }: SentLetter) {
+    for (const recipient of recipients) {
+      if (recipient !== from) mailboxes.get(recipient)?.receive({ source });
+    }
+  }
   function deliver(letter: SentLetter) {
     sent.push(letter);
-    for (const recipient of letter.recipients) {
-      if (recipient !== letter.from) mailboxes.get(recipient)?.receive({ source: letter.source });
-    }
+    arrive(letter);
     onSent?.(letter);
   }
 
@@ -129,6 +134,7 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
     ...services,
     ...requests,
     ...signIn,
+    arrive,
     person,
     malformed,
     lendToken: grants.lendToken,

@@ -3,6 +3,7 @@ import { MalformedRequest } from '../stand-ins/forms.ts';
 import type { Interface } from './endpoints.ts';
 import { GMAIL_SCOPE, type Grants } from './grants.ts';
 
+export const SIGN_IN_PAGE = 'https://accounts.google.com/o/oauth2/v2/auth';
 const CODE_MS = 10 * 60 * 1000;
 const HOUR_SECONDS = 3599;
 const SCOPES = 'https://www.googleapis.com/auth/';
@@ -133,7 +134,7 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
     /** What the system does with an address that the program opens: `person` answers the page, on the real loopback. */
     async openBrowser(address: string): Promise<void> {
       const { origin, pathname, searchParams } = new URL(address);
-      if (`${origin}${pathname}` !== 'https://accounts.google.com/o/oauth2/v2/auth') {
+      if (`${origin}${pathname}` !== SIGN_IN_PAGE) {
         throw new Error(`Google has no sign-in page at ${origin}${pathname}`);
       }
       const answer = person.answer === 'leaves' ? undefined : authorize(searchParams);

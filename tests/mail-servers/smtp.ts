@@ -17,9 +17,11 @@ export async function startSmtp(options: {
   /** False: plain at first, then STARTTLS, which it insists on before a password. */
   secure?: boolean;
   deliverTo?: Dovecot;
+  /** Is given every letter that was accepted, for recipients elsewhere. */
+  passOn?: (mail: SentMail) => void;
   certificate?: Certificate;
 }) {
-  const { secure = true, deliverTo, users } = options;
+  const { secure = true, deliverTo, passOn, users } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
   const sockets = new Set<Socket>();
   const behaviour = {
@@ -63,7 +65,9 @@ export async function startSmtp(options: {
     if (behaviour.onMessage === 'refuse') return answer(refusal(554, 'Message refused'));
     const { mailFrom, rcptTo } = session.envelope;
     const to = rcptTo.map(({ address }) => address);
-    behaviour.received.push({ from: mailFrom ? mailFrom.address : '', to, source });
+    const mail = { from: mailFrom ? mailFrom.address : '', to, source };
+    behaviour.received.push(mail);
+    passOn?.(mail);
     for (const address of to) {
       if (users.some(({ email }) => email === address)) {
         await deliverTo?.addMessages(address, 'INBOX', [{ source }]);

@@ -1,7 +1,7 @@
 import type { Dovecot, MailUser } from '../mail-servers/dovecot.ts';
 import type { StoredMessage } from '../mail-servers/maildir.ts';
 import { conversations } from './conversations.ts';
-import { conversationSources, type Letter } from './letter.ts';
+import { type Conversation, conversationSources, type Letter } from './letter.ts';
 import { newsletters } from './newsletters.ts';
 import { notices } from './notices.ts';
 import { anna, type Person, studio } from './people.ts';
@@ -24,10 +24,12 @@ export async function fillMailboxes(imap: Dovecot, { messages = 1000, now = new 
 }
 
 /** What lies in each folder of this person, oldest first. */
-export async function sampleFolders(owner: Person, now: Date): Promise<Map<string, StoredMessage[]>> {
-  const sources = await Promise.all(
-    [...conversations, ...newsletters].map((conversation) => conversationSources(conversation, now)),
-  );
+export async function sampleFolders(
+  owner: Person,
+  now: Date,
+  sample: readonly Conversation[] = [...conversations, ...newsletters],
+): Promise<Map<string, StoredMessage[]>> {
+  const sources = await Promise.all(sample.map((conversation) => conversationSources(conversation, now)));
   const letters = sources.flat().sort((one, other) => one.date.getTime() - other.date.getTime());
   const folders = new Map<string, StoredMessage[]>();
   for (const { letter, date, source } of letters) {

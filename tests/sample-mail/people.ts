@@ -6,6 +6,9 @@ const person = (name: string, address: string): Person => ({ name, address });
 export const anna = person('Анна Белова', 'anna@example.test');
 export const studio = person('Студия «Север»', 'studio@example.test');
 
+/** Anna's own mailbox at Gmail, for all that isn't work. */
+export const annaAtHome = person('Анна Белова', 'anna.belova@gmail.com');
+
 export const dina = person('Дина Чехова', 'dina@muzey.example');
 export const gleb = person('Глеб Санин', 'gleb@sever.example');
 export const ilya = person('Илья Ром', 'ilya@rom.example');
@@ -19,4 +22,7 @@ export const vestnik = person('Музейный вестник', 'vestnik@muzey.
 export const paintShop = person('Лавка «Охра»', 'news@ohra.example');
 export const courier = person('Доставка «Стриж»', 'status@strizh.example');
 export const railway = person('Билеты на поезд', 'bilety@poezd.example');
+export const neighbour = person('Сергей Павлович', 'sergey.dom14@example.org');
+export const coach = person('Марина Лосева', 'marina@volna.example');
+export const school = person('Изостудия «Ветка»', 'studia@vetka.example');
 export const stranger = person('Служба безопасности', 'support@example-bank.example.net');

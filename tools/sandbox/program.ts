@@ -1,19 +1,20 @@
 import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
 import { runProgram } from '../../main/start-up.ts';
-import { BROWSER_PATH } from '../../tests/sync-service/sync-server.ts';
+import { askGoogleAt, isAnsweredBy } from '../../tests/stand-ins/program-access.ts';
 import { buildPageIfOlder } from '../build-page.ts';
 
 /**
  * The program as ever, except that it says on its output where others may look into its window, and that it uses the
- * sync service whose origin it is started with. Sign-in pages of that service never reach a browser: the service
- * takes it that the user has agreed.
+ * sync service and the Google whose origins it is started with. Their sign-in pages never reach a browser: they take
+ * it that the user has agreed.
  */
-const [syncOrigin] = process.argv.slice(2);
+const [syncOrigin, googleOrigin] = process.argv.slice(2);
 await buildPageIfOlder();
+if (googleOrigin) askGoogleAt(googleOrigin);
 const shell = createLinuxShell({ onDevToolsAddress: (address) => console.log(address) });
 
 async function openAddress(address: string) {
-  const agreed = syncOrigin && (await fetch(syncOrigin + BROWSER_PATH, { method: 'POST', body: address })).ok;
-  if (!agreed) await shell.openAddress(address);
+  const standIns = [syncOrigin, googleOrigin].filter((origin) => origin !== undefined);
+  if (!(await isAnsweredBy(standIns, address))) await shell.openAddress(address);
 }
 process.exit(await runProgram({ shell: { ...shell, openAddress }, env: process.env, syncOrigin }));

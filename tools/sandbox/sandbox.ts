@@ -1,5 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { startGoogleServer } from '../../tests/google-services/google-server.ts';
 import { trustedCertificate } from '../../tests/mail-servers/certificate.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startSmtp } from '../../tests/mail-servers/smtp.ts';
@@ -8,8 +9,9 @@ import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { startDesktopSession } from './desktop-session.ts';
+import { addGoogleAccount, calendarClient } from './google-account.ts';
 import { addSyncAccount } from './sync-account.ts';
-import { callBridge, startProgram } from './window-access.ts';
+import { callBridge, type StandInOrigins, startProgram } from './window-access.ts';
 
 type Options = {
   /** Add the sample mailboxes to the profile. */
@@ -24,7 +26,7 @@ type Options = {
 
 /**
  * The whole program in a private world: its own session bus and keyring, mail servers with sample mail, a sync
- * service with an account, a fresh profile. `close()` leaves no process and no file behind.
+ * service and Google with an account each, a fresh profile. `close()` leaves no process and no file behind.
  */
 export async function startSandbox(options: Options = {}) {
   const { account = true, messages = 1000, hidden = false, devices: deviceCount = 1 } = options;
@@ -32,9 +34,25 @@ export async function startSandbox(options: Options = {}) {
   const folder = temporaryFolder('sandbox');
   started.defer(folder.remove);
 
+  const google = started.use(
+    await startGoogleServer({
+      async onSent({ recipients, source }) {
+        const { imap } = await mail;
+        for (const { email } of sampleAccounts) {
+          if (recipients.includes(email)) await imap.addMessages(email, 'INBOX', [{ source }]);
+        }
+      },
+    }),
+  );
+
   async function startMail() {
     const imap = started.use(await startDovecot({ users: sampleAccounts }));
-    const smtp = started.use(await startSmtp({ users: sampleAccounts, deliverTo: imap }));
+    const smtp = started.use(
+      await startSmtp({
+        ...{ users: sampleAccounts, deliverTo: imap },
+        passOn: ({ from, to, source }) => google.service.arrive({ from, recipients: to, source }),
+      }),
+    );
     await fillMailboxes(imap, { messages });
     return { imap, smtp };
   }
@@ -43,29 +61,34 @@ export async function startSandbox(options: Options = {}) {
     const certificate = join(folder.path, 'certificate.pem');
     await writeFile(certificate, (await trustedCertificate()).cert);
     const { service } = started.use(await startSyncServer());
-    await addSyncAccount(service);
-    let env: NodeJS.ProcessEnv = { ...process.env, NODE_EXTRA_CA_CERTS: certificate };
+    await Promise.all([addSyncAccount(service), addGoogleAccount(google.service)]);
+    let env: NodeJS.ProcessEnv = {
+      ...process.env,
+      ...calendarClient(google.service),
+      NODE_EXTRA_CA_CERTS: certificate,
+    };
     if (hidden || !(env.DISPLAY || env.WAYLAND_DISPLAY)) {
       const display = await startVirtualDisplay();
       started.defer(display.close);
       env = { ...env, DISPLAY: display.name, WAYLAND_DISPLAY: undefined };
     }
     const starting = Array.from({ length: deviceCount }, (_, index) =>
-      startDevice(env, service.origin, index),
+      startDevice(env, [service.origin, google.origin], index),
     );
     return { service, devices: await Promise.all(starting) };
   }
 
-  async function startDevice(base: NodeJS.ProcessEnv, syncOrigin: string, index: number) {
+  async function startDevice(base: NodeJS.ProcessEnv, origins: StandInOrigins, index: number) {
     const profile = join(folder.path, index === 0 ? 'profile' : `profile-${index + 1}`);
     const session = await startDesktopSession({ env: { ...base, VELMORA_PROFILE: profile } });
     started.defer(session.close);
-    const { address, stop, ...program } = await startProgram(session.env, { syncOrigin });
+    const { address, stop, ...program } = await startProgram(session.env, origins);
     started.defer(stop);
     return { ...program, profile, browser: address, env: session.env };
   }
 
-  const [{ imap, smtp }, { service, devices }] = await Promise.all([startMail(), startDevices()]);
+  const mail = startMail();
+  const [{ imap, smtp }, { service, devices }] = await Promise.all([mail, startDevices()]);
   const [first] = devices;
   if (!first) throw new Error('A sandbox has at least one device');
   const servers = {
@@ -86,6 +109,8 @@ export async function startSandbox(options: Options = {}) {
     smtp,
     /** The stand-in of the sync service, which can be made to fail. */
     syncService: service,
+    /** The stand-in of Google, as well. */
+    google: google.service,
     devices,
     /** Of the first device, as is `env`: what another program of this private world is started with. */
     ...first,

@@ -4,10 +4,12 @@ import type { BridgeOperations, OperationName } from '../../shared/bridge/operat
 import { startOwned } from '../../tests/owned-process.ts';
 import { programArguments } from '../program-arguments.ts';
 
+/** Of the sync service and of Google, where the program uses others than the real ones. */
+export type StandInOrigins = [] | [sync: string, google: string];
+
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
-export async function startProgram(env: NodeJS.ProcessEnv, { syncOrigin }: { syncOrigin?: string } = {}) {
-  const input = syncOrigin === undefined ? [] : [syncOrigin];
-  const program = startOwned(process.execPath, [...programArguments('sandbox/program.ts'), ...input], env);
+export async function startProgram(env: NodeJS.ProcessEnv, origins: StandInOrigins = []) {
+  const program = startOwned(process.execPath, [...programArguments('sandbox/program.ts'), ...origins], env);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.

@@ -1,0 +1,54 @@
+import { once } from 'node:events';
+import type { IncomingMessage } from 'node:http';
+import { createServer } from 'node:https';
+import type { AddressInfo } from 'node:net';
+import { buffer } from 'node:stream/consumers';
+import { trustedCertificate } from '../mail-servers/certificate.ts';
+import { BROWSER_PATH } from './program-access.ts';
+
+type StandIn<Service> = {
+  service: Service;
+  /** Gets what follows the origin, and what `fetch` needs to repeat the request. */
+  answer: (path: string, request: RequestInit) => Promise<Response>;
+  /** Lets the person answer this sign-in page. False when it belongs to somebody else. */
+  openPage: (address: string) => boolean | Promise<boolean>;
+};
+
+/** A stand-in on a port of its own, for programs that run by themselves and trust its certificate. */
+export async function startLocalServer<Service>(create: (origin: string) => StandIn<Service>) {
+  const server = createServer(await trustedCertificate());
+  await once(server.listen(0, 'localhost'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  const origin = `https://localhost:${port}`;
+  const { service, answer, openPage } = create(origin);
+
+  async function reply(message: IncomingMessage): Promise<Response> {
+    const { method = 'GET', url = '/' } = message;
+    const content = await buffer(message);
+    if (url === BROWSER_PATH) {
+      return new Response(null, { status: (await openPage(content.toString())) ? 204 : 404 });
+    }
+    const body = content.length > 0 && { body: content };
+    return answer(url, { method, headers: seenHeaders(message), redirect: 'manual', ...body });
+  }
+  server.on('request', (message, response) => {
+    reply(message)
+      .then(async (result) => {
+        response.writeHead(result.status, Object.fromEntries(result.headers)).end(await result.bytes());
+      })
+      // A reply that is lost on purpose ends the connection, as a broken network does.
+      .catch(() => message.socket.destroy());
+  });
+
+  async function close() {
+    server.closeAllConnections();
+    await new Promise((resolve) => server.close(resolve));
+  }
+  return { origin, service, close, [Symbol.asyncDispose]: close };
+}
+
+function seenHeaders({ headers }: IncomingMessage): [string, string][] {
+  return Object.entries(headers).flatMap(([name, value]) =>
+    value === undefined || name === 'connection' ? [] : [[name, String(value)]],
+  );
+}
