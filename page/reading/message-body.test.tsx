@@ -146,6 +146,15 @@ test('a letter wider than the pane scrolls in its frame, under which its scroll 
   expect(pane?.scrollWidth).toBe(pane?.clientWidth);
 });
 
+test('a letter without a typeface of its own has that of the program, although its frame may load nothing', async () => {
+  await render(<Letter document={[paragraph('Привет, Ada')]} />);
+  await shown('Привет');
+  await vi.waitUntil(() => letter().fonts.size > 0);
+  const families = [...letter().fonts].map(({ family, status }) => `${family} ${status}`);
+  expect(new Set(families)).toEqual(new Set(['Inter Variable loaded']));
+  expect(letter().defaultView?.getComputedStyle(letter().body).fontFamily).toContain('"Inter Variable"');
+});
+
 test('a newsletter made for a wider window fits, and its large lines keep their distance', async () => {
   const sheet = (width: string, children: MailDocumentNode[]): MailDocumentNode => ({
     tag: 'table',
