@@ -23,6 +23,7 @@ import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts
 import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
+import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
 import { mailError } from './kit/mail-error.ts';
@@ -40,6 +41,7 @@ import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
 import { createMailRuleView } from './rules/mail-rule-view.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
+import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
@@ -128,6 +130,16 @@ export function createController(options: ControllerOptions): Controller {
   });
   const { syncMailboxChanges } = accountSync;
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
+  const schedule = createScheduledMail({
+    ...{ load, mutate, describeError: mailError },
+    send: composer.sendScheduled,
+    senderDisplayName(profile, accountId) {
+      const account = profile.accounts.find(({ id }) => id === accountId);
+      if (!account?.cloudConnection) return undefined;
+      return accountSenderDisplayName(profile, accountId) ?? account.displayName;
+    },
+  });
+  const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
   const ruleOutcomes = createRuleOutcomes();
   const newMail = createPeriodicLoop(
     createNotificationPoll({
@@ -162,6 +174,7 @@ export function createController(options: ControllerOptions): Controller {
     mailbox.queue.wake();
     composer.start();
     newMail.start();
+    scheduleLoop.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
 
@@ -175,6 +188,7 @@ export function createController(options: ControllerOptions): Controller {
         accountSync,
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
+        localSchedules: publicSchedule,
       }),
       ...createAccountOperations({
         ...{ load, mutate, mail: liveMail, clipboard, mailOAuth, syncMailboxChanges },
@@ -206,6 +220,7 @@ export function createController(options: ControllerOptions): Controller {
       }),
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...composer.operations,
+      ...schedule.operations,
       ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
       ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),
       ...createComposePreferences({ load, mutate }),
@@ -222,6 +237,7 @@ export function createController(options: ControllerOptions): Controller {
     async stop() {
       isStopped = true;
       newMail.stop();
+      scheduleLoop.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await serializeWrites(() => {});

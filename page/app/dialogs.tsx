@@ -19,6 +19,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
   move: MoveMessagesDialog,
   senderName: lazy(() => import('../sync/sender-name-dialog.tsx')),
+  scheduled: lazy(() => import('../compose/schedule/scheduled-mail-dialog.tsx')),
   settings: lazy(() => import('../settings/settings-dialog.tsx')),
   workspaceConflict: lazy(() => import('../sync/settings-conflict-dialog.tsx')),
 };

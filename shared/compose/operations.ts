@@ -50,7 +50,10 @@ export const composeOperations = {
     ScheduledMailItem | ScheduledMailView
   >(),
   listScheduledMail: operation<void, ScheduledMailView[]>(),
-  cancelScheduledMail: operation<string | { draftId: string; operationId: string; revision: number }, void>(),
+  cancelScheduledMail: operation<
+    string | { draftId: string; operationId: string; revision: number; scheduleRevision: number },
+    void
+  >(),
   rescheduleScheduledMail: operation<
     { draftId: string; sendAt: string; scheduleRevision: number; operationId?: string; revision?: number },
     void

@@ -13,7 +13,9 @@ export type ScheduledMailItem = {
   cloudTransfer?: { ownerId: string; connectionId: string; operationId: string };
 };
 
-export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'cloudTransfer'> & {
+export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'cloudTransfer' | 'status'> & {
+  /** The last two only come from the sync service. */
+  status: ScheduledMailStatus | 'rejected' | 'cancelled';
   scheduleRevision: number;
   hasDraft: boolean;
   transferPending?: true;

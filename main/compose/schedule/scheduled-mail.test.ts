@@ -1,0 +1,111 @@
+import { beforeEach, expect, test } from 'vitest';
+import type { SendMessageInput } from '../../../shared/compose/draft.ts';
+import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { testDraft } from '../../../tests/test-draft.ts';
+import { createScheduledMail } from './scheduled-mail.ts';
+
+const HOUR = 3_600_000;
+let store: ProfileInMemory;
+let time: number;
+let sent: string[];
+let answer: () => Promise<{ rejected?: string[] }>;
+let schedule: ReturnType<typeof createScheduledMail>;
+
+beforeEach(() => {
+  const drafts = ['a', 'b', 'c'].map((id) => ({ ...testDraft(id), to: 'boris@example.org' }));
+  store = createProfileInMemory({ drafts });
+  time = Date.parse('2026-12-25T12:00:00Z');
+  sent = [];
+  answer = async () => ({});
+  schedule = start();
+});
+
+/** As after a new start of the program: only the profile is left. */
+const start = () =>
+  createScheduledMail({
+    load: store.load,
+    mutate: store.mutate,
+    async send({ draftId = '' }: SendMessageInput) {
+      sent.push(draftId);
+      return { messageId: '', accepted: [], rejected: [], sentCopySaved: true, ...(await answer()) };
+    },
+    senderDisplayName: () => undefined,
+    describeError: (error) => (error as Error).message,
+    now: () => time,
+  });
+const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
+const add = (id: string, hours: number) => schedule.operations.scheduleDraft({ id, sendAt: at(hours) });
+const states = async () =>
+  (await schedule.operations.listScheduledMail()).map(({ draftId, status }) => `${draftId} ${status}`);
+
+test('letters leave when their time has come, the earliest first, each once', async () => {
+  await add('a', 3);
+  await add('b', 2);
+  await schedule.tick();
+  time += 4 * HOUR;
+  await Promise.all([schedule.tick(), schedule.tick()]);
+  expect(sent).toEqual(['b']);
+  await schedule.tick();
+  await schedule.tick();
+  expect(sent).toEqual(['b', 'a']);
+  expect((await states()).sort()).toEqual(['a sent', 'b sent']);
+});
+
+test('a letter that was on its way when the program ended is never sent by itself again', async () => {
+  await add('a', 1);
+  time += 2 * HOUR;
+  answer = () => new Promise(() => {});
+  void schedule.tick();
+  await expect.poll(() => sent).toEqual(['a']);
+  schedule = start();
+  await schedule.tick();
+  expect(sent).toEqual(['a']);
+  expect(await schedule.operations.listScheduledMail()).toMatchObject([
+    { status: 'attention', note: expect.stringContaining('Проверьте папку «Отправленные»') },
+  ]);
+  await schedule.operations.cancelScheduledMail('a');
+  expect((await store.load()).drafts).toHaveLength(3);
+});
+
+test('a refused letter comes back with the reason, and a settling that fails is no reason to send again', async () => {
+  await add('a', 1);
+  await add('b', 2);
+  time += 3 * HOUR;
+  answer = async () => {
+    throw new Error('Адрес не существует.');
+  };
+  await schedule.tick();
+  expect(
+    (await schedule.operations.listScheduledMail()).find(({ draftId }) => draftId === 'a')?.note,
+  ).toMatch(/^Адрес не существует\. Проверьте/);
+  answer = async () => {
+    store.failure = new Error('disk full');
+    return {};
+  };
+  await expect(schedule.tick()).rejects.toThrow('disk full');
+  await schedule.tick();
+  expect(sent).toEqual(['a', 'b']);
+  expect(await states()).toEqual(['b attention', 'a attention']);
+});
+
+test('a time is moved once, however often the same request comes, and not over somebody else’s change', async () => {
+  await add('a', 1);
+  const move = { draftId: 'a', sendAt: at(5), scheduleRevision: 1 };
+  await schedule.operations.rescheduleScheduledMail(move);
+  await schedule.operations.rescheduleScheduledMail(move);
+  await expect(schedule.operations.rescheduleScheduledMail({ ...move, sendAt: at(6) })).rejects.toMatchObject(
+    { code: 'draft_conflict' },
+  );
+  expect(await schedule.operations.listScheduledMail()).toMatchObject([
+    { sendAt: at(5), scheduleRevision: 2 },
+  ]);
+});
+
+test.each([
+  { id: 'a', hours: 0, message: 'в течение ближайшего года' },
+  { id: 'a', hours: 366 * 24 + 1, message: 'в течение ближайшего года' },
+  { id: 'none', hours: 1, message: 'Сохраните черновик' },
+])('$id in $hours hours is refused: $message', async ({ id, hours, message }) => {
+  await expect(add(id, hours)).rejects.toThrow(message);
+  expect(await states()).toEqual([]);
+});

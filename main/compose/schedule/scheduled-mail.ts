@@ -1,0 +1,220 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import { normalizeComposeDocument } from '../../../shared/compose/compose-document.ts';
+import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
+import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
+
+const MAX_PENDING = 30;
+const MAX_HISTORY = 20;
+const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
+const MAX_REVISION = Number.MAX_SAFE_INTEGER - 1;
+const MAX_SUBJECT = 160;
+const MAX_NOTE = 1_000;
+
+type Dependencies = ProfileStore & {
+  /** Sends a draft that is scheduled, as the user would have sent it. */
+  send(input: SendMessageInput, options: { senderDisplayName?: string | undefined }): Promise<DeliveryResult>;
+  /** The name that a mailbox of all devices is sent under; it may change until the letter leaves. */
+  senderDisplayName(profile: ProfileDocument, accountId: string): string | undefined;
+  describeError(error: unknown): string;
+  now?(): number;
+};
+type Claimed = { item: ScheduledMailItem; draft: StoredDraft };
+
+/** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */
+export function createScheduledMail(dependencies: Dependencies) {
+  const { load, mutate, send, senderDisplayName, describeError, now = Date.now } = dependencies;
+  let isTicking = false;
+  let isRecovered = false;
+
+  function requireSendTime(time: number): void {
+    if (!(time > now() && time <= now() + MAX_AHEAD_MS)) {
+      throw new UserError('Укажите время отправки в течение ближайшего года.');
+    }
+  }
+
+  /** What was being sent when the program ended may have left: only the user can find out. */
+  async function recover(): Promise<void> {
+    const { scheduledMail = [] } = await load();
+    if (scheduledMail.some(({ status }) => status === 'sending')) {
+      await mutate((profile) => {
+        for (const item of profile.scheduledMail ?? []) {
+          if (item.status !== 'sending') continue;
+          item.status = 'attention';
+          item.note = 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».';
+        }
+      });
+    }
+    isRecovered = true;
+  }
+
+  async function claimNext(): Promise<Claimed | undefined> {
+    const [next] = ((await load()).scheduledMail ?? [])
+      .filter((item) => item.status === 'pending' && !item.cloudTransfer && Date.parse(item.sendAt) <= now())
+      .sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt));
+    if (!next) return undefined;
+    return mutate((profile) => {
+      const item = itemOf(profile, next.draftId);
+      if (!item || !isDeepStrictEqual(item, next)) return undefined;
+      const draft = profile.drafts?.find(({ id }) => id === item.draftId);
+      if (!draft) {
+        item.status = 'attention';
+        item.note = 'Черновик для отправки отсутствует.';
+        return undefined;
+      }
+      item.status = 'sending';
+      return structuredClone({ item, draft });
+    });
+  }
+
+  async function settle(draftId: string, status: 'sent' | 'attention', note: string): Promise<void> {
+    await mutate((profile) => {
+      const item = itemOf(profile, draftId);
+      if (item?.status !== 'sending') return;
+      item.status = status;
+      item.note = note.slice(0, MAX_NOTE);
+      const items = profile.scheduledMail ?? [];
+      const sent = items.filter((entry) => entry.status === 'sent').slice(0, MAX_HISTORY);
+      profile.scheduledMail = [...items.filter((entry) => entry.status !== 'sent'), ...sent];
+    });
+  }
+
+  async function sendNext(): Promise<void> {
+    if (!isRecovered) await recover();
+    const claimed = await claimNext();
+    if (!claimed) return;
+    const { item, draft } = claimed;
+    const attachmentIds = (draft.attachments ?? []).map(({ id }) => id);
+    let result: DeliveryResult;
+    try {
+      // The composer takes the signature from the draft itself.
+      const {
+        id: draftId,
+        attachments,
+        mailSignature,
+        keepLocal,
+        updatedAt,
+        sendingSince,
+        ...content
+      } = draft;
+      const input: SendMessageInput = { ...content, draftId, attachmentIds };
+      result = await send(input, { senderDisplayName: item.senderDisplayName });
+    } catch (error) {
+      const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
+      await settle(draft.id, 'attention', `${describeError(error)} ${advice}`);
+      return;
+    }
+    await settle(draft.id, 'sent', deliveryNote(result));
+  }
+
+  return {
+    /** Sends the next letter that is due. Called every few seconds. */
+    async tick(): Promise<void> {
+      if (isTicking) return;
+      isTicking = true;
+      try {
+        await sendNext();
+      } catch (error) {
+        // A letter may be left in the middle of its sending: the next tick looks first.
+        isRecovered = false;
+        throw error;
+      } finally {
+        isTicking = false;
+      }
+    },
+
+    operations: {
+      async listScheduledMail() {
+        return publicSchedule(await load());
+      },
+
+      async scheduleDraft({ id, sendAt }) {
+        const time = parseTime(sendAt);
+        requireSendTime(time);
+        return mutate((profile) => {
+          const draft = profile.drafts?.find((entry) => entry.id === id);
+          if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
+          if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
+          const items = profile.scheduledMail ?? [];
+          if (items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
+            throw new UserError('Достигнут лимит запланированных писем.');
+          }
+          // What can't be sent is refused now, while the user can still mend it.
+          const body = normalizeComposeDocument(draft.bodyDocument);
+          if (body) composeDocumentHtml(body);
+          const sender = senderDisplayName(profile, draft.accountId);
+          const item: ScheduledMailItem = {
+            draftId: id,
+            accountId: draft.accountId,
+            subject: (draft.subject ?? '').slice(0, MAX_SUBJECT),
+            sendAt: new Date(time).toISOString(),
+            status: 'pending',
+            ...(sender !== undefined && { senderDisplayName: sender }),
+          };
+          profile.scheduledMail = [item, ...items];
+          return item;
+        });
+      },
+
+      async rescheduleScheduledMail({ draftId, sendAt, scheduleRevision }) {
+        const time = parseTime(sendAt);
+        const isRevision =
+          Number.isSafeInteger(scheduleRevision) && scheduleRevision >= 1 && scheduleRevision <= MAX_REVISION;
+        if (!Number.isFinite(time) || !isRevision) throw new UserError('Проверьте время отправки.');
+        const target = new Date(time).toISOString();
+        await mutate((profile) => {
+          const item = itemOf(profile, draftId);
+          const revision = item?.scheduleRevision ?? 1;
+          // The same change once more, after its answer was lost.
+          if (item && revision === scheduleRevision + 1 && item.sendAt === target) return;
+          if (item?.status !== 'pending' || item.cloudTransfer || revision !== scheduleRevision) {
+            const message = 'Запланированное письмо изменилось. Обновите список.';
+            throw new UserError(message, { code: 'draft_conflict' });
+          }
+          requireSendTime(time);
+          if (item.sendAt !== target) Object.assign(item, { sendAt: target, scheduleRevision: revision + 1 });
+        });
+      },
+
+      async cancelScheduledMail(draft) {
+        const id = typeof draft === 'string' ? draft : draft.draftId;
+        await mutate((profile) => {
+          const item = itemOf(profile, id);
+          if (item?.status === 'sending') throw new UserError('Письмо отправляется. Дождитесь результата.');
+          if (item?.cloudTransfer) {
+            throw new UserError('Письмо переносится в Velmora Sync. Дождитесь подтверждения.');
+          }
+          // Normally it went with its sending.
+          if (item?.status === 'sent')
+            profile.drafts = profile.drafts?.filter((entry) => entry.id !== id) ?? [];
+          profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
+        });
+      },
+    } satisfies OperationTable,
+  };
+}
+
+export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
+  return (profile.scheduledMail ?? []).map(({ senderDisplayName, cloudTransfer, ...item }) => ({
+    ...item,
+    scheduleRevision: item.scheduleRevision ?? 1,
+    hasDraft: profile.drafts?.some(({ id }) => id === item.draftId) ?? false,
+    ...(cloudTransfer && {
+      transferPending: true as const,
+      note: 'Ожидает подтверждения переноса в Velmora Sync.',
+    }),
+  }));
+}
+
+const itemOf = (profile: ProfileDocument, draftId: string) =>
+  profile.scheduledMail?.find((item) => item.draftId === draftId);
+const parseTime = (value: unknown) => (typeof value === 'string' ? Date.parse(value) : Number.NaN);
+
+function deliveryNote({ warning, rejected = [] }: DeliveryResult): string {
+  const refused = rejected.length > 0 ? `Почтовый сервер отклонил: ${rejected.join(', ')}.` : '';
+  return [warning, refused].filter(Boolean).join(' ');
+}

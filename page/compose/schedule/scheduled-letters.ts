@@ -1,0 +1,146 @@
+import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { errorMessage } from '../../kit/error-message.ts';
+import { createStore } from '../../kit/store.ts';
+
+const POLL_MS = 5_000;
+
+/** A new time as it is being typed, and the letter as it was when the form opened. */
+type TimeForm = { row: ScheduledMailView; text: string };
+type State = {
+  rows: ScheduledMailView[] | undefined;
+  isBusy: boolean;
+  actionError: string;
+  loadError: string;
+  form: TimeForm | undefined;
+};
+
+export const scheduleRowKey = ({ operationId, draftId }: ScheduledMailView) => operationId ?? draftId;
+
+/** The letters that wait for their time. They may change by themselves, or on another device, while one is edited. */
+export function createScheduledLetters(onChange: () => Promise<unknown>) {
+  const store = createStore<State>({
+    rows: undefined,
+    isBusy: false,
+    actionError: '',
+    loadError: '',
+    form: undefined,
+  });
+  let newestLoad = 0;
+
+  async function load(): Promise<void> {
+    newestLoad += 1;
+    const number = newestLoad;
+    try {
+      const rows = await requireDesktopBridge().listScheduledMail();
+      if (number === newestLoad) store.set({ rows, loadError: '' });
+    } catch (error) {
+      if (number === newestLoad) store.set({ loadError: errorMessage(error) });
+    }
+  }
+
+  async function run(action: () => Promise<unknown>): Promise<void> {
+    if (store.get().isBusy) return;
+    store.set({ isBusy: true, actionError: '' });
+    try {
+      await action();
+      store.set({ form: undefined });
+      await load();
+      await onChange();
+    } catch (error) {
+      const isConflict = errorCode(error) === 'draft_conflict';
+      const text = 'Расписание изменилось. Проверьте актуальное время в списке.';
+      store.set({ actionError: isConflict ? text : errorMessage(error) });
+      if (isConflict) await load();
+    } finally {
+      store.set({ isBusy: false });
+    }
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    /** Keeps the list up to date until the returned function is called. */
+    follow(): () => void {
+      void load();
+      const timer = setInterval(load, POLL_MS);
+      return () => {
+        clearInterval(timer);
+        newestLoad += 1;
+      };
+    },
+
+    /** Opens the form, or takes the letter's present state into the one that is open. */
+    edit(row: ScheduledMailView): void {
+      const { form } = store.get();
+      const isSame = form !== undefined && scheduleRowKey(form.row) === scheduleRowKey(row);
+      const text = isSame ? form.text : toLocalDateTimeInput(new Date(row.sendAt));
+      store.set({ form: { row, text }, actionError: '' });
+    },
+    type(text: string): void {
+      const { form } = store.get();
+      if (form) store.set({ form: { ...form, text } });
+    },
+    closeForm: () => store.set({ form: undefined, actionError: '' }),
+
+    async saveTime(): Promise<void> {
+      const { form, rows } = store.get();
+      if (!form || isOutdated(form, rows)) return;
+      const { row, text } = form;
+      const { draftId, scheduleRevision } = row;
+      if (text === toLocalDateTimeInput(new Date(row.sendAt))) {
+        store.set({ form: undefined, actionError: '' });
+        return;
+      }
+      await run(async () => {
+        const time = new Date(text);
+        // In the hour that the clock leaves out, a time reads back as another one.
+        if (!(time.getTime() > Date.now()) || toLocalDateTimeInput(time) !== text) {
+          throw new UserError('Выберите дату и время отправки в будущем.');
+        }
+        await requireDesktopBridge().rescheduleScheduledMail({
+          ...{ draftId, sendAt: time.toISOString(), scheduleRevision },
+          ...sharedVersion(row),
+        });
+      });
+    },
+
+    cancel(row: ScheduledMailView): Promise<void> {
+      const version = row.shared && sharedVersion(row);
+      const { draftId, scheduleRevision } = row;
+      return run(() =>
+        requireDesktopBridge().cancelScheduledMail(
+          version ? { draftId, scheduleRevision, ...version } : draftId,
+        ),
+      );
+    },
+  };
+}
+
+export type ScheduledLetters = ReturnType<typeof createScheduledLetters>;
+
+function sharedVersion({ operationId, revision }: ScheduledMailView) {
+  return operationId !== undefined && revision !== undefined ? { operationId, revision } : undefined;
+}
+
+/** The letter is no longer what the form was opened for. */
+export function isOutdated({ row }: TimeForm, rows: readonly ScheduledMailView[] | undefined): boolean {
+  const now = rows?.find((entry) => scheduleRowKey(entry) === scheduleRowKey(row));
+  return Boolean(
+    now && (now.scheduleRevision !== row.scheduleRevision || now.status !== 'pending' || now.transferPending),
+  );
+}
+
+export function canChangeTime(row: ScheduledMailView): boolean {
+  const isKnown = !row.shared || sharedVersion(row) !== undefined;
+  return row.status === 'pending' && !row.transferPending && row.scheduleRevision !== undefined && isKnown;
+}
+
+/** What a date-and-time field holds; empty for a date that is none. */
+export function toLocalDateTimeInput(date: Date): string {
+  if (Number.isNaN(date.getTime())) return '';
+  const two = (value: number) => String(value).padStart(2, '0');
+  const day = [String(date.getFullYear()).padStart(4, '0'), two(date.getMonth() + 1), two(date.getDate())];
+  return `${day.join('-')}T${two(date.getHours())}:${two(date.getMinutes())}`;
+}

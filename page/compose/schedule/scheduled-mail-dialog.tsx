@@ -1,0 +1,145 @@
+import { Check, CircleX, Clock, LoaderCircle, type LucideIcon, TriangleAlert } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
+import { offers } from '../../kit/bridge.ts';
+import { EmptyState } from '../../kit/empty-state.tsx';
+import { EntryRow } from '../../kit/entry-row.tsx';
+import { InlineError } from '../../kit/inline-error.tsx';
+import { Modal } from '../../kit/modal.tsx';
+import { ProgressLine } from '../../kit/progress-line.tsx';
+import type { DialogProps } from '../../workspace/dialog-requests.ts';
+import {
+  canChangeTime,
+  createScheduledLetters,
+  isOutdated,
+  type ScheduledLetters,
+  scheduleRowKey,
+} from './scheduled-letters.ts';
+import './schedule.css';
+
+type Status = { label: string; icon: LucideIcon; tone: string };
+const STATUSES: Record<ScheduledMailView['status'], Status> = {
+  pending: { label: 'Ожидает отправки', icon: Clock, tone: '' },
+  sending: { label: 'Отправляется', icon: LoaderCircle, tone: 'busy' },
+  attention: { label: 'Проверьте результат', icon: TriangleAlert, tone: 'bad' },
+  sent: { label: 'Отправлено', icon: Check, tone: 'good' },
+  rejected: { label: 'Не отправлено', icon: TriangleAlert, tone: 'bad' },
+  cancelled: { label: 'Отменено', icon: CircleX, tone: '' },
+};
+
+/** All letters that wait for their time, on this computer and on the sync service. */
+export default function ScheduledMailDialog({ workspace, onClose }: DialogProps<'scheduled'>) {
+  const [letters] = useState(() => createScheduledLetters(workspace.refreshStateSnapshot));
+  const { rows, actionError, loadError } = useSyncExternalStore(letters.subscribe, letters.get);
+  useEffect(() => letters.follow(), [letters]);
+
+  return (
+    <Modal
+      title="Запланированные письма"
+      wide
+      tall
+      onClose={onClose}
+      footer={
+        <button type="button" className="button" onClick={onClose}>
+          Готово
+        </button>
+      }
+    >
+      <p className="note">
+        Velmora Sync отправляет общие письма по расписанию. Локальные письма отправляются, пока Velmora Mail
+        запущен.
+      </p>
+      {!rows && !loadError && <ProgressLine>Загружаем список…</ProgressLine>}
+      {rows?.length === 0 && <EmptyState icon={Clock}>Запланированных писем пока нет.</EmptyState>}
+      {rows && rows.length > 0 && (
+        <ul className="entries scheduled-letters">
+          {rows.map((row) => (
+            <Letter key={scheduleRowKey(row)} row={row} letters={letters} />
+          ))}
+        </ul>
+      )}
+      {(actionError || loadError) && <InlineError>{actionError || loadError}</InlineError>}
+    </Modal>
+  );
+}
+
+function Letter({ row, letters }: { row: ScheduledMailView; letters: ScheduledLetters }) {
+  const { isBusy, form, rows } = letters.get();
+  const { status, subject, sendAt, note, hasDraft, shared, transferPending } = row;
+  const { label, icon: Icon, tone } = STATUSES[status];
+  const isEdited = form !== undefined && scheduleRowKey(form.row) === scheduleRowKey(row);
+  const isStale = isEdited && isOutdated(form, rows);
+  return (
+    <EntryRow
+      mark={<Icon className={`letter-state ${tone}`} aria-hidden="true" />}
+      title={subject || 'Без темы'}
+      detail={
+        <>
+          {new Date(sendAt).toLocaleString('ru-RU')} · <span className={`letter-state ${tone}`}>{label}</span>
+        </>
+      }
+      actions={
+        <>
+          {canChangeTime(row) && offers('rescheduleScheduledMail') && (
+            <button
+              type="button"
+              className="button plain"
+              disabled={isBusy}
+              onClick={() => letters.edit(row)}
+            >
+              {isStale ? 'Обновить расписание для правки' : 'Изменить время'}
+            </button>
+          )}
+          {!transferPending && (!shared || status === 'pending') && (
+            <button
+              type="button"
+              className="button plain"
+              disabled={isBusy || status === 'sending'}
+              onClick={() => letters.cancel(row)}
+            >
+              {status !== 'sent' && hasDraft ? 'Вернуть в черновики' : 'Убрать из списка'}
+            </button>
+          )}
+        </>
+      }
+    >
+      {note && <small className="letter-note">{note}</small>}
+      {isEdited && <TimeForm text={form.text} isStale={isStale} letters={letters} />}
+    </EntryRow>
+  );
+}
+
+function TimeForm({ text, isStale, letters }: { text: string; isStale: boolean; letters: ScheduledLetters }) {
+  const { isBusy } = letters.get();
+  return (
+    <form
+      className="panel time-form"
+      onSubmit={(event) => {
+        event.preventDefault();
+        void letters.saveTime();
+      }}
+    >
+      <label className="field">
+        Новое время отправки
+        <input
+          type="datetime-local"
+          required
+          value={text}
+          disabled={isBusy}
+          onChange={({ target }) => letters.type(target.value)}
+        />
+      </label>
+      <button type="submit" className="button primary" disabled={isBusy || isStale || text === ''}>
+        Сохранить время
+      </button>
+      <button type="button" className="button" onClick={letters.closeForm}>
+        Отмена
+      </button>
+      {isStale && (
+        <p className="note" role="status">
+          Расписание изменилось. Введённое время сохранено в форме.
+        </p>
+      )}
+    </form>
+  );
+}
