@@ -122,6 +122,7 @@ function TimeForm({ text, isStale, letters }: { text: string; isStale: boolean; 
       <label className="field">
         Новое время отправки
         <input
+          ref={focusField}
           type="datetime-local"
           required
           value={text}
@@ -142,4 +143,9 @@ function TimeForm({ text, isStale, letters }: { text: string; isStale: boolean; 
       )}
     </form>
   );
+}
+
+/** Once, when the form opens. */
+function focusField(field: HTMLInputElement | null): void {
+  field?.focus();
 }
