@@ -1,14 +1,23 @@
 import { MalformedRequest } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 
-export type Announcement = { title: string; body: string; url: string | null };
+type Announcement = { title: string; body: string; url: string | null };
+
+export type News = {
+  announcements: Announcement[];
+  /** The newest version of the program, when there is something to tell of. */
+  release: { latest?: { version: string; url: string } };
+};
 
 const PAGE = 50;
 
 /** News of the makers, the same for everybody, and the sign that the service is well. */
-export function announcementsChapter(announcements: readonly Announcement[]): Chapter {
+export function announcementsChapter({ announcements, release }: News): Chapter {
   return {
-    open: { 'GET /health': () => ({ status: 'ok' }) },
+    open: {
+      'GET /health': () => ({ status: 'ok' }),
+      'GET /v1/releases/latest': () => release.latest,
+    },
     signedIn: {
       'GET /v1/announcements'({ query }) {
         const after = query.get('after') ?? '';

@@ -1,6 +1,6 @@
 import type { SyncService } from './sync-service.ts';
 
-const WITHOUT_CONTENT_TYPE = /^\/v1\/(?:workspace|contacts|shared-drafts|calendar)/;
+const WITHOUT_CONTENT_TYPE = /^\/v1\/(?:workspace|contacts|shared-drafts|calendar|mail-rules|mail-reminders)/;
 
 /** Asks as the program does, and gives the status together with the members of the reply, whose own `status` wins. */
 export function client({ fetch, origin }: SyncService, token?: string) {

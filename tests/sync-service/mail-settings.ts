@@ -21,6 +21,10 @@ export type MailSettings = {
   enrollmentPaused: boolean;
   mailReminders: boolean;
   translationLanguages: string[];
+  /** Nobody here knows languages: the text comes back with a mark of the wanted one. */
+  translate: (text: string, language: string) => string;
+  /** Whether rules may file all mail of one contact. */
+  contactFolderRules: boolean;
   /** Mailboxes that exist, by address, with the servers that really have them. */
   mailboxes: Map<string, PasswordAccount>;
   /** Does the mail operations of those mailboxes. */
@@ -51,6 +55,8 @@ export function createMailSettings(now: () => number): MailSettings {
     enrollmentPaused: false,
     mailReminders: true,
     translationLanguages: ['ru', 'en', 'de'],
+    translate: (text, language) => `[${language}] ${text}`,
+    contactFolderRules: true,
     mailboxes: new Map(),
     mail: createDirectMail(),
     lendToken: () => ({ accessToken: randomBytes(32).toString('base64url'), expiresAt: now() + HOUR }),

@@ -1,6 +1,6 @@
 import { asFetch } from '../stand-ins/as-fetch.ts';
 import { createPlays, networkFailure } from '../stand-ins/plays.ts';
-import { type Announcement, announcementsChapter } from './announcements.ts';
+import { announcementsChapter, type News } from './announcements.ts';
 import { createConsents } from './browser-consent.ts';
 import { contactImportChapter } from './contact-import.ts';
 import { dataKeyChapter } from './data-key.ts';
@@ -8,8 +8,11 @@ import { createEndpoints, type SeenRequest } from './endpoints.ts';
 import { mailConnectionsChapter } from './mail-connections.ts';
 import { mailGatewayChapter } from './mail-gateway.ts';
 import { mailMutationsChapter } from './mail-mutations.ts';
+import { createMailReminders } from './mail-reminders.ts';
+import { mailRulesChapter } from './mail-rules.ts';
 import { createMailSettings } from './mail-settings.ts';
 import { mailSignInChapter } from './mail-sign-in.ts';
+import { mailTranslationChapter } from './mail-translation.ts';
 import { managedImapChapter } from './managed-imap.ts';
 import { serverCopyChapter } from './server-copy.ts';
 import { sharedCalendarChapter } from './shared-calendar.ts';
@@ -63,10 +66,11 @@ export function createSyncService({
   const now = () => Date.now() + ahead;
   const users = createUsers(now);
   const consents = createConsents();
-  const announcements: Announcement[] = [];
+  const news: News = { announcements: [], release: {} };
   const features = { managedDataKeys, dataGenerations, webOrigin };
   const { chapter: sharedDraftsChapter, ...drafts } = createSharedDrafts(now);
   const mail = createMailSettings(now);
+  const { chapter: remindersChapter, ...reminders } = createMailReminders(now, mail);
   const chapters = [
     signInChapter({ users, features }),
     dataKeyChapter(features),
@@ -80,7 +84,10 @@ export function createSyncService({
     managedImapChapter(mail),
     mailGatewayChapter(mail),
     mailMutationsChapter(mail),
-    announcementsChapter(announcements),
+    mailRulesChapter(mail),
+    remindersChapter,
+    mailTranslationChapter(mail),
+    announcementsChapter(news),
   ];
   const endpoints = createEndpoints(chapters, users);
   const { playOf, ...plays } = createPlays(endpoints.routes);
@@ -104,8 +111,9 @@ export function createSyncService({
     ...plays,
     ...users,
     ...drafts,
+    ...reminders,
     mail,
-    announcements,
+    ...news,
     requests,
     malformed: endpoints.malformed,
     answerSignInPage: consents.answerSignInPage,
