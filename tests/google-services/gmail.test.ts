@@ -3,7 +3,7 @@ import { lost } from '../stand-ins/plays.ts';
 import { client } from './ask.ts';
 import { fillWithSampleMail, plainLetter } from './gmail-sample-mail.ts';
 import { createGoogleServices } from './google-services.ts';
-import { changeLetters } from './queued-changes.ts';
+import { carryOutChange } from './queued-changes.ts';
 import { refusedFor } from './refusals.ts';
 
 const EMAIL = 'anna@gmail.com';
@@ -161,10 +161,23 @@ test('a queued change names own labels by their folders, and tells which letters
     untrash: true as const,
   };
   const addFolder = `@gmail/label/${second.id}`;
-  expect(changeLetters(mailbox, 'gmailModify', { ...change, addFolder })).toEqual({ missingIds: ['gone'] });
+  expect(carryOutChange(mailbox, 'gmailModify', { ...change, addFolder })).toEqual({ missingIds: ['gone'] });
   expect(mailbox.message(id).labelIds).toEqual([second.id]);
-  changeLetters(mailbox, 'gmailTrash', { ids: [id] });
+  carryOutChange(mailbox, 'gmailTrash', { ids: [id] });
   expect(mailbox.message(id).labelIds).toEqual([second.id, 'TRASH']);
+
+  mailbox.labels.add('Проекты/2026');
+  const move = { path: 'Проекты', parentPath: 'Архив дел' };
+  expect(carryOutChange(mailbox, 'moveMailFolder', move)).toMatchObject({
+    path: 'Архив дел/Проекты',
+    renamedPaths: [
+      ['Проекты', 'Архив дел/Проекты'],
+      ['Проекты/2026', 'Архив дел/Проекты/2026'],
+    ],
+  });
+  expect(() => carryOutChange(mailbox, 'createMailFolder', { name: 'inbox 2' })).toThrow(
+    expect.objectContaining({ code: 'FOLDER_CONFLICT' }),
+  );
 });
 
 test('quota, access and Gmail itself can refuse', async () => {

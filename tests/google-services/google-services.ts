@@ -32,7 +32,7 @@ import { createSignIn, type Person } from './sign-in.ts';
  *   mailbox.history.expire();                    a start id leads nowhere any more
  *   google.expirePageTokens();                   neither does a page token
  *   google.sent                                  what left for others: sender, recipients, the letter
- *   changeLetters(mailbox, 'gmailModify', { ids, addLabelIds });             as the sync service does what was queued
+ *   carryOutChange(mailbox, 'gmailModify', { ids, addLabelIds });            as the sync service does what was queued
  *
  * Google Calendar, and the sign-in of this computer:
  *
@@ -83,6 +83,7 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
       mailboxes.set(email, mailbox);
       return mailbox;
     },
+    hasMailbox: (email: string) => mailboxes.has(email),
     mailbox(email: string): GmailMailbox {
       const mailbox = mailboxes.get(email);
       if (!mailbox) throw new Error(`Gmail has no mailbox of ${email}`);

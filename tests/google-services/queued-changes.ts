@@ -1,7 +1,26 @@
+import type { FolderPathChange } from '../../shared/mail/folder.ts';
+import { UserError } from '../../shared/user-error.ts';
+import type { GmailLabel } from './gmail-label-store.ts';
 import type { GmailMailbox } from './gmail-mailbox.ts';
+import { GoogleRefusal } from './refusals.ts';
+
+type FolderChange = { path: string; parentPath?: string; name: string };
+
+/** What the sync service does at Gmail for a program that has queued a change. */
+export function carryOutChange(mailbox: GmailMailbox, operation: string, input: object): unknown {
+  try {
+    return operation === 'gmailModify' || operation === 'gmailTrash'
+      ? changeLetters(mailbox, operation, input as LetterChange)
+      : changeFolder(mailbox, operation, input as FolderChange);
+  } catch (error) {
+    if (!(error instanceof GoogleRefusal)) throw error;
+    const code = error.status === 409 ? 'FOLDER_CONFLICT' : 'GMAIL_API_INVALID';
+    throw new UserError(error.message, { code, cause: error });
+  }
+}
 
 /** A change of letters as the sync service is asked for it. The person's own labels are named by their folders. */
-export type LetterChange = {
+type LetterChange = {
   ids: string[];
   addLabelIds?: string[];
   removeLabelIds?: string[];
@@ -10,8 +29,7 @@ export type LetterChange = {
   untrash?: true;
 };
 
-/** What the sync service does at Gmail for a program that has queued a change. */
-export function changeLetters(
+function changeLetters(
   mailbox: GmailMailbox,
   operation: 'gmailModify' | 'gmailTrash',
   { ids, addLabelIds = [], removeLabelIds = [], addFolder, removeFolder, untrash }: LetterChange,
@@ -26,10 +44,35 @@ export function changeLetters(
   return { missingIds: ids.filter((id) => !mailbox.messages.has(id)) };
 }
 
+/** Folders are labels whose names hold "/", so those below one are renamed with it. */
+function changeFolder({ labels, ...mailbox }: GmailMailbox, operation: string, input: FolderChange) {
+  const { path, parentPath, name } = input;
+  const below = (parent: string | undefined, leaf: string) => (parent ? `${parent}/${leaf}` : leaf);
+  if (operation === 'createMailFolder') return { path: labels.add(below(parentPath, name)).name };
+  const label = labelOf(labels.all(), path);
+  const inside = labels.all().filter((other) => other.name.startsWith(`${label.name}/`));
+  if (operation === 'deleteMailFolder') {
+    if (inside.length > 0) throw new UserError('The label has others below it', { code: 'FOLDER_NOT_EMPTY' });
+    return mailbox.deleteLabel(label.id);
+  }
+  const [, parent, leaf = ''] = /^(?:(.*)\/)?(.*)$/s.exec(label.name) ?? [];
+  const target = operation === 'renameMailFolder' ? below(parent, name) : below(parentPath, leaf);
+  const previousName = label.name;
+  const renamedPaths = [label, ...inside].map((other): [string, string] => {
+    const before = other.name;
+    return [before, labels.rename(other.id, target + before.slice(previousName.length)).name];
+  });
+  return { path: target, previousPath: path, renamedPaths, delimiter: '/' } satisfies FolderPathChange;
+}
+
+const labelsOf = ({ labels }: GmailMailbox, folder: string | undefined): string[] =>
+  folder === undefined ? [] : [labelOf(labels.all(), folder).id];
+
 /** A label whose name is taken by one of Gmail's own folders has a path with its id. */
-function labelsOf({ labels }: GmailMailbox, folder: string | undefined): string[] {
-  if (folder === undefined) return [];
-  const label = labels.all().find(({ id, name }) => name === folder || `@gmail/label/${id}` === folder);
-  if (!label) throw new Error(`Gmail has no label for the folder ${folder}`);
-  return [label.id];
+function labelOf(labels: readonly GmailLabel[], folder: string): GmailLabel {
+  const label = labels.find(
+    ({ id, name, type }) => type === 'user' && (name === folder || `@gmail/label/${id}` === folder),
+  );
+  if (!label) throw new UserError(`No label for the folder ${folder}`, { code: 'FOLDER_MISSING' });
+  return label;
 }

@@ -1,24 +1,28 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isRevision, isText, isUuid, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 import { knownConnection, type MailConnection, mailLogins } from './connections.ts';
-import type { GmailChange, MailSettings } from './mail-settings.ts';
+import type { MailSettings } from './mail-settings.ts';
 import { perUser, type User } from './users.ts';
 
 type Job = { id: string; operation: string; args: unknown[]; accountId: string; methodEpoch?: number };
 type Receipt = { id: string; status: 'pending' | 'applied' | 'failed'; result?: unknown; error?: string };
 
-const CHANGES = [
-  ...['updateFlags', 'batchMessages'],
-  ...['createMailFolder', 'renameMailFolder', 'moveMailFolder', 'deleteMailFolder'],
+const FOLDER_CHANGES = [
+  'createMailFolder',
+  'renameMailFolder',
+  'moveMailFolder',
+  'deleteMailFolder',
 ] as const;
-const GMAIL_CHANGES = ['gmailModify', 'gmailTrash'];
+const CHANGES = ['updateFlags', 'batchMessages', ...FOLDER_CHANGES] as const;
+const GMAIL_CHANGES = ['gmailModify', 'gmailTrash', ...FOLDER_CHANGES] as const;
 /** Answers of a mail server that another try would only get again. */
 const FINAL = new Set([
   ...['VALIDATION', 'NOT_FOUND', 'STALE_MAILBOX', 'FOLDER_MISSING', 'FLAG_FAILED', 'MOVE_FAILED'],
-  ...['MOVE_UNSUPPORTED', 'FOLDER_CONFLICT', 'FOLDER_NOT_EMPTY'],
+  ...['MOVE_UNSUPPORTED', 'FOLDER_CONFLICT', 'FOLDER_NOT_EMPTY', 'GMAIL_API_INVALID'],
 ]);
 
 /** What was asked for and how it ended, by connection and job. */
@@ -28,14 +32,18 @@ export const mailMutations = perUser(() => new Map<string, { job: Job; receipt: 
 export function mailMutationsChapter(settings: MailSettings): Chapter {
   async function change(connection: MailConnection, login: PasswordAccount | undefined, job: Job) {
     const { operation, args } = job;
-    if (GMAIL_CHANGES.includes(operation)) {
-      return settings.changeGmail(connection.email, operation, args[0] as GmailChange);
+    const [input] = args;
+    const known = connection.provider === 'gmail' ? GMAIL_CHANGES : CHANGES;
+    if (!known.some((name) => name === operation) || args.length !== 1 || !isRecord(input)) {
+      throw new MalformedRequest(`no change ${operation}`);
     }
-    const name = CHANGES.find((known) => known === operation);
-    if (!name || args.length !== 1) throw new MalformedRequest(`no change ${operation}`);
+    if (connection.provider === 'gmail') return settings.changeGmail(connection.email, operation, input);
     if (!login) throw new Refusal(503, 'unavailable');
-    const perform = settings.mail[name] as (account: PasswordAccount, input: unknown) => Promise<unknown>;
-    return perform({ ...login, id: job.accountId }, args[0]);
+    const perform = settings.mail[operation as (typeof CHANGES)[number]] as (
+      account: PasswordAccount,
+      input: unknown,
+    ) => Promise<unknown>;
+    return perform({ ...login, id: job.accountId }, input);
   }
 
   async function carryOut(user: User, connection: MailConnection, job: Job): Promise<Receipt> {

@@ -30,17 +30,8 @@ export type MailSettings = {
   /** Does the mail operations of those mailboxes. */
   mail: MailProvider;
   lendToken: (email: string) => TokenGrant;
-  /** Changes labels of letters at Gmail. */
-  changeGmail: (email: string, operation: string, input: GmailChange) => { missingIds: string[] };
-};
-
-export type GmailChange = {
-  ids: string[];
-  addLabelIds?: string[];
-  removeLabelIds?: string[];
-  addFolder?: string;
-  removeFolder?: string;
-  untrash?: true;
+  /** Carries a queued change out at Gmail and gives its result. */
+  changeGmail: (email: string, operation: string, input: object) => unknown;
 };
 
 const HOUR = 60 * 60 * 1000;

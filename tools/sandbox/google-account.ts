@@ -1,7 +1,13 @@
 import { fillWithHomeMail } from '../../tests/google-services/gmail-sample-mail.ts';
 import type { GoogleServices } from '../../tests/google-services/google-services.ts';
+import { carryOutChange } from '../../tests/google-services/queued-changes.ts';
 import { fillWithSampleEvents } from '../../tests/google-services/sample-calendar.ts';
 import { annaAtHome } from '../../tests/sample-mail/people.ts';
+
+import { connectMailbox } from '../../tests/sync-service/connections.ts';
+import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
+import type { SyncService } from '../../tests/sync-service/sync-service.ts';
+import type { User } from '../../tests/sync-service/users.ts';
 
 const CALENDAR_PROJECT = 7001;
 
@@ -10,6 +16,14 @@ export async function addGoogleAccount(google: GoogleServices): Promise<void> {
   google.person.email = annaAtHome.address;
   await fillWithHomeMail(google.addMailbox(annaAtHome.address));
   fillWithSampleEvents(google.calendars(annaAtHome.address));
+}
+
+/** The sync service reaches the mailbox, and this person has connected it. */
+export function connectGmail(google: GoogleServices, { mail }: SyncService, user: User): void {
+  const lendOther = mail.lendToken;
+  mail.lendToken = (email) => (google.hasMailbox(email) ? google.lendToken(email) : lendOther(email));
+  mail.changeGmail = (email, ...change) => carryOutChange(google.mailbox(email), ...change);
+  connectMailbox(user, { provider: 'gmail', email: annaAtHome.address, clientId: CLIENT_IDS.gmail });
 }
 
 /** With this the program can connect Google Calendar on this computer. */

@@ -9,7 +9,7 @@ import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { startDesktopSession } from './desktop-session.ts';
-import { addGoogleAccount, calendarClient } from './google-account.ts';
+import { addGoogleAccount, calendarClient, connectGmail } from './google-account.ts';
 import { addSyncAccount } from './sync-account.ts';
 import { callBridge, type StandInOrigins, startProgram } from './window-access.ts';
 
@@ -61,7 +61,8 @@ export async function startSandbox(options: Options = {}) {
     const certificate = join(folder.path, 'certificate.pem');
     await writeFile(certificate, (await trustedCertificate()).cert);
     const { service } = started.use(await startSyncServer());
-    await Promise.all([addSyncAccount(service), addGoogleAccount(google.service)]);
+    const [user] = await Promise.all([addSyncAccount(service), addGoogleAccount(google.service)]);
+    connectGmail(google.service, service, user);
     let env: NodeJS.ProcessEnv = {
       ...process.env,
       ...calendarClient(google.service),

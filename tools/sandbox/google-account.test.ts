@@ -1,0 +1,28 @@
+import { randomUUID } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { client as googleClient } from '../../tests/google-services/ask.ts';
+import { createGoogleServices } from '../../tests/google-services/google-services.ts';
+import { client } from '../../tests/sync-service/ask.ts';
+import { createSyncService } from '../../tests/sync-service/sync-service.ts';
+import { addGoogleAccount, connectGmail } from './google-account.ts';
+import { addSyncAccount } from './sync-account.ts';
+
+test('whoever signs in to the sync service reads the Gmail mailbox with a lent token and changes it by a queued job', async () => {
+  const [google, service] = [createGoogleServices(), createSyncService()];
+  await addGoogleAccount(google);
+  const user = await addSyncAccount(service);
+  connectGmail(google, service, user);
+
+  const ask = client(service, service.openSession(user).token);
+  const { connections } = await ask('GET /v1/mail-connections');
+  expect(connections).toMatchObject([{ provider: 'gmail', status: 'connected' }]);
+  const path = `/v1/mail-connections/${connections[0].id}`;
+  const { accessToken } = await ask(`POST ${path}/access-token`, {});
+  const gmail = googleClient(google, 'gmail', accessToken);
+  const { messages } = await gmail('GET /messages?labelIds=INBOX&fields=messages(id)');
+  const ids = messages.map(({ id }: { id: string }) => id);
+  const job = { id: randomUUID(), operation: 'gmailTrash', args: [{ ids }], accountId: 'local' };
+  expect(await ask(`POST ${path}/mutations`, job)).toMatchObject({ result: { missingIds: [] } });
+  expect(await gmail('GET /messages?labelIds=INBOX')).toMatchObject({ resultSizeEstimate: 0 });
+  expect([...google.malformed, ...service.malformed]).toEqual([]);
+});
