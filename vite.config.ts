@@ -29,11 +29,28 @@ const contentPolicy: Plugin = {
   ],
 };
 
+/** The letters of the interface arrive together with the program instead of after its first picture. */
+const typefacePreload: Plugin = {
+  name: 'typeface-preload',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => /inter-(cyrillic|latin)-wght.*\.woff2$/.test(file))
+        .map((file) => ({
+          tag: 'link',
+          attrs: { rel: 'preload', as: 'font', type: 'font/woff2', crossorigin: true, href: `./${file}` },
+          injectTo: 'head',
+        })),
+  },
+};
+
 // The window has no network: everything the page needs is built into dist/page and served from there.
 export default defineConfig({
   root: 'page',
   base: './',
-  plugins: [react(), contentPolicy, pdfResources, pageFileCheck],
+  plugins: [react(), contentPolicy, typefacePreload, pdfResources, pageFileCheck],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,
