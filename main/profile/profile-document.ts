@@ -16,6 +16,10 @@ import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
+import type {
+  SharedSettingsRecord,
+  UnansweredWrite,
+} from '../sync/shared-settings/shared-settings-record.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 
 /**
@@ -61,6 +65,9 @@ export type ProfileDocument = {
   mailSignatures?: SignatureSettings;
   scheduledMail?: ScheduledMailItem[];
   sync?: SyncSession;
+  /** What this computer and the document on the sync service last agreed on. */
+  workspaceSync?: SharedSettingsRecord;
+  sharedSettingsUnanswered?: UnansweredWrite;
   /** The sync service and the sync user that this profile belongs to. */
   syncProfileOrigin?: string;
   syncProfileOwner?: string;

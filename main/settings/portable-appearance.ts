@@ -45,7 +45,8 @@ export function writePortableAppearance(
   return appearance;
 }
 
-function portableAppearance(profile: ProfileDocument): PortableAppearance | undefined {
+/** What the devices of the present user share; undefined when the profile belongs to nobody. */
+export function portableAppearance(profile: ProfileDocument): PortableAppearance | undefined {
   const ownerId = settingsOwner(profile);
   if (!ownerId) return undefined;
   const stored = profile.sharedPortableAppearance;

@@ -63,9 +63,10 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
           ...(kept?.settingsBase !== undefined && { settingsBase: kept.settingsBase }),
         };
       }
-      const known = profile.workspaceSync as { dataGeneration?: string } | undefined;
       return (
-        !isHeldBack && Boolean(session.dataGeneration) && known?.dataGeneration !== session.dataGeneration
+        !isHeldBack &&
+        Boolean(session.dataGeneration) &&
+        profile.workspaceSync?.dataGeneration !== session.dataGeneration
       );
     });
 

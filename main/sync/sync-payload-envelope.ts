@@ -8,6 +8,7 @@ import {
   vaultBytes,
   vaultError,
 } from '../accounts/vault-data.ts';
+import { exactBase64 } from '../kit/exact-base64.ts';
 import { passphraseKey } from '../kit/passphrase-key.ts';
 
 /** A document sealed with a pass phrase, readable on any computer. All byte strings are base64. */
@@ -79,13 +80,8 @@ function requirePassphrase(passphrase: unknown): void {
   }
 }
 
-/** Only the one canonical spelling of the bytes is accepted. */
 function decodeBase64(value: unknown, minBytes: number, maxBytes: number): Buffer {
-  if (typeof value === 'string' && value.length <= Math.ceil((maxBytes * 4) / 3) + 4) {
-    const bytes = Buffer.from(value, 'base64');
-    if (bytes.length >= minBytes && bytes.length <= maxBytes && bytes.toString('base64') === value) {
-      return bytes;
-    }
-  }
-  throw vaultError('Некорректное зашифрованное хранилище');
+  const bytes = exactBase64(value, minBytes, maxBytes);
+  if (!bytes) throw vaultError('Некорректное зашифрованное хранилище');
+  return bytes;
 }

@@ -103,7 +103,7 @@ export function translateSettings({ settings, accounts, targets, configured }: S
   if (Array.isArray(settings.composePreferences)) {
     const entries = translatedEntries(usableComposePreferences(settings.composePreferences, configured));
     if (entries.length > 0 || settings.composePreferences.length === 0) {
-      result.composePreferences = entries.sort((one, other) => (one.accountId < other.accountId ? -1 : 1));
+      result.composePreferences = inOrderOfAccounts(entries);
     }
   }
   if (isRecord(settings.mailSignatures)) {
@@ -118,6 +118,11 @@ export function translateSettings({ settings, accounts, targets, configured }: S
     result.railFavoriteAccounts = translated(settings.railFavoriteAccounts);
   }
   return result;
+}
+
+/** An order that doesn't depend on who was written to last. */
+export function inOrderOfAccounts<Entry extends { accountId: string }>(entries: readonly Entry[]): Entry[] {
+  return entries.toSorted((one, other) => (one.accountId < other.accountId ? -1 : 1));
 }
 
 function usableComposePreferences(

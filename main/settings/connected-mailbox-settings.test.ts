@@ -5,11 +5,11 @@ import {
   accountFolderAppearances,
   cleanFolderAppearances,
   writeFolderAppearances,
-} from '../settings/folder-appearances.ts';
-import { accountImagePolicy, writeExternalImagePreferences } from '../settings/image-policies.ts';
-import { accountRefs, folderAppearanceScope } from '../settings/mailbox-scope.ts';
-import { effectiveAppearance, writePortableAppearance } from '../settings/portable-appearance.ts';
-import { senderNamesForAccounts } from '../settings/sender-names.ts';
+} from './folder-appearances.ts';
+import { accountImagePolicy, writeExternalImagePreferences } from './image-policies.ts';
+import { accountRefs, folderAppearanceScope } from './mailbox-scope.ts';
+import { effectiveAppearance, writePortableAppearance } from './portable-appearance.ts';
+import { senderNamesForAccounts } from './sender-names.ts';
 
 const ID = '00000000-0000-4000-8000-000000000001';
 const linked = (id: string, connection = {}, more = {}) =>

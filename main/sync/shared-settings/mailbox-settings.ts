@@ -1,0 +1,127 @@
+import { normalizeMailboxAppearance } from '../../../shared/accounts/mailbox-appearance.ts';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
+import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
+import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import type { SyncSession } from '../sync-session.ts';
+import { canShareSettings, isSameUser } from './settings-run.ts';
+import type { SharedSettings } from './shared-settings-record.ts';
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  onChange(): void;
+  /** Settles when a run has had the chance to carry what was just stored. */
+  carry(): Promise<void>;
+  conflictText(profile: ProfileDocument): string | undefined;
+};
+
+type Mailbox = { session: SyncSession; connectionId: string };
+
+/** The name, mark and sender name of a connected mailbox, which the user expects on all devices at once. */
+export function createMailboxSettings({ load, mutate, onChange, carry, conflictText }: Dependencies) {
+  async function findMailbox(accountId: string, missing: string): Promise<Mailbox> {
+    const profile = await load();
+    const connectionId = accountRefs(profile).get(accountId);
+    if (!profile.sync || !connectionId || !canShareSettings(profile)) throw new UserError(missing);
+    return { session: profile.sync, connectionId };
+  }
+
+  function requireSame(
+    profile: ProfileDocument,
+    accountId: string,
+    { session, connectionId }: Mailbox,
+  ): void {
+    const isSame =
+      canShareSettings(profile) &&
+      isSameUser(profile.sync, session) &&
+      accountRefs(profile).get(accountId) === connectionId;
+    if (!isSame) throw new UserError('Подключение ящика изменилось. Откройте настройки заново.');
+  }
+
+  /** The change stays on this computer, and goes out with a later run, when it didn't get through now. */
+  async function share(
+    accountId: string,
+    mailbox: Mailbox,
+    {
+      change,
+      arrived,
+      kept,
+    }: {
+      change(profile: ProfileDocument, scope: { ownerId: string; id: string }): void;
+      arrived(applied: SharedSettings): boolean;
+      kept: string;
+    },
+  ): Promise<void> {
+    const ownerId = mailbox.session.userId ?? '';
+    await mutate((profile) => {
+      requireSame(profile, accountId, mailbox);
+      change(profile, { ownerId, id: mailbox.connectionId });
+    });
+    onChange();
+    await carry();
+    const profile = await load();
+    requireSame(profile, accountId, mailbox);
+    const { workspaceSync } = profile;
+    if (workspaceSync?.ownerId === ownerId && arrived(workspaceSync.applied)) return;
+    throw new UserError(conflictText(profile) ?? `${kept} Проверьте подключение к Velmora Sync.`);
+  }
+
+  return {
+    async setMailboxAppearance({ accountId, appearance, base }) {
+      const patch = normalizeMailboxAppearance(appearance);
+      const shown = normalizeMailboxAppearance(base);
+      const fields = Object.keys(patch) as (keyof typeof patch)[];
+      const mailbox = await findMailbox(
+        accountId,
+        'Чтобы сохранить оформление, войдите в Velmora Sync и откройте общие настройки почты.',
+      );
+      if (fields.length === 0) return;
+      const { connectionId } = mailbox;
+      await share(accountId, mailbox, {
+        change(profile, scope) {
+          const stored = storedMailboxAppearance(profile, connectionId);
+          if (fields.some((field) => stored[field] !== shown[field])) {
+            throw new UserError(
+              'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.',
+            );
+          }
+          const { ownerId, entries } = withSharedEntry(profile.sharedMailboxAppearance, scope, {
+            ...stored,
+            ...patch,
+          });
+          profile.sharedMailboxAppearance = { ownerId, entries };
+        },
+        arrived: ({ mailboxAppearance }) =>
+          fields.every((field) => mailboxAppearance?.[connectionId]?.[field] === patch[field]),
+        kept: 'Оформление сохранено на этом компьютере.',
+      });
+    },
+
+    async setSenderDisplayName({ accountId, displayName, base }) {
+      const name = normalizeSenderDisplayName(displayName);
+      const shown = normalizeSenderDisplayName(base);
+      if (name === undefined || name === null || shown === null) {
+        throw new UserError('Некорректное имя отправителя.');
+      }
+      const mailbox = await findMailbox(
+        accountId,
+        'Войдите в Velmora Sync, чтобы сохранить имя отправителя для общего ящика.',
+      );
+      await share(accountId, mailbox, {
+        change(profile, scope) {
+          if (shown !== undefined && (accountSenderDisplayName(profile, accountId) ?? '') !== shown) {
+            throw new UserError(
+              'Имя отправителя изменилось на другом устройстве. Загрузите сохранённую версию.',
+            );
+          }
+          profile.sharedSenderDisplayNames = withSharedEntry(profile.sharedSenderDisplayNames, scope, name);
+        },
+        arrived: ({ senderDisplayNames }) => senderDisplayNames?.[mailbox.connectionId] === name,
+        kept: 'Имя отправителя сохранено на этом компьютере.',
+      });
+      return name;
+    },
+  } satisfies OperationTable;
+}

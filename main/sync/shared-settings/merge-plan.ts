@@ -1,0 +1,192 @@
+import { createHash } from 'node:crypto';
+import { sameJson, stableJson } from '../../kit/json-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { accountRefs, readSharedEntries } from '../../settings/mailbox-scope.ts';
+import { portableAppearance } from '../../settings/portable-appearance.ts';
+import { settingsBaseline } from '../planner/account-auto-sync.ts';
+import { captureSyncSettings } from '../settings/sync-settings.ts';
+import { applyNative } from './apply-settings.ts';
+import { projectRemote } from './document-settings.ts';
+import { mergeShared } from './merge-settings.ts';
+import { remoteState } from './next-document.ts';
+import {
+  type GroupIds,
+  type MailboxRefs,
+  projectNative,
+  resetLocalGroupIds,
+  withoutSupersededLegacySettings,
+} from './own-settings.ts';
+import type { SharedDocument } from './sealed-document.ts';
+import {
+  type SharedSettings,
+  SharedSettingsConflict,
+  type SharedSettingsRecord,
+  type Side,
+} from './shared-settings-record.ts';
+import { versionsOf } from './three-way.ts';
+
+export type FetchedDocument = { revision: number; document: SharedDocument };
+/** A side that the user chose, and the conflict that it was chosen for. */
+export type Resolution = { side: Side; fingerprint: string };
+
+/** Who takes part on this computer, and on what terms. */
+type Participants = {
+  refs: MailboxRefs;
+  mailboxes: ReadonlySet<string>;
+  localGroupIds: GroupIds;
+  /** The service's data began anew. What this computer remembers of them must not fill the new document. */
+  isReset: boolean;
+};
+
+export type MergePlan = Participants & {
+  /** This computer's settings that the merge was made from. */
+  own: SharedSettings;
+  merged: SharedSettings;
+  next: SharedDocument;
+  /** What both sides have agreed on once the plan is carried out. */
+  applied: SharedSettings;
+  changesProfile: boolean;
+  changesDocument: boolean;
+  isSettled: boolean;
+};
+
+export function planMerge(
+  profile: ProfileDocument,
+  fetched: FetchedDocument,
+  resolution?: Resolution,
+): MergePlan {
+  const participants = participantsOf(profile);
+  const { refs, mailboxes, localGroupIds, isReset } = participants;
+  const { revision, document } = fetched;
+  const native = projectNative(profile, refs, localGroupIds);
+  const base = projectRemote((!isReset && profile.workspaceSync?.applied) || {}, mailboxes);
+  const web = projectRemote(document, mailboxes);
+  const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
+  const versions = { ...versionsOf(base, own, web), ...unansweredWrite(profile, mailboxes) };
+
+  function settle(preferred?: Side) {
+    const merged = isReset ? web : mergeShared(versions, mailboxes, preferred);
+    const next = isReset ? document : remoteState(document, merged, mailboxes);
+    // What can't be stored here must not reach the others either.
+    applyNative({ ...profile }, merged, { refs, localGroupIds, useRemoteOnly: isReset });
+    return { merged, next };
+  }
+  const { merged, next } = settleConflict(settle, resolution, () =>
+    createHash('sha256')
+      .update(stableJson([revision, base, native]))
+      .digest('hex'),
+  );
+
+  const stored = profile.workspaceSync?.applied;
+  const applied = mailboxes.size > 0 || isReset ? merged : { ...stored, ...merged };
+  const changesProfile = !sameJson(merged, native);
+  const changesDocument = !sameJson(next, document);
+  const isSettled =
+    !isReset &&
+    !changesProfile &&
+    !changesDocument &&
+    sameJson(stored, applied) &&
+    isMigrated(profile, mailboxes);
+  return { ...participants, own, merged, next, applied, changesProfile, changesDocument, isSettled };
+}
+
+/** Tells only of a choice that can succeed, and makes it when it is for this very conflict. */
+function settleConflict<Settled>(
+  settle: (preferred?: Side) => Settled,
+  resolution: Resolution | undefined,
+  fingerprintOf: () => string,
+): Settled {
+  try {
+    return settle();
+  } catch (error) {
+    if (!(error instanceof SharedSettingsConflict && error.canResolve)) throw error;
+    const fingerprint = fingerprintOf();
+    if (resolution?.fingerprint === fingerprint) return settle(resolution.side);
+    const canSettle = (side: Side) => {
+      try {
+        settle(side);
+        return true;
+      } catch {
+        return false;
+      }
+    };
+    const canResolve = canSettle('windows') || canSettle('browser');
+    throw new SharedSettingsConflict(canResolve, canResolve ? fingerprint : undefined);
+  }
+}
+
+/**
+ * Stores what a plan has brought about. Settings that the user changed meanwhile stay changed and go out next time.
+ * False when the plan no longer fits the profile.
+ */
+export function commitMerge(
+  profile: ProfileDocument,
+  plan: MergePlan,
+  before: SharedSettingsRecord | undefined,
+): boolean {
+  const { sync } = profile;
+  const { refs, localGroupIds, isReset, mailboxes } = participantsOf(profile);
+  const isSame =
+    sameJson(before, profile.workspaceSync) &&
+    isReset === plan.isReset &&
+    sameJson([...refs], [...plan.refs]) &&
+    sameJson([...localGroupIds], [...plan.localGroupIds]);
+  if (!isSame || !sync?.userId) return false;
+
+  let { merged } = plan;
+  if (!isReset) {
+    const versions = versionsOf(plan.own, projectNative(profile, refs, localGroupIds), plan.merged);
+    const own = withoutSupersededLegacySettings(profile, refs, versions);
+    try {
+      merged = mergeShared({ ...versions, own }, mailboxes);
+    } catch (error) {
+      if (error instanceof SharedSettingsConflict) return false;
+      throw error;
+    }
+  }
+  applyNative(profile, merged, { refs, localGroupIds, useRemoteOnly: isReset });
+  if (isReset && sync.auto?.settingsBase) {
+    const { local } = settingsBaseline(captureSyncSettings(profile), {});
+    sync.auto.settingsBase = { ...sync.auto.settingsBase, local };
+  }
+  profile.workspaceSync = {
+    ownerId: sync.userId,
+    applied: plan.applied,
+    ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
+    ...(localGroupIds.size > 0 && { localGroupIds: [...localGroupIds] }),
+  };
+  delete profile.sharedSettingsUnanswered;
+  return true;
+}
+
+/** For the next run, which has to tell our own settings on the service from a change that someone else made. */
+export function noteUnansweredWrite(profile: ProfileDocument, { own, merged }: MergePlan): void {
+  profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', own, written: merged };
+}
+
+function unansweredWrite(profile: ProfileDocument, mailboxes: ReadonlySet<string>) {
+  const { sync, sharedSettingsUnanswered: write } = profile;
+  if (!write || write.ownerId !== sync?.userId) return {};
+  return { ownThen: projectRemote(write.own, mailboxes), written: projectRemote(write.written, mailboxes) };
+}
+
+function participantsOf(profile: ProfileDocument): Participants {
+  const { sync, workspaceSync: record } = profile;
+  if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict(false);
+  const isReset = sync?.dataGeneration !== undefined && record?.dataGeneration !== sync.dataGeneration;
+  const refs = accountRefs(profile, isReset);
+  const localGroupIds = isReset ? resetLocalGroupIds(profile, refs) : new Set(record?.localGroupIds);
+  return { refs, mailboxes: new Set(refs.values()), localGroupIds, isReset };
+}
+
+/** Whether every mailbox has left its older settings behind. */
+function isMigrated(profile: ProfileDocument, mailboxes: ReadonlySet<string>): boolean {
+  const userId = profile.sync?.userId;
+  const lists = [
+    profile.sharedFolderAppearances,
+    profile.sharedExternalImagePreferences,
+    profile.sharedSenderDisplayNames,
+  ].map((stored) => readSharedEntries<unknown>(stored, userId).migrated);
+  const isLookMigrated = portableAppearance(profile)?.migrated === true;
+  return isLookMigrated && lists.every((migrated) => [...mailboxes].every((id) => migrated.includes(id)));
+}

@@ -1,0 +1,84 @@
+import { changeIf } from '../../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { SyncSession } from '../sync-session.ts';
+import { type DocumentClient, DocumentRequestError } from './document-client.ts';
+import {
+  commitMerge,
+  type MergePlan,
+  noteUnansweredWrite,
+  planMerge,
+  type Resolution,
+} from './merge-plan.ts';
+import { SharedSettingsConflict } from './shared-settings-record.ts';
+
+const MAX_ATTEMPTS = 3;
+
+/** `interrupted`: another session has taken over, and nothing is known about its settings. */
+export type RunResult = 'unchanged' | 'changed' | 'interrupted';
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
+
+/** Brings this computer's settings and the service's document together. */
+export function createSettingsRun({ load, mutate, client }: Dependencies) {
+  /** Undefined when the profile changed too much meanwhile. */
+  async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | undefined> {
+    const isCurrent = (profile: ProfileDocument) =>
+      canShareSettings(profile) && isSameUser(profile.sync, session);
+    const fetched = await client.read(session);
+    const profile = await load();
+    if (!isCurrent(profile)) return 'interrupted';
+    const plan = planMerge(profile, fetched, resolution);
+    if (plan.isSettled) return 'unchanged';
+
+    let mayHaveArrived = false;
+    try {
+      // Not inside the change of the profile: every other change would wait for the service.
+      if (plan.changesDocument) {
+        mayHaveArrived = true;
+        await client.write(session, plan.next, fetched.revision);
+      }
+      const isStored = await changeIf(
+        mutate,
+        (current) => isCurrent(current) && commitMerge(current, plan, profile.workspaceSync),
+      );
+      if (isStored) mayHaveArrived = false;
+      return isStored ? (plan.changesProfile ? 'changed' : 'unchanged') : undefined;
+    } catch (error) {
+      if (error instanceof DocumentRequestError && error.wasRefused) mayHaveArrived = false;
+      throw error;
+    } finally {
+      if (mayHaveArrived) await noteWrite(isCurrent, plan).catch(() => {});
+    }
+  }
+
+  async function noteWrite(isCurrent: (profile: ProfileDocument) => boolean, plan: MergePlan): Promise<void> {
+    await changeIf(mutate, (profile) => {
+      if (!isCurrent(profile)) return false;
+      noteUnansweredWrite(profile, plan);
+      return true;
+    });
+  }
+
+  return async function run(session: SyncSession, resolution?: Resolution): Promise<RunResult> {
+    for (let count = 0; count < MAX_ATTEMPTS; count += 1) {
+      try {
+        const result = await attempt(session, resolution);
+        if (result) return result;
+      } catch (error) {
+        if (!(error instanceof DocumentRequestError && error.status === 409)) throw error;
+      }
+    }
+    throw new SharedSettingsConflict(false);
+  };
+}
+
+/** Whether the profile's session may read and write the document. What the service had before comes first. */
+export function canShareSettings({ sync, workspaceSync }: ProfileDocument): boolean {
+  if (!sync?.token || !sync.userId || !sync.vaultKey || sync.dataKeyLocked) return false;
+  const isPresentForm = sync.credentialVersion === 2 && !sync.legacyCopy;
+  return isPresentForm && (!sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId);
+}
+
+export function isSameUser(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
+  return one?.token === other?.token && one?.userId === other?.userId && one?.vaultKey === other?.vaultKey;
+}

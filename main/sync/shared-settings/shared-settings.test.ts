@@ -1,0 +1,241 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { createSyncDevice, MAILBOXES, type SyncDevice } from '../../../tests/sync-device.ts';
+import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+
+const READ = 'GET /v1/workspace';
+const WRITE = 'PUT /v1/workspace';
+const SEARCH = '00000000-0000-4000-8000-000000000021';
+const GROUP = '00000000-0000-4000-8000-000000000011';
+
+let service: SyncService;
+let [here, there] = [] as unknown as [SyncDevice, SyncDevice];
+beforeEach(() => {
+  service = createSyncService();
+  here = createSyncDevice(service, 'a');
+  there = createSyncDevice(service, 'b');
+});
+afterEach(() => {
+  expect(service.malformed).toEqual([]);
+  vi.useRealTimers();
+});
+
+const routes = () => service.requests.map(({ route }) => route);
+const search = (query: string) => (profile: ProfileDocument) => {
+  profile.savedSearches = [{ id: SEARCH, name: 'Счета', criteria: { folder: 'INBOX', query } }];
+};
+const query = async ({ load }: SyncDevice) => (await load()).savedSearches?.[0]?.criteria.query;
+
+/** Both changed one search since they last agreed on it; this computer was told of it. */
+async function disagree() {
+  await here.edit(search('счёт'));
+  await here.settings.refresh();
+  await there.settings.refresh();
+  await there.mutate(search('отчёт'));
+  await there.settings.refresh(true);
+  await here.mutate(search('договор'));
+  await here.settings.refresh(true);
+}
+
+test.each([
+  { side: 'windows', kept: 'договор' },
+  { side: 'browser', kept: 'отчёт' },
+])('where both changed the same, the user decides: $side', async ({ side, kept }) => {
+  await disagree();
+  const { settings } = here;
+  expect(settings.error(await here.load())).toBe(
+    'Настройки почты изменились в Windows и браузере. Оба варианта сохранены.',
+  );
+  expect(settings.conflict(await here.load())).toBe(true);
+  expect([await query(here), await query(there)]).toEqual(['договор', 'отчёт']);
+
+  await settings.operations.resolveWorkspaceConflict(side);
+  await there.settings.refresh(true);
+  expect([await query(here), await query(there)]).toEqual([kept, kept]);
+  expect([settings.error(await here.load()), settings.conflict(await here.load())]).toEqual([
+    undefined,
+    false,
+  ]);
+});
+
+test('a choice counts only for the versions that the user was asked about', async () => {
+  const { operations } = here.settings;
+  const stale = 'Настройки почты изменились. Проверьте актуальные данные и повторите действие.';
+  await expect(operations.resolveWorkspaceConflict('windows')).rejects.toThrow(stale);
+  await expect(operations.resolveWorkspaceConflict('both')).rejects.toThrow(
+    'Выберите версию настроек почты.',
+  );
+  await disagree();
+  await there.mutate(search('акт'));
+  await there.settings.refresh(true);
+  await expect(operations.resolveWorkspaceConflict('windows')).rejects.toThrow('Оба варианта сохранены');
+  expect(await query(here)).toBe('договор');
+  await operations.resolveWorkspaceConflict('windows');
+  await there.settings.refresh(true);
+  expect(await query(there)).toBe('договор');
+});
+
+test('a conflict that no choice can settle offers none', async () => {
+  await here.mutate((profile) => {
+    profile.accounts = profile.accounts.filter(({ id }) => id !== 'a-2');
+  });
+  await there.mutate((profile) => {
+    search('счёт')(profile);
+    profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['b-1', 'b-2'] }];
+  });
+  await there.settings.refresh(true);
+  await here.settings.refresh(true);
+  await there.mutate(search('отчёт'));
+  await there.settings.refresh(true);
+  // The group also holds a mailbox that this computer doesn't know: it can't be removed from here.
+  await here.mutate((profile) => {
+    search('договор')(profile);
+    profile.accountGroups = [];
+  });
+  await here.settings.refresh(true);
+  const profile = await here.load();
+  expect(here.settings.error(profile)).toContain('Оба варианта сохранены');
+  expect(here.settings.conflict(profile)).toBe(false);
+});
+
+test('computers that know different mailboxes leave the places of the others alone', async () => {
+  for (const [device, missing] of [
+    [here, 'a-2'],
+    [there, 'b-1'],
+  ] as const) {
+    await device.mutate((profile) => {
+      profile.accounts = profile.accounts.filter(({ id }) => id !== missing);
+      const accountIds = profile.accounts.map(({ id }) => id).filter((id) => !id.endsWith('own'));
+      profile.railFavoriteAccounts = accountIds;
+      profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds }];
+    });
+  }
+  for (const { settings } of [there, here, there, here]) await settings.refresh(true);
+  const requests = service.requests.length;
+  for (const { settings } of [there, here]) await settings.refresh(true);
+  expect(routes().slice(requests)).toEqual([READ, READ]);
+});
+
+test('many wishes during a run make one more run; the page alone asks every half minute at most', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  await here.settings.refresh(true);
+  const late = service.hold(READ);
+  const run = here.settings.refresh(true);
+  await late.done;
+  for (let count = 0; count < 5; count += 1) void here.settings.refresh(true);
+  const before = service.requests.length;
+  late.release();
+  await run;
+  await here.settings.refresh();
+  expect(service.requests.length).toBe(before + 1);
+  vi.advanceTimersByTime(29_999);
+  await here.settings.refresh();
+  expect(service.requests.length).toBe(before + 1);
+  vi.advanceTimersByTime(1);
+  await here.settings.refresh();
+  expect(service.requests.length).toBe(before + 2);
+});
+
+test.each([
+  { play: refused(409), error: 'Оба варианта сохранены', writes: 3 },
+  { play: refused(503), error: 'Не удалось синхронизировать настройки почты', writes: 1 },
+  { play: refused(404), error: undefined, writes: 1 },
+])('a service that keeps refusing leaves the profile as it is: $error', async ({ play, error, writes }) => {
+  service.always(WRITE, play);
+  await here.mutate(search('счёт'));
+  const before = await here.load();
+  await here.settings.refresh(true);
+  expect(routes().filter((route) => route === WRITE)).toHaveLength(writes);
+  expect(await here.load()).toBe(before);
+  const text = here.settings.error(before);
+  if (error) expect(text).toContain(error);
+  else expect(text).toBeUndefined();
+});
+
+test('while the service hangs over a write, the profile can be changed', async () => {
+  await here.mutate(search('счёт'));
+  const late = service.hold(WRITE);
+  const run = here.settings.refresh(true);
+  await late.done;
+  await here.mutate(search('отчёт'));
+  late.release();
+  await run;
+  await here.settings.refresh(true);
+  await there.settings.refresh(true);
+  expect(await query(there)).toBe('отчёт');
+});
+
+test.each([
+  { why: 'another user owns the stored settings', sync: {}, ownerId: 'other', runs: true },
+  { why: 'the server copy is still to be taken over', sync: { remoteNeedsPull: true }, runs: false },
+  { why: 'the data key is locked', sync: { dataKeyLocked: true as const }, runs: false },
+  { why: 'nobody is signed in', sync: { token: '' }, runs: false },
+])('nothing is shared when $why', async ({ sync, ownerId, runs }) => {
+  await here.mutate((profile) => {
+    Object.assign(profile.sync ?? {}, sync);
+    search('счёт')(profile);
+    if (ownerId) profile.workspaceSync = { ownerId, applied: { appearance: {} } };
+  });
+  const before = await here.load();
+  await here.settings.refresh(true);
+  expect(routes()).toEqual(runs ? [READ] : []);
+  expect(await here.load()).toBe(before);
+  expect(here.settings.conflict(before)).toBe(false);
+});
+
+test('after a reset of the data the service decides, and groups of this computer alone stay', async () => {
+  await there.edit(search('счёт'));
+  await there.settings.refresh(true);
+  const own = { id: GROUP, name: 'Только здесь', parentId: null, accountIds: ['a-own'] };
+  await here.mutate((profile) => {
+    search('отчёт')(profile);
+    profile.accountGroups = [own];
+    profile.railFavoriteAccounts = ['a-own', 'a-1'];
+    const settingsBase = { local: { savedSearches: 'old' }, remote: { savedSearches: 'old' } };
+    Object.assign(profile.sync ?? {}, { dataGeneration: 'new', auto: { status: 'ready', settingsBase } });
+  });
+  await here.settings.refresh(true);
+  const profile = await here.load();
+  expect(await query(here)).toBe('счёт');
+  expect(profile).toMatchObject({
+    accountGroups: [own],
+    railFavoriteAccounts: ['a-own'],
+    workspaceSync: { dataGeneration: 'new', localGroupIds: [GROUP] },
+  });
+  expect(profile.sync?.auto?.settingsBase?.remote).toEqual({ savedSearches: 'old' });
+  expect(profile.sync?.auto?.settingsBase?.local.savedSearches).toMatch(/^[0-9a-f]{64}$/);
+  const requests = service.requests.length;
+  await here.settings.refresh(true);
+  expect(routes().slice(requests)).toEqual([READ]);
+});
+
+test("a mailbox's look and sender name are on the other devices when the call returns", async () => {
+  const { setMailboxAppearance, setSenderDisplayName } = here.settings.operations;
+  await setMailboxAppearance({ accountId: 'a-1', appearance: { name: ' Работа ', emoji: '' }, base: {} });
+  expect(await setSenderDisplayName({ accountId: 'a-1', displayName: ' Анна ', base: '' })).toBe('Анна');
+  await there.settings.refresh(true);
+  const profile = await there.load();
+  expect(there.settings.mailboxAppearance(profile)).toEqual({ 'b-1': { name: 'Работа', emoji: '' } });
+  expect(profile.sharedSenderDisplayNames?.entries).toEqual({ [MAILBOXES[0] ?? '']: 'Анна' });
+
+  const changedElsewhere = { accountId: 'b-1', appearance: { name: 'Дом' }, base: {} };
+  await expect(there.settings.operations.setMailboxAppearance(changedElsewhere)).rejects.toThrow(
+    'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.',
+  );
+  await expect(setMailboxAppearance({ ...changedElsewhere, accountId: 'a-own' })).rejects.toThrow(
+    'Чтобы сохранить оформление, войдите в Velmora Sync',
+  );
+});
+
+test('a look that did not get through is kept, told, and sent later', async () => {
+  const online = service.always(READ, unreachable());
+  const look = { accountId: 'a-1', appearance: { color: '#aabbcc' }, base: {} };
+  await expect(here.settings.operations.setMailboxAppearance(look)).rejects.toThrow(
+    'Оформление сохранено на этом компьютере. Проверьте подключение к Velmora Sync.',
+  );
+  online();
+  await here.settings.refresh(true);
+  await there.settings.refresh(true);
+  expect(there.settings.mailboxAppearance(await there.load())).toEqual({ 'b-1': { color: '#aabbcc' } });
+});

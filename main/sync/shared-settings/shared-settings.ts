@@ -1,0 +1,158 @@
+import { UserError } from '../../../shared/user-error.ts';
+import { sameJson } from '../../kit/json-document.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
+import type { SyncSession } from '../sync-session.ts';
+import { createDocumentClient, DocumentRequestError } from './document-client.ts';
+import { createMailboxSettings } from './mailbox-settings.ts';
+import type { Resolution } from './merge-plan.ts';
+import { canShareSettings, createSettingsRun, isSameUser } from './settings-run.ts';
+import { SharedSettingsConflict } from './shared-settings-record.ts';
+
+const REFRESH_INTERVAL_MS = 30_000;
+/** A change of any of these is one for the other devices. */
+const SHARED_KEYS = [
+  'accounts',
+  'accountGroups',
+  'railFavoriteAccounts',
+  'savedSearches',
+  'composePreferences',
+  'configuredComposeAccounts',
+  'mailSignatures',
+  'sharedMailboxAppearance',
+  'folderAppearances',
+  'sharedFolderAppearances',
+  'externalImagePreferences',
+  'sharedExternalImagePreferences',
+  'appearance',
+  'sharedPortableAppearance',
+  'sharedSenderDisplayNames',
+];
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** Settings that the page shows have changed. */
+  onChange(): void;
+};
+
+/** How the last run of one session ended. */
+type Outcome = { session: SyncSession; error: string | undefined; conflict: string | undefined };
+
+/** Keeps the settings that all devices of a user share the same everywhere. */
+export function createSharedSettings(dependencies: Dependencies) {
+  const { load, mutate, origin, fetchImpl, onChange } = dependencies;
+  const run = createSettingsRun({ load, mutate, client: createDocumentClient({ origin, fetchImpl }) });
+  let active: Promise<void> | undefined;
+  let isAskedAgain = false;
+  let nextRefresh = 0;
+  let outcome: Outcome | undefined;
+
+  async function runAndNote(session: SyncSession, resolution?: Resolution): Promise<void> {
+    try {
+      const result = await run(session, resolution);
+      if (result !== 'interrupted') note(session, undefined, result === 'changed');
+      else if (resolution) throw staleChoice();
+    } catch (error) {
+      const isCurrent = isSameUser((await load()).sync, session);
+      if (isCurrent) note(session, error, false);
+      if (resolution) throw new UserError((isCurrent && outcome?.error) || STALE_CHOICE, { cause: error });
+    } finally {
+      nextRefresh = Date.now() + REFRESH_INTERVAL_MS;
+    }
+  }
+
+  function note(session: SyncSession, failure: unknown, changedProfile: boolean): void {
+    const previous = outcome;
+    const conflict = failure instanceof SharedSettingsConflict ? failure.fingerprint : undefined;
+    outcome = { session, error: errorText(failure), conflict };
+    const isNews = previous?.error !== outcome.error || previous?.conflict !== conflict;
+    if (changedProfile || isNews) onChange();
+  }
+
+  /** However often it is asked for again while a step is under way, one more run follows. */
+  function track(step: Promise<void>): Promise<void> {
+    active = step
+      .catch(() => {})
+      .then(() => {
+        active = undefined;
+        if (!isAskedAgain) return;
+        isAskedAgain = false;
+        void refresh(true);
+      });
+    return active;
+  }
+
+  function refresh(isForced = false): Promise<void> {
+    if (active) {
+      isAskedAgain ||= isForced;
+      return active;
+    }
+    return track(refreshOnce(isForced));
+  }
+
+  async function refreshOnce(isForced: boolean): Promise<void> {
+    const profile = await load();
+    const { sync } = profile;
+    if (!sync || !canShareSettings(profile)) return;
+    const isFresh = outcome !== undefined && isSameUser(outcome.session, sync) && Date.now() < nextRefresh;
+    if (isForced || !isFresh) await runAndNote(sync);
+  }
+
+  const outcomeFor = (profile: ProfileDocument) =>
+    canShareSettings(profile) && isSameUser(outcome?.session, profile.sync) ? outcome : undefined;
+
+  return {
+    refresh,
+
+    /** What the page is told about the last run. */
+    error: (profile: ProfileDocument) => outcomeFor(profile)?.error,
+    conflict: (profile: ProfileDocument) => outcomeFor(profile)?.conflict !== undefined,
+    mailboxAppearance: mailboxAppearances,
+
+    /** After every change of the profile. */
+    localChanged(before: ProfileDocument, after: ProfileDocument): void {
+      if (!canShareSettings(after) || !sameJson(before.workspaceSync, after.workspaceSync)) return;
+      const isNewSession = !canShareSettings(before) || !isSameUser(before.sync, after.sync);
+      if (isNewSession || SHARED_KEYS.some((key) => !sameJson(before[key], after[key]))) void refresh(true);
+    },
+
+    operations: {
+      ...createMailboxSettings({
+        load,
+        mutate,
+        onChange,
+        async carry() {
+          await (active ?? refresh(true));
+          await active;
+        },
+        conflictText: (profile) => (outcomeFor(profile)?.conflict ? outcomeFor(profile)?.error : undefined),
+      }),
+
+      async resolveWorkspaceConflict(side: unknown): Promise<void> {
+        if (side !== 'windows' && side !== 'browser') throw new UserError('Выберите версию настроек почты.');
+        const seen = outcome;
+        await active;
+        const profile = await load();
+        const { sync } = profile;
+        const isSame =
+          !active && seen?.conflict && outcome?.conflict === seen.conflict && isSameUser(seen.session, sync);
+        if (!isSame || !sync || !canShareSettings(profile)) throw staleChoice();
+        const resolving = runAndNote(sync, { side, fingerprint: seen.conflict ?? '' });
+        void track(resolving);
+        await resolving;
+      },
+    },
+  };
+}
+
+const STALE_CHOICE = 'Настройки почты изменились. Проверьте актуальные данные и повторите действие.';
+const staleChoice = () => new UserError(STALE_CHOICE);
+
+/** An older service has no shared settings (404), and an ended session (401) is told elsewhere. */
+function errorText(failure: unknown): string | undefined {
+  if (failure === undefined) return undefined;
+  if (failure instanceof SharedSettingsConflict) return failure.message;
+  if (failure instanceof DocumentRequestError && [401, 404].includes(failure.status)) return undefined;
+  return 'Не удалось синхронизировать настройки почты между Windows и браузером.';
+}
