@@ -1,3 +1,4 @@
+import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
 import {
   isBase64,
   isObject,
@@ -11,15 +12,19 @@ import {
   textUpTo,
 } from '../stand-ins/forms.ts';
 import type { Call } from './chapter.ts';
+import { mailLogins } from './connections.ts';
 import {
   checkMethodEpoch,
   type Draft,
   type DraftSettings,
   draftIn,
+  type Letter,
   type Message,
   type Outcome,
   sharedDrafts,
 } from './draft-records.ts';
+import { sendThrough } from './mail-gateway.ts';
+import type { MailSettings } from './mail-settings.ts';
 import type { User } from './users.ts';
 
 const MAX_FILES = 20;
@@ -53,6 +58,22 @@ export function readMessage(value: unknown): Message {
   );
   if (size > MAX_FILES_BYTES) throw new MalformedRequest('the attachments are too large');
   return { ...message, attachments };
+}
+
+/** From the mailbox of the draft. Where nobody has told the service how to sign in there, it just counts as sent. */
+export async function sendLetter(
+  { mail }: MailSettings,
+  { user, connectionId, message }: Letter,
+): Promise<Outcome> {
+  const login = mailLogins(user).get(connectionId);
+  if (!login) return { state: 'sent', receipt: { rejectedCount: 0, sentCopySaved: true } };
+  try {
+    const result = await sendThrough(mail, login, message as Parameters<typeof sendThrough>[2]);
+    const { rejected, sentCopySaved } = result;
+    return { state: 'sent', result, receipt: { rejectedCount: rejected.length, sentCopySaved } };
+  } catch (error) {
+    return { state: error instanceof UnconfirmedDelivery ? 'uncertain' : 'rejected' };
+  }
 }
 
 /** Sends letters. What was begun under an operation id is never begun again. */

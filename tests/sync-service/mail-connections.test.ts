@@ -126,3 +126,31 @@ test('another way to sign in keeps the connection and begins a new epoch', async
   if (stored) stored.methodSwitch = { provider: 'yandex', target: 'oauth' };
   expect((await connect()).connection).toMatchObject({ id: connection.id, revision: 2, methodEpoch: 1 });
 });
+
+test('the service files new letters by the rules, and sends a scheduled letter from the mailbox itself', async () => {
+  const { connection } = await ask(`POST ${PATH}/imap`, { ...anna, servers });
+  const rule = { id: 'one', accountId: connection.id, from: 'shop', subject: '', enabled: true };
+  const rules = [{ ...rule, action: 'move', destination: 'Архив' }];
+  await ask('PUT /v1/mail-rules', { baseRevision: 0, rules });
+  await service.applyRules(user);
+  const source = 'From: shop@example.org\r\nSubject: Sale\r\n\r\nNow';
+  await imap.addMessages(anna.email, 'INBOX', [{ source }]);
+  await service.applyRules(user);
+  expect(await ask('GET /v1/mail-rules')).toMatchObject({
+    rules: [{ outcome: { succeeded: 1, failed: 0 } }],
+  });
+
+  const draft = `/v1/shared-drafts/${randomUUID()}`;
+  const ciphertext = Buffer.alloc(40).toString('base64');
+  const content = { connectionId: connection.id, baseRevision: 0, ciphertext, attachmentIds: [] };
+  await ask(`PUT ${draft}`, content, { 'X-Velmora-Draft-Write': 'ordinary' });
+  const message = { to: anna.email, cc: '', bcc: '', subject: 'В срок', text: 'Вот', attachments: [] };
+  const sendAt = new Date(Date.now() + 60_000).toISOString();
+  await ask(`POST ${draft}/schedule`, { baseRevision: 1, operationId: randomUUID(), sendAt, message });
+  service.advance(61_000);
+  await service.sendDueDrafts(user);
+  expect(smtp.received.at(-1)?.to).toEqual([anna.email]);
+  const { draft: sent } = await ask(`GET ${draft}`);
+  expect(sent).toMatchObject({ state: 'sent', receipt: { rejectedCount: 0, sentCopySaved: true } });
+  expect(service.malformed).toEqual([]);
+});

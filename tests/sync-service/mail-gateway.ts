@@ -72,7 +72,7 @@ const OPERATIONS: Record<string, Operation> = {
   renameMailFolder: same('renameMailFolder', 1),
   moveMailFolder: same('moveMailFolder', 1),
   deleteMailFolder: same('deleteMailFolder', 1),
-  sendMessage: send,
+  sendMessage: sendThrough,
   archiveSnapshot: (mail, account, path: string) =>
     mail.withArchiveMailbox(account, path, async ({ uidValidity, headUid }) => ({ uidValidity, headUid })),
   archiveBounds: inWindow((window) => window.bounds()),
@@ -138,7 +138,7 @@ type Travelling = Omit<OutgoingMessage, 'attachments'> & {
 };
 
 /** The client only hears of the delivery, so the copy for the Sent folder is filed here. */
-async function send(mail: MailProvider, account: PasswordAccount, input: Travelling) {
+export async function sendThrough(mail: MailProvider, account: PasswordAccount, input: Travelling) {
   const { displayName = account.displayName, attachments = [], ...message } = input;
   const files = attachments.map(({ contentBase64, ...file }) => {
     return { ...file, content: Buffer.from(contentBase64, 'base64') };

@@ -1,4 +1,7 @@
-import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
+import { mailError } from '../../main/kit/mail-error.ts';
+import type { InboxPosition } from '../../main/mail/mail-provider.ts';
+import { applyInboxRules } from '../../main/rules/inbox-rules.ts';
+import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import {
   isObject,
   isRevision,
@@ -21,9 +24,11 @@ export const keptRules = perUser(() => ({
   revision: 0,
   rules: [] as MailRule[],
   imported: new Set<string>(),
+  /** Up to which letter each inbox was looked at. */
+  positions: new Map<string, InboxPosition>(),
 }));
 
-export function mailRulesChapter(settings: MailSettings): Chapter {
+export function createMailRules(now: () => number, settings: MailSettings) {
   const connectionsOf = (user: User) => [...mailConnections(user).values()];
 
   function snapshot(user: User) {
@@ -99,7 +104,33 @@ export function mailRulesChapter(settings: MailSettings): Chapter {
   const knownId = (user: User, id: string) =>
     knownConnection(user, id, mailConnections(user).get(id)?.methodEpoch);
 
-  return {
+  /** Does what the rules say with the letters that have arrived since the last time. */
+  async function applyRules(user: User): Promise<void> {
+    const { rules, positions } = keptRules(user);
+    for (const [id, account] of mailLogins(user)) {
+      const own = rules.filter(({ accountId, enabled }) => accountId === id && enabled);
+      if (own.length === 0) continue;
+      const page = await settings.mail.inboxNotificationPage(account, positions.get(id), {
+        includeRead: true,
+      });
+      positions.set(id, page.position);
+      const reportRule = (ruleId: string, outcome: MailRuleOutcome) => {
+        for (const rule of own) if (rule.id === ruleId) rule.outcome = outcome;
+      };
+      const { messages } = page;
+      await applyInboxRules({
+        mail: settings.mail,
+        account,
+        rules: own,
+        messages,
+        reportRule,
+        now,
+        mailError,
+      });
+    }
+  }
+
+  const chapter: Chapter = {
     signedIn: {
       'GET /v1/mail-rules': ({ user }) => snapshot(user),
       'POST /v1/mail-rules': ({ user, body }) =>
@@ -112,4 +143,5 @@ export function mailRulesChapter(settings: MailSettings): Chapter {
       },
     },
   };
+  return { chapter, applyRules };
 }

@@ -10,9 +10,10 @@ import {
 } from '../stand-ins/forms.ts';
 import type { Call, Chapter } from './chapter.ts';
 import { mailConnections } from './connections.ts';
-import { createDeliveries } from './draft-delivery.ts';
+import { createDeliveries, sendLetter } from './draft-delivery.ts';
 import { type Draft, type DraftSettings, draftIn, type Letter, sharedDrafts } from './draft-records.ts';
 import { draftScheduleRoutes } from './draft-schedule.ts';
+import type { MailSettings } from './mail-settings.ts';
 import { onePage } from './paging.ts';
 import type { User } from './users.ts';
 
@@ -22,7 +23,7 @@ const MAX_FILES = 20;
 const MAX_FILE_BYTES = 20 * 1024 * 1024 + SEAL_BYTES;
 const MAX_MANIFEST_BYTES = 20 * 1024 * 1024;
 
-export function createSharedDrafts(now: () => number) {
+export function createSharedDrafts(now: () => number, mail: MailSettings) {
   const sentMail: Letter[] = [];
   const settings: DraftSettings = {
     providers: ['outlook', 'yandex', 'gmail', 'custom'],
@@ -32,7 +33,7 @@ export function createSharedDrafts(now: () => number) {
     pageSize: 100,
     async deliver(letter) {
       sentMail.push(letter);
-      return { state: 'sent', receipt: { rejectedCount: 0, sentCopySaved: true } };
+      return sendLetter(mail, letter);
     },
   };
   const deliveries = createDeliveries(now, settings);
@@ -146,7 +147,7 @@ export function createSharedDrafts(now: () => number) {
   return {
     chapter,
     draftSettings: settings,
-    /** Letters that left, unless `draftSettings.deliver` was replaced. */
+    /** Letters that were to leave, unless `draftSettings.deliver` was replaced. */
     sentMail,
     sendDueDrafts: deliveries.sendDue,
   };

@@ -9,7 +9,7 @@ import { mailConnectionsChapter } from './mail-connections.ts';
 import { mailGatewayChapter } from './mail-gateway.ts';
 import { mailMutationsChapter } from './mail-mutations.ts';
 import { createMailReminders } from './mail-reminders.ts';
-import { mailRulesChapter } from './mail-rules.ts';
+import { createMailRules } from './mail-rules.ts';
 import { createMailSettings } from './mail-settings.ts';
 import { mailSignInChapter } from './mail-sign-in.ts';
 import { mailTranslationChapter } from './mail-translation.ts';
@@ -68,8 +68,9 @@ export function createSyncService({
   const consents = createConsents();
   const news: News = { announcements: [], release: {} };
   const features = { managedDataKeys, dataGenerations, webOrigin };
-  const { chapter: sharedDraftsChapter, ...drafts } = createSharedDrafts(now);
   const mail = createMailSettings(now);
+  const { chapter: sharedDraftsChapter, ...drafts } = createSharedDrafts(now, mail);
+  const { chapter: rulesChapter, applyRules } = createMailRules(now, mail);
   const { chapter: remindersChapter, ...reminders } = createMailReminders(now, mail);
   const chapters = [
     signInChapter({ users, features }),
@@ -84,7 +85,7 @@ export function createSyncService({
     managedImapChapter(mail),
     mailGatewayChapter(mail),
     mailMutationsChapter(mail),
-    mailRulesChapter(mail),
+    rulesChapter,
     remindersChapter,
     mailTranslationChapter(mail),
     announcementsChapter(news),
@@ -112,6 +113,7 @@ export function createSyncService({
     ...users,
     ...drafts,
     ...reminders,
+    applyRules,
     mail,
     ...news,
     requests,

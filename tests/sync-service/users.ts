@@ -42,6 +42,7 @@ export function createUsers(now: () => number) {
       users.set(email, user);
       return user;
     },
+    allUsers: () => [...users.values()],
     findUser: (email: string) => users.get(email),
     user(email: string): User {
       const user = users.get(email);
