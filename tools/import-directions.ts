@@ -15,6 +15,7 @@ const LAYERS: Record<string, readonly string[]> = {
       'compose',
       'rules',
       'sync',
+      'contacts',
       'connected',
       'gmail',
       'calendar',
