@@ -39,12 +39,8 @@ function requireVersion({ events }: GoogleCalendar, { params, headers }: Call): 
   return event;
 }
 
-function notify({ calendars, query }: Call & CalendarCall, { id, attendees = [], organizer }: GoogleEvent) {
-  const others = [organizer, ...attendees].filter(({ self }) => !self).map(({ email }) => email);
-  if (query.get('sendUpdates') === 'all' && others.length > 0) {
-    calendars.notified.push({ eventId: id, guests: [...new Set(others)] });
-  }
-}
+const notify = ({ calendars, query }: Call & CalendarCall, event: GoogleEvent) =>
+  query.get('sendUpdates') === 'all' && calendars.notify(event);
 
 /** Single events: read, made under an id that the client chose, changed and deleted in a known version. */
 export const eventChangeEndpoints: Record<string, Endpoint<CalendarCall>> = {

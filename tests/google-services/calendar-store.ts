@@ -53,6 +53,11 @@ export function createCalendars(email: string) {
 
   const store = {
     email,
+    notify({ id, attendees = [], organizer }: GoogleEvent) {
+      const guests = [organizer, ...attendees].filter(({ self }) => !self).map(({ email }) => email);
+      if (guests.length > 0) store.notified.push({ eventId: id, guests: [...new Set(guests)] });
+    },
+
     /** Everybody has one, named like the address. */
     get primary() {
       return store.calendar(email);

@@ -5,6 +5,7 @@ import { createConsents } from './browser-consent.ts';
 import { contactImportChapter } from './contact-import.ts';
 import { dataKeyChapter } from './data-key.ts';
 import { createEndpoints, type SeenRequest } from './endpoints.ts';
+import { googleCalendarChapter } from './google-calendar.ts';
 import { mailConnectionsChapter } from './mail-connections.ts';
 import { mailGatewayChapter } from './mail-gateway.ts';
 import { mailMutationsChapter } from './mail-mutations.ts';
@@ -34,6 +35,8 @@ import { workspaceDocumentChapter } from './workspace-document.ts';
  * Connected mailboxes: `service.mail` (`mail-settings.ts`) says what is offered and which mailboxes exist outside;
  * `connectMailbox(user, { provider, email }, login)` connects one, and the gateway then works on the real server of
  * `login`. `mailConnections(user)` holds them; `changeStatus(connection, 'reconnect_required')`.
+ *
+ * Google Calendar for all devices: `connectGoogleCalendar(user, google.calendars(email))`, with the stand-in of Google.
  *
  * What goes wrong (`stand-ins/plays.ts`), for the next request of a route or for all that follow:
  *
@@ -80,6 +83,7 @@ export function createSyncService({
     contactImportChapter({ now, consents }),
     sharedDraftsChapter,
     sharedCalendarChapter,
+    googleCalendarChapter({ now, features }),
     mailConnectionsChapter(now, mail),
     mailSignInChapter({ now, origin, consents, settings: mail }),
     managedImapChapter(mail),

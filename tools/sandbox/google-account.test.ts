@@ -1,17 +1,18 @@
 import { randomUUID } from 'node:crypto';
 import { expect, test } from 'vitest';
+import { localDay } from '../../main/calendar/calendar-events.ts';
 import { client as googleClient } from '../../tests/google-services/ask.ts';
 import { createGoogleServices } from '../../tests/google-services/google-services.ts';
 import { client } from '../../tests/sync-service/ask.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
-import { addGoogleAccount, connectGmail } from './google-account.ts';
+import { addGoogleAccount, connectGoogle } from './google-account.ts';
 import { addSyncAccount } from './sync-account.ts';
 
-test('whoever signs in to the sync service reads the Gmail mailbox with a lent token and changes it by a queued job', async () => {
+test('whoever signs in to the sync service has the Gmail mailbox, which queued changes reach, and the calendars', async () => {
   const [google, service] = [createGoogleServices(), createSyncService()];
   await addGoogleAccount(google);
   const user = await addSyncAccount(service);
-  connectGmail(google, service, user);
+  connectGoogle(google, service, user);
 
   const ask = client(service, service.openSession(user).token);
   const { connections } = await ask('GET /v1/mail-connections');
@@ -24,5 +25,10 @@ test('whoever signs in to the sync service reads the Gmail mailbox with a lent t
   const job = { id: randomUUID(), operation: 'gmailTrash', args: [{ ids }], accountId: 'local' };
   expect(await ask(`POST ${path}/mutations`, job)).toMatchObject({ result: { missingIds: [] } });
   expect(await gmail('GET /messages?labelIds=INBOX')).toMatchObject({ resultSizeEstimate: 0 });
+  const { calendars, selectedIds } = await ask('GET /v1/calendar/google/state');
+  expect(selectedIds).toHaveLength(calendars.length);
+  const month = localDay(new Date()).slice(0, 7);
+  const { events } = await ask('POST /v1/calendar/google/month', { month, refresh: false });
+  expect(events).not.toHaveLength(0);
   expect([...google.malformed, ...service.malformed]).toEqual([]);
 });

@@ -5,6 +5,7 @@ import { fillWithSampleEvents } from '../../tests/google-services/sample-calenda
 import { annaAtHome } from '../../tests/sample-mail/people.ts';
 
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
+import { connectGoogleCalendar } from '../../tests/sync-service/google-calendar.ts';
 import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
 import type { SyncService } from '../../tests/sync-service/sync-service.ts';
 import type { User } from '../../tests/sync-service/users.ts';
@@ -18,12 +19,13 @@ export async function addGoogleAccount(google: GoogleServices): Promise<void> {
   fillWithSampleEvents(google.calendars(annaAtHome.address));
 }
 
-/** The sync service reaches the mailbox, and this person has connected it. */
-export function connectGmail(google: GoogleServices, { mail }: SyncService, user: User): void {
+/** The sync service reaches the mailbox and the calendars, and this person has connected both. */
+export function connectGoogle(google: GoogleServices, { mail }: SyncService, user: User): void {
   const lendOther = mail.lendToken;
   mail.lendToken = (email) => (google.hasMailbox(email) ? google.lendToken(email) : lendOther(email));
   mail.changeGmail = (email, ...change) => carryOutChange(google.mailbox(email), ...change);
   connectMailbox(user, { provider: 'gmail', email: annaAtHome.address, clientId: CLIENT_IDS.gmail });
+  connectGoogleCalendar(user, google.calendars(annaAtHome.address));
 }
 
 /** With this the program can connect Google Calendar on this computer. */

@@ -9,7 +9,7 @@ import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { startDesktopSession } from './desktop-session.ts';
-import { addGoogleAccount, calendarClient, connectGmail } from './google-account.ts';
+import { addGoogleAccount, calendarClient, connectGoogle } from './google-account.ts';
 import { addSyncAccount } from './sync-account.ts';
 import { callBridge, type StandInOrigins, startProgram } from './window-access.ts';
 
@@ -62,7 +62,7 @@ export async function startSandbox(options: Options = {}) {
     await writeFile(certificate, (await trustedCertificate()).cert);
     const { service } = started.use(await startSyncServer());
     const [user] = await Promise.all([addSyncAccount(service), addGoogleAccount(google.service)]);
-    connectGmail(google.service, service, user);
+    connectGoogle(google.service, service, user);
     let env: NodeJS.ProcessEnv = {
       ...process.env,
       ...calendarClient(google.service),
