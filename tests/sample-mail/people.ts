@@ -9,6 +9,10 @@ export const studio = person('Студия «Север»', 'studio@example.test
 /** Anna's own mailbox at Gmail, for all that isn't work. */
 export const annaAtHome = person('Анна Белова', 'anna.belova@gmail.com');
 
+/** The mailbox of the house, which the sync service reads for Anna, and one at Yandex that isn't connected yet. */
+export const house = person('Совет дома 14', 'dom14@example.test');
+export const annaForFriends = person('Анна Белова', 'anna.belova@yandex.ru');
+
 export const dina = person('Дина Чехова', 'dina@muzey.example');
 export const gleb = person('Глеб Санин', 'gleb@sever.example');
 export const ilya = person('Илья Ром', 'ilya@rom.example');

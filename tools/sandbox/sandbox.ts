@@ -8,6 +8,7 @@ import { temporaryFolder } from '../../tests/owned-process.ts';
 import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
+import { connectedUsers, connectMail, fillConnectedMail } from './connected-mail.ts';
 import { startDesktopSession } from './desktop-session.ts';
 import { addGoogleAccount, calendarClient, connectGoogle } from './google-account.ts';
 import { addSyncAccount } from './sync-account.ts';
@@ -34,11 +35,12 @@ export async function startSandbox(options: Options = {}) {
   const folder = temporaryFolder('sandbox');
   started.defer(folder.remove);
 
+  const users = [...sampleAccounts, ...connectedUsers];
   const google = started.use(
     await startGoogleServer({
       async onSent({ recipients, source }) {
         const { imap } = await mail;
-        for (const { email } of sampleAccounts) {
+        for (const { email } of users) {
           if (recipients.includes(email)) await imap.addMessages(email, 'INBOX', [{ source }]);
         }
       },
@@ -46,14 +48,14 @@ export async function startSandbox(options: Options = {}) {
   );
 
   async function startMail() {
-    const imap = started.use(await startDovecot({ users: sampleAccounts }));
+    const imap = started.use(await startDovecot({ users }));
     const smtp = started.use(
       await startSmtp({
-        ...{ users: sampleAccounts, deliverTo: imap },
+        ...{ users, deliverTo: imap },
         passOn: ({ from, to, source }) => google.service.arrive({ from, recipients: to, source }),
       }),
     );
-    await fillMailboxes(imap, { messages });
+    await Promise.all([fillMailboxes(imap, { messages }), fillConnectedMail(imap)]);
     return { imap, smtp };
   }
 
@@ -76,7 +78,7 @@ export async function startSandbox(options: Options = {}) {
     const starting = Array.from({ length: deviceCount }, (_, index) =>
       startDevice(env, [service.origin, google.origin], index),
     );
-    return { service, devices: await Promise.all(starting) };
+    return { service, user, devices: await Promise.all(starting) };
   }
 
   async function startDevice(base: NodeJS.ProcessEnv, origins: StandInOrigins, index: number) {
@@ -89,7 +91,8 @@ export async function startSandbox(options: Options = {}) {
   }
 
   const mail = startMail();
-  const [{ imap, smtp }, { service, devices }] = await Promise.all([mail, startDevices()]);
+  const [{ imap, smtp }, { service, user, devices }] = await Promise.all([mail, startDevices()]);
+  connectMail(service, user, { imap, smtp });
   const [first] = devices;
   if (!first) throw new Error('A sandbox has at least one device');
   const servers = {
