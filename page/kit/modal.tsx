@@ -84,7 +84,7 @@ export function Modal(props: Props) {
         </div>
         {tools && <div className="modal-tools">{tools}</div>}
         <div className="modal-body">{children}</div>
-        {footer && <footer className="modal-footer">{footer}</footer>}
+        {footer && <div className="modal-footer">{footer}</div>}
       </div>
     </div>,
     document.body,

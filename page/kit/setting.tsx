@@ -16,12 +16,12 @@ type IntroProps = { title: string; children: ReactNode; actions?: ReactNode };
 /** What a part of a dialog is about, with its main action at the right. */
 export function SectionIntro({ title, children, actions }: IntroProps) {
   return (
-    <header className="section-intro">
+    <div className="section-intro">
       <div>
         <h3>{title}</h3>
         <p className="note">{children}</p>
       </div>
       {actions && <div className="buttons">{actions}</div>}
-    </header>
+    </div>
   );
 }
