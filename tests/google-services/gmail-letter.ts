@@ -21,7 +21,7 @@ export const letterBytes = (source: Source): Buffer =>
 
 /** One character a byte, so that lengths and cuts are those of the bytes. */
 const asLatin = (source: Source) => letterBytes(source).toString('latin1');
-const asUtf8 = (text: string) => Buffer.from(text, 'latin1').toString();
+const asUtf8 = (text: string) => (/[\x80-\xff]/.test(text) ? Buffer.from(text, 'latin1').toString() : text);
 
 const headerEnd = /\r?\n\r?\n/;
 

@@ -46,7 +46,9 @@ export function createGmailMailbox(email: string, now: () => number) {
     messages.set(id, message);
     const messageId = headerValue(headers, 'Message-ID');
     byMessageId.set(messageId, [...(byMessageId.get(messageId) ?? []), message]);
-    sorted = undefined;
+    // Mail mostly arrives at the top, and sorting 20,000 letters anew for each one takes too long.
+    const isNewest = sorted?.[0] && isOlder(sorted[0], message);
+    sorted = isNewest && sorted ? [message, ...sorted] : undefined;
     return message;
   }
 
@@ -103,7 +105,7 @@ export function createGmailMailbox(email: string, now: () => number) {
     deleteForever(id: string) {
       const message = mailbox.message(id);
       messages.delete(id);
-      sorted = undefined;
+      sorted = sorted?.filter((other) => other !== message);
       history.add('messagesDeleted', message);
     },
     deleteLabel(id: string) {

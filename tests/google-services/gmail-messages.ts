@@ -5,6 +5,7 @@ import type { GmailCall } from './gmail.ts';
 import { letterBytes, readLetter, snippetOf } from './gmail-letter.ts';
 import { type GmailMailbox, type GmailMessage, isOlder } from './gmail-mailbox.ts';
 import { searchCondition } from './gmail-search.ts';
+import { GoogleRefusal } from './refusals.ts';
 
 const part: Shape = {
   ...{ partId: true, mimeType: true, filename: true, headers: { name: true, value: true } },
@@ -107,7 +108,8 @@ export const messageEndpoints: Record<string, Endpoint<GmailCall>> = {
     answer(call) {
       const { mailbox, params } = call;
       const messages = mailbox.thread(params.id ?? '');
-      const last = messages.at(-1) ?? mailbox.message(params.id ?? '');
+      const last = messages.at(-1);
+      if (!last) throw new GoogleRefusal(404, 'notFound', 'Requested entity was not found.');
       const format = formatOf(call);
       if (format === 'raw') throw new MalformedRequest('a thread has no raw form');
       const { threadId: id, historyId } = last;

@@ -34,6 +34,13 @@ test('a mailbox of 20,000 letters is listed newest first, page by page, while le
   expect(google.malformed).toEqual([]);
 });
 
+/** One mailbox for all searches, which change nothing in it. */
+const searched = (async () => {
+  const google = connected();
+  await fillWithSampleMail(google.mailbox, { messages: 0, now: new Date('2026-03-05T12:00:00Z') });
+  return google;
+})();
+
 test.each([
   { query: '-in:inbox -in:spam -in:trash -in:drafts has:attachment', found: 0 },
   { query: 'from:"gleb@sever.example" has:attachment', found: 2 },
@@ -47,8 +54,7 @@ test.each([
     found: 1,
   },
 ])('the search $query finds $found', async ({ query, found }) => {
-  const { mailbox, ask } = connected();
-  await fillWithSampleMail(mailbox, { messages: 0, now: new Date('2026-03-05T12:00:00Z') });
+  const { ask } = await searched;
   const { messages = [] } = await ask(`GET /messages?q=${encodeURIComponent(query)}`);
   expect(messages).toHaveLength(found);
 });
