@@ -1,4 +1,5 @@
-import type { SyncService } from './sync-service.ts';
+import { createSyncService, type SyncService } from './sync-service.ts';
+import { newToken } from './users.ts';
 
 const WITHOUT_CONTENT_TYPE = /^\/v1\/(?:workspace|contacts|shared-drafts|calendar|mail-rules|mail-reminders)/;
 
@@ -24,3 +25,11 @@ export function client({ fetch, origin }: SyncService, token?: string) {
     return { status, ...(type === 'application/json' ? await reply.json() : {}) };
   };
 }
+
+/** A service with one person, and that person's way to ask it. */
+export function askSignedIn(email = 'anna@example.org') {
+  const service = createSyncService();
+  const user = service.addUser({ email, credential: newToken() });
+  return { service, user, ask: client(service, service.openSession(user).token) };
+}
+export type SignedIn = ReturnType<typeof askSignedIn>;

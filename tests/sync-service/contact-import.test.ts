@@ -1,13 +1,9 @@
 import { expect, test } from 'vitest';
-import { client } from './ask.ts';
+import { askSignedIn } from './ask.ts';
 import { providerContacts } from './contact-import.ts';
-import { createSyncService } from './sync-service.ts';
-import { newToken } from './users.ts';
 
 test('contacts are there once their owner has agreed in the browser', async () => {
-  const service = createSyncService();
-  const user = service.addUser({ email: 'anna@example.org', credential: newToken() });
-  const ask = client(service, service.openSession(user).token);
+  const { service, user, ask } = askSignedIn();
   const contacts = [{ name: 'Борис', email: 'boris@example.org' }];
   providerContacts(user).google = { contacts, skipped: 1, duplicates: 0 };
   const begin = (syncOwner: string) =>

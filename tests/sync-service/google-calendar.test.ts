@@ -2,10 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
 import { createGoogleServices } from '../google-services/google-services.ts';
 import { lost } from '../stand-ins/plays.ts';
-import { client } from './ask.ts';
+import { askSignedIn, type SignedIn } from './ask.ts';
 import { connectGoogleCalendar } from './google-calendar.ts';
-import { createSyncService, type SyncService } from './sync-service.ts';
-import { newToken, type User } from './users.ts';
 
 const PATH = '/v1/calendar/google';
 const EMAIL = 'anna@gmail.com';
@@ -14,14 +12,10 @@ const meeting = {
   ...{ allDay: false, location: 'Круглый зал', description: 'Час & не больше' },
 };
 
-let service: SyncService;
-let user: User;
-let ask: ReturnType<typeof client>;
+let { service, user, ask } = {} as SignedIn;
 const google = createGoogleServices();
 beforeEach(() => {
-  service = createSyncService();
-  user = service.addUser({ email: 'anna@example.org', credential: newToken() });
-  ask = client(service, service.openSession(user).token);
+  ({ service, user, ask } = askSignedIn());
 });
 
 test('an event whose answer was lost is found by its operation, and exists once', async () => {

@@ -1,22 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
 import { testAccount } from '../test-account.ts';
-import { client } from './ask.ts';
+import { askSignedIn, type SignedIn } from './ask.ts';
 import { connectMailbox } from './connections.ts';
-import { createSyncService, type SyncService } from './sync-service.ts';
-import { newToken, type User } from './users.ts';
 
 const HOUR = 60 * 60 * 1000;
 const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
 
-let service: SyncService;
-let user: User;
-let ask: ReturnType<typeof client>;
+let { service, user, ask } = {} as SignedIn;
 let connectionId: string;
 beforeEach(() => {
-  service = createSyncService();
-  user = service.addUser({ email: anna.email, credential: newToken() });
-  ask = client(service, service.openSession(user).token);
+  ({ service, user, ask } = askSignedIn(anna.email));
   const login = testAccount(anna, { host: 'localhost', port: 1 });
   connectionId = connectMailbox(user, { provider: 'yandex', email: anna.email }, login).id;
 });

@@ -3,10 +3,8 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../mail-servers/dovecot.ts';
 import { startSmtp } from '../mail-servers/smtp.ts';
 import { testAccount } from '../test-account.ts';
-import { client } from './ask.ts';
+import { askSignedIn, type SignedIn } from './ask.ts';
 import { changeStatus, mailConnections } from './connections.ts';
-import { createSyncService, type SyncService } from './sync-service.ts';
-import { newToken, type User } from './users.ts';
 
 const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
 const PATH = '/v1/mail-connections';
@@ -23,14 +21,10 @@ afterAll(async () => {
   await imap.close();
 });
 
-let service: SyncService;
-let user: User;
-let ask: ReturnType<typeof client>;
+let { service, user, ask } = {} as SignedIn;
 beforeEach(() => {
-  service = createSyncService();
+  ({ service, user, ask } = askSignedIn(anna.email));
   service.mail.mailboxes.set(anna.email, testAccount(anna, imap, smtp));
-  user = service.addUser({ email: anna.email, credential: newToken() });
-  ask = client(service, service.openSession(user).token);
 });
 
 test('a mailbox is taken over with its password, and its mail is read, changed and sent from there', async () => {

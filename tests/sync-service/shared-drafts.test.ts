@@ -1,23 +1,17 @@
 import { randomUUID } from 'node:crypto';
 import { beforeEach, expect, test } from 'vitest';
-import { client } from './ask.ts';
+import { askSignedIn, type SignedIn } from './ask.ts';
 import { connectMailbox } from './connections.ts';
-import { createSyncService, type SyncService } from './sync-service.ts';
-import { newToken, type User } from './users.ts';
 
 const HOUR = 60 * 60 * 1000;
 const ORDINARY = { 'X-Velmora-Draft-Write': 'ordinary' };
 const ciphertext = Buffer.alloc(40).toString('base64');
 const message = { to: 'boris@example.org', cc: '', bcc: '', subject: 'Привет', text: '', attachments: [] };
 
-let service: SyncService;
-let user: User;
-let ask: ReturnType<typeof client>;
+let { service, user, ask } = {} as SignedIn;
 let connectionId: string;
 beforeEach(() => {
-  service = createSyncService();
-  user = service.addUser({ email: 'anna@example.org', credential: newToken() });
-  ask = client(service, service.openSession(user).token);
+  ({ service, user, ask } = askSignedIn());
   connectionId = connectMailbox(user, { provider: 'yandex', email: 'anna@yandex.ru' }).id;
 });
 
