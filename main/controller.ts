@@ -26,6 +26,9 @@ import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
+import { createCloudMail } from './connected/cloud-mail.ts';
+import { createConnectedOperations } from './connected/connected-operations.ts';
+import { createGatewayMail } from './connected/gateway-mail.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createDirectMail } from './mail/direct-mail.ts';
@@ -108,7 +111,15 @@ export function createController(options: ControllerOptions): Controller {
 
   const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
-  const routes = createMailboxRoutes({ load, directMail: createDirectMail, mailOAuth, microsoftOAuth });
+  const cloudMail = createCloudMail({
+    ...{ load, mutate, fetchImpl, syncOrigin, accountsChanged, openExternal: openAddress },
+    testConnection: (account, accessToken) => liveMail.testConnection(account, accessToken),
+    invalidateSession: (session) => accountSync.clearSession(session),
+  });
+  const routes = createMailboxRoutes({
+    ...{ load, directMail: createDirectMail, mailOAuth, microsoftOAuth, cloudMail },
+    gatewayMail: createGatewayMail(cloudMail.operation),
+  });
   const { liveMail } = routes;
   const localArchive = createLocalArchive({ load, archive, mail: liveMail, archiveChanged });
   const { mail, sync: archiveSync } = localArchive;
@@ -127,6 +138,9 @@ export function createController(options: ControllerOptions): Controller {
     openExternal: openAddress,
     settingsChanged: accountsChanged,
     sessionChanged: accountsChanged,
+    async refreshConnectedMail() {
+      await cloudMail.refresh().catch(() => {});
+    },
   });
   const { syncMailboxChanges } = accountSync;
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
@@ -186,6 +200,7 @@ export function createController(options: ControllerOptions): Controller {
         syncOrigin,
         mailOAuth,
         accountSync,
+        cloudMail: { capabilities: ({ sync }) => cloudMail.capabilities(sync) },
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
@@ -207,8 +222,15 @@ export function createController(options: ControllerOptions): Controller {
       }),
       ...createNotificationPreferenceOperations({ load, mutate, notificationsChanged: newMail.wake }),
       ...accountSync.operations,
+      ...createConnectedOperations({ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto }),
+      async syncLogout() {
+        cloudMail.cancel();
+        return accountSync.operations.syncLogout();
+      },
       async startAutomaticSync() {
         accountSync.startAutomaticSync();
+        cloudMail.start();
+        mailbox.queue.wake();
       },
       ...mailbox.operations,
       ...createArchivePreferenceOperations({

@@ -1,0 +1,148 @@
+import { randomUUID } from 'node:crypto';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startSmtp } from '../../tests/mail-servers/smtp.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createCloudMail } from './cloud-mail.ts';
+import { createGatewayMail } from './gateway-mail.ts';
+
+const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
+const servers = { imapHost: 'imap.example.com', smtpHost: 'smtp.example.com', smtpPort: 465 } as const;
+let imap: Dovecot;
+let smtp: Awaited<ReturnType<typeof startSmtp>>;
+beforeAll(async () => {
+  imap = await startDovecot({ users: [anna] });
+  smtp = await startSmtp({ users: [anna], deliverTo: imap });
+});
+afterAll(async () => {
+  await smtp.close();
+  await imap.close();
+});
+
+let service: SyncService;
+beforeEach(() => {
+  service = createSyncService();
+  service.mail.mailboxes.set(anna.email, testAccount(anna, imap, smtp));
+  service.addUser({ email: anna.email, credential: 'x'.repeat(43) });
+});
+afterEach(() => expect(service.malformed).toEqual([]));
+
+/** A computer that is signed in to the sync service. Its user agrees to what the browser asks, or not. */
+function computer({ agrees = true, accounts = [] as MailAccount[] } = {}) {
+  const user = service.user(anna.email);
+  const { token } = service.openSession(user);
+  const sync = { serverUrl: service.origin, token, userId: user.id, credentialVersion: 2 as const };
+  const store = createProfileInMemory({ sync, accounts });
+  const opened: string[] = [];
+  const cloudMail = createCloudMail({
+    load: store.load,
+    mutate: store.mutate,
+    fetchImpl: service.fetch,
+    syncOrigin: service.origin,
+    accountsChanged: () => {},
+    invalidateSession: async () => {},
+    testConnection: async () => {},
+    async openExternal(address) {
+      opened.push(address);
+      service.answerSignInPage(address, agrees);
+    },
+  });
+  const first = async () => (await store.load()).accounts[0] as MailAccount;
+  return { ...cloudMail, mail: createGatewayMail(cloudMail.operation), store, first, opened };
+}
+
+test('a mailbox that one computer hands over works on the other, and a change is done there once', async () => {
+  await imap.addMessages(anna.email, 'INBOX', [{ source: 'Subject: hello\r\n\r\ntext' }]);
+  const first = computer();
+  await first.connectManagedImap({ ...anna, servers });
+  const second = computer();
+  await second.refresh();
+  const account = await second.first();
+  expect(account).toMatchObject({ email: anna.email, cloudConnection: { status: 'connected' } });
+  expect(JSON.stringify((await first.store.load()).accounts)).not.toContain(anna.password);
+
+  const page = await second.mail.listMessages?.(account, { folder: 'INBOX', limit: 10 });
+  const [message] = page?.messages ?? [];
+  expect(message).toMatchObject({ subject: 'hello', read: false });
+  const job = {
+    folder: 'INBOX',
+    uids: [message?.uid ?? 0],
+    uidValidity: message?.uidValidity,
+    action: 'read',
+  };
+  const id = randomUUID();
+  service.next('POST /v1/mail-connections/{id}/mutations', lost);
+  const submit = () => second.enqueueMutation(account, id, 'batchMessages', [job], {});
+  await expect(submit()).rejects.toMatchObject({ code: 'MAIL_CLOUD_UNAVAILABLE' });
+  expect(await submit()).toMatchObject({ applied: job.uids });
+});
+
+test('a letter whose answer was lost may have left, and is told so', async () => {
+  const { connectManagedImap, mail, first } = computer();
+  await connectManagedImap({ ...anna, servers });
+  const account = await first();
+  const letter = { to: anna.email, subject: 'Себе', text: 'Не забыть' };
+  service.next('POST /v1/mail-connections/{id}/operation', lost);
+  await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({
+    code: 'MAIL_CLOUD_DELIVERY_UNKNOWN',
+  });
+  service.next('POST /v1/mail-connections/{id}/operation', refused(400, { error: 'TOO_LARGE' }));
+  await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
+});
+
+test('the sign-in in the browser connects a mailbox, or leaves everything as it was', async () => {
+  const input = { provider: 'gmail', email: 'anna@gmail.com' } as const;
+  const declined = computer({ agrees: false });
+  await expect(declined.connect(input)).rejects.toThrow('Подключение почты отменено в браузере.');
+  expect((await declined.store.load()).accounts).toEqual([]);
+
+  const accepted = computer();
+  await accepted.connect(input);
+  const account = await accepted.first();
+  expect(account).toMatchObject({ provider: 'gmail', email: 'anna@gmail.com' });
+  const token = await accepted.getAccessToken(account);
+  expect(await accepted.getAccessToken(account, token)).not.toBe(token);
+  await accepted.disconnect(account);
+  expect((await accepted.first()).cloudConnection?.status).toBe('disconnected');
+});
+
+test('a completed sign-in whose answer is lost still brings the mailbox', async () => {
+  const { connect, store } = computer();
+  service.next('POST /v1/mail-connections/attempts/{attemptId}/complete', lost);
+  await expect(connect({ provider: 'gmail', email: 'anna@gmail.com' })).rejects.toThrow(
+    'Не удалось связаться',
+  );
+  await expect.poll(async () => (await store.load()).accounts.length).toBe(1);
+});
+
+test('a sign-in page of a stranger is never opened', async () => {
+  const { connect, opened } = computer();
+  const reply = {
+    attemptId: 'a',
+    expiresAt: Date.now() + 60_000,
+    authorizeUrl: 'https://accounts.google.example/',
+  };
+  service.next('POST /v1/mail-connections/gmail/start', async () => Response.json(reply));
+  await expect(connect({ provider: 'gmail' })).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
+  expect(opened).toEqual([]);
+});
+
+test('mailboxes of somebody else are never shown, whatever the service answers', async () => {
+  const { refresh, store } = computer();
+  const foreign = {
+    id: 'c',
+    provider: 'gmail',
+    email: 'x@gmail.com',
+    status: 'connected',
+    revision: 1,
+    clientId: 'k',
+  };
+  const reply = { providers: ['gmail'], ownerId: 'somebody', connections: [foreign], gmailClientId: 'k' };
+  service.next('GET /v1/mail-connections', async () => Response.json(reply));
+  await expect(refresh()).rejects.toMatchObject({ code: 'MAIL_CLOUD_SESSION' });
+  expect((await store.load()).accounts).toEqual([]);
+});
