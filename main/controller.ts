@@ -29,6 +29,8 @@ import { createDraftImport } from './compose/transfer/draft-import.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';
 import { createGatewayMail } from './connected/gateway-mail.ts';
+import { createAddressBookSync } from './contacts/address-book-sync.ts';
+import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createDirectMail } from './mail/direct-mail.ts';
@@ -232,6 +234,11 @@ export function createController(options: ControllerOptions): Controller {
         cloudMail.start();
         mailbox.queue.wake();
       },
+      ...createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
+      ...createDesktopContactProviderImport({
+        ...{ load, origin: syncOrigin, fetchImpl },
+        openExternal: openAddress,
+      }),
       ...mailbox.operations,
       ...createArchivePreferenceOperations({
         load,

@@ -3,7 +3,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { mailError } from '../kit/mail-error.ts';
 import type { PageCall, PageFrame } from '../shell/desktop-shell.ts';
-import { bridgeErrorCodes } from './error-codes.ts';
+import { reachesPage } from './error-codes.ts';
 
 const MAX_BRIDGE_INPUT_BYTES = 1_000_000;
 
@@ -31,7 +31,7 @@ export function createCallAnswerer({ operations, ownPage }: Dependencies) {
       return {
         ok: false,
         error: mailError(error),
-        ...(code !== undefined && bridgeErrorCodes.has(code) && { code }),
+        ...(reachesPage(code) && { code }),
       };
     }
   };

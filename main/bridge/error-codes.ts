@@ -1,5 +1,6 @@
-/** The failures that the page reacts to by their code. Of every other one it only learns the text. */
-export const bridgeErrorCodes: ReadonlySet<string> = new Set([
+import { isContactProviderImportErrorCode } from '../../shared/contacts/provider-import-error.ts';
+
+const CODES: ReadonlySet<string> = new Set([
   'draft_conflict',
   'draft_sending',
   'draft_delivery_unknown',
@@ -43,14 +44,9 @@ export const bridgeErrorCodes: ReadonlySet<string> = new Set([
   'mail_translation_unavailable',
 
   'mail_method_epoch_changed',
-
-  'contacts_provider_invalid',
-  'contacts_provider_owner_changed',
-  'contacts_provider_session_expired',
-  'contacts_provider_reconnect',
-  'contacts_provider_rate_limited',
-  'contacts_provider_unavailable',
-  'contacts_provider_service_disabled',
-  'contacts_provider_limit',
-  'contacts_provider_browser_unavailable',
 ]);
+
+/** Whether the page reacts to failures with this code. Of every other one it only learns the text. */
+export function reachesPage(code: string | undefined): code is string {
+  return code !== undefined && (CODES.has(code) || isContactProviderImportErrorCode(code));
+}

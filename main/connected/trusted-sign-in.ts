@@ -1,3 +1,4 @@
+import { parseProviderPage } from '../accounts/sign-in/provider-page.ts';
 import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
 import { CONNECTIONS_PATH } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
@@ -20,20 +21,13 @@ export function trustedAuthorizeUrl(
   mailbox: 'personal' | 'work' | undefined,
   syncOrigin: string,
 ): string {
-  const url = typeof address === 'string' ? URL.parse(address) : null;
-  const page = SIGN_IN_PAGES[provider];
+  const { origin, path } = SIGN_IN_PAGES[provider];
+  const url = parseProviderPage(address, origin, [mailbox === 'work' ? WORK_PATH : path]);
   const redirects = url?.searchParams.getAll('redirect_uri') ?? [];
   const callback = `${syncOrigin}${CONNECTIONS_PATH}/${provider}/callback`;
   const leadsBack =
     (syncOrigin === SYNC_ORIGIN && redirects.length === 0) ||
     (redirects.length === 1 && redirects[0] === callback);
-  const isTrusted =
-    url?.origin === page.origin &&
-    url.pathname === (mailbox === 'work' ? WORK_PATH : page.path) &&
-    url.username === '' &&
-    url.password === '' &&
-    !url.href.includes('#') &&
-    leadsBack;
-  if (!url || !isTrusted) throw invalidResponse();
+  if (!url || !leadsBack) throw invalidResponse();
   return url.href;
 }
