@@ -1,0 +1,129 @@
+import { beforeEach, expect, test } from 'vitest';
+import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import { createLocalMailReminders, type MailReminderNotice } from './local-mail-reminders.ts';
+
+const HOUR = 3_600_000;
+const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });
+const id = (number: number) => `00000000-0000-4000-8000-${String(number).padStart(12, '0')}`;
+const code = (name: string) => expect.objectContaining({ code: `mail_reminder_${name}` });
+
+let store: ProfileInMemory;
+let time: number;
+let failure: unknown;
+let marked: number[];
+let notices: MailReminderNotice[];
+let isQuiet: boolean;
+let reminders: ReturnType<typeof createLocalMailReminders>;
+
+beforeEach(() => {
+  store = createProfileInMemory({ accounts: [account] });
+  time = Date.parse('2026-12-25T12:00:00.000Z');
+  [failure, marked, notices, isQuiet] = [undefined, [], [], false];
+  reminders = createLocalMailReminders({
+    load: store.load,
+    mutate: store.mutate,
+    async resolve() {
+      if (failure) throw failure;
+    },
+    async markUnread(_account, { uid }) {
+      if (failure) throw failure;
+      marked.push(uid);
+      return { ok: true };
+    },
+    now: () => time,
+  });
+});
+const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
+const message = (uid: number) => ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '7' });
+const add = (number: number, hours: number, uid = number) =>
+  reminders.operations.createMailReminder({
+    ...{
+      syncOwner: ':local',
+      id: id(number),
+      dueAt: at(hours),
+      subject: `Письмо ${uid}`,
+      message: message(uid),
+    },
+  });
+const poll = () =>
+  reminders.poll({
+    notify: (notice) => notices.push(notice),
+    isCurrent: () => true,
+    canNotify: () => !isQuiet,
+  });
+const states = async () =>
+  (await reminders.operations.listMailReminders()).map(({ status, revision }) => `${status} ${revision}`);
+
+test('at its time a letter is unread again and announced, once', async () => {
+  await add(1, 1);
+  await poll();
+  time += 2 * HOUR;
+  await poll();
+  await poll();
+  expect(marked).toEqual([1]);
+  expect(notices).toMatchObject([{ subject: 'Письмо 1', showNative: true, refreshMailbox: true }]);
+  expect(await reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) })).toEqual(message(1));
+});
+
+test('what falls due in quiet hours is announced after them', async () => {
+  await add(1, 1);
+  time += 2 * HOUR;
+  isQuiet = true;
+  await poll();
+  isQuiet = false;
+  await poll();
+  await poll();
+  expect(notices.map(({ showNative, refreshMailbox }) => [showNative, refreshMailbox])).toEqual([
+    [false, true],
+    [true, false],
+  ]);
+});
+
+test('an unreachable server is asked again, and a letter that is gone ends its reminder quietly', async () => {
+  await add(1, 1);
+  time += 2 * HOUR;
+  failure = new Error('no connection');
+  await poll();
+  failure = undefined;
+  await poll();
+  expect(await states()).toEqual(['pending 1']);
+  time += 60_000;
+  await poll();
+  expect(marked).toEqual([1]);
+
+  await add(2, 1);
+  time += 2 * HOUR;
+  failure = Object.assign(new Error('gone'), { code: 'NOT_FOUND' });
+  await poll();
+  expect(notices).toHaveLength(1);
+  expect(await states()).toEqual(['due 1', 'due 1']);
+  await expect(reminders.operations.openMailReminder({ syncOwner: ':local', id: id(2) })).rejects.toThrow(
+    code('stale'),
+  );
+});
+
+test('a reminder is moved and ended only as the page last saw it', async () => {
+  await add(1, 1);
+  expect(await add(1, 1)).toMatchObject({ revision: 1 });
+  await expect(add(2, 5, 1)).rejects.toThrow(code('exists'));
+  await expect(add(3, 0)).rejects.toThrow(code('invalid'));
+  const change = { syncOwner: ':local', id: id(1), revision: 1 };
+  await reminders.operations.updateMailReminder({ ...change, dueAt: at(5) });
+  await expect(reminders.operations.deleteMailReminder(change)).rejects.toThrow(code('conflict'));
+  expect(
+    await reminders.operations.updateMailReminder({ ...change, revision: 2, completed: true }),
+  ).toMatchObject({
+    status: 'completed',
+    revision: 3,
+  });
+  expect(await states()).toEqual([]);
+});
+
+test('after another login the letters of the old mailbox are not touched', async () => {
+  await add(1, 1);
+  await store.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { username: 'other' }));
+  time += 2 * HOUR;
+  await poll();
+  expect([marked, notices]).toEqual([[], []]);
+});

@@ -1,0 +1,308 @@
+import { createHash } from 'node:crypto';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isUid, type MessageRef } from '../../shared/mail/message.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
+import {
+  type MailReminderCreation,
+  mailReminderCreation,
+  mailReminderRevision,
+  mailReminderUpdate,
+  validMailReminderId,
+} from '../../shared/reminders/reminder-checks.ts';
+import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
+import { isLine, matches } from '../../shared/text.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+
+const MAX_REMINDERS = 200;
+const LATEST_MS = 365 * 86_400_000;
+const AT_ONCE = 4;
+const RETRY_MS = 60_000;
+const SERVER_MS = 22_000;
+const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX', 'mail_reminder_stale'];
+
+type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
+type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
+/** A reminder as the profile keeps it. */
+export type StoredReminder = MailReminderCreation<LocalLocator> & {
+  /** Another login or server is another mailbox, where the message would be a stranger's. */
+  mailboxIdentity: string;
+  revision: number;
+  status: 'pending' | 'due';
+  unreadMarked?: true;
+  notified?: true;
+};
+type MessagePlace = ImapPlace & { accountId: string };
+export type MailReminderNotice = {
+  syncOwner: string;
+  id: string;
+  subject?: string;
+  /** A message that was just marked unread. */
+  message?: MessageRef;
+  showNative: boolean;
+  refreshMailbox: boolean;
+};
+
+type Dependencies = ProfileStore & {
+  /** Fails when the message is no longer there. */
+  resolve(account: MailAccount, ref: MessagePlace, signal: AbortSignal): Promise<unknown>;
+  markUnread(account: MailAccount, ref: MessagePlace, signal: AbortSignal): Promise<{ ok: boolean }>;
+  now?(): number;
+};
+type Poll = {
+  notify(notice: MailReminderNotice): unknown;
+  isCurrent(): boolean;
+  canNotify?(profile: ProfileDocument): boolean;
+};
+
+/** Reminders of messages in mailboxes that this computer reaches by itself. */
+export function createLocalMailReminders({
+  load,
+  mutate,
+  resolve,
+  markUnread,
+  now = Date.now,
+}: Dependencies) {
+  const processing = new Set<string>();
+  const retries = new Map<string, { revision: number; at: number }>();
+
+  function requireDeadline(dueAt: string): void {
+    const time = Date.parse(dueAt);
+    if (time <= now() || time > now() + LATEST_MS) throw mailReminderError('mail_reminder_invalid');
+  }
+
+  /** The entry, if nobody has changed it since the page saw it and the poll is not at work on it. */
+  function entryToChange(profile: ProfileDocument, input: JsonRecord): StoredReminder {
+    const entry = entryOf(profile, input.id);
+    if (mailReminderRevision(input) !== entry.revision || processing.has(entry.id)) {
+      throw mailReminderError('mail_reminder_conflict');
+    }
+    return entry;
+  }
+
+  async function processDue(
+    due: StoredReminder,
+    { notify, isCurrent, canNotify = () => true }: Poll,
+  ): Promise<void> {
+    const { id, revision } = due;
+    if (processing.has(id)) return;
+    processing.add(id);
+    try {
+      const profile = await load();
+      const entry = remindersOf(profile).find((known) => known.id === id);
+      if (!isCurrent() || entry?.revision !== revision || entry.status !== 'pending') return;
+      const message = placeOf(entry);
+      let isMarked = false;
+      try {
+        const account = validAccount(profile, entry);
+        isMarked = (await markUnread(account, message, AbortSignal.timeout(SERVER_MS))).ok;
+        if (!isMarked) throw new Error('The server did not confirm the change.');
+      } catch (error) {
+        if (!isMissing(error)) {
+          retries.set(id, { revision, at: now() + RETRY_MS });
+          return;
+        }
+      }
+      const notice = await mutate((changed): MailReminderNotice | undefined => {
+        const stored = entryOf(changed, id);
+        stored.status = 'due';
+        // Without its message there is nothing to come back to.
+        if (!isMarked || !findValidAccount(changed, stored)) return undefined;
+        stored.unreadMarked = true;
+        if (canNotify(changed)) stored.notified = true;
+        return { ...noticeOf(stored), message, showNative: stored.notified === true, refreshMailbox: true };
+      });
+      retries.delete(id);
+      if (notice) await notify(notice);
+    } finally {
+      processing.delete(id);
+    }
+  }
+
+  /** Notices that quiet hours have held back. Marked as shown before they are, so that none comes twice. */
+  async function showDeferred({ notify, isCurrent, canNotify = () => true }: Poll): Promise<void> {
+    const awaits = (profile: ProfileDocument) =>
+      isCurrent() && canNotify(profile)
+        ? remindersOf(profile).filter(
+            (entry) =>
+              entry.status === 'due' &&
+              entry.unreadMarked &&
+              !entry.notified &&
+              findValidAccount(profile, entry),
+          )
+        : [];
+    if (awaits(await load()).length === 0) return;
+    const taken = await mutate((profile) => {
+      const entries = awaits(profile);
+      for (const entry of entries) entry.notified = true;
+      return structuredClone(entries);
+    });
+    for (const { id, revision } of taken) {
+      const entry = remindersOf(await load()).find((known) => known.id === id && known.revision === revision);
+      if (entry) await notify({ ...noticeOf(entry), showNative: true, refreshMailbox: false });
+    }
+  }
+
+  return {
+    async poll(options: Poll): Promise<void> {
+      const time = now();
+      const due = remindersOf(await load())
+        .filter(({ id, revision, status, dueAt }) => {
+          const retry = retries.get(id);
+          const isPaused = retry?.revision === revision && retry.at > time;
+          return status === 'pending' && Date.parse(dueAt) <= time && !isPaused;
+        })
+        .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt));
+      for (let index = 0; index < due.length && options.isCurrent(); index += AT_ONCE) {
+        await Promise.allSettled(
+          due.slice(index, index + AT_ONCE).map((entry) => processDue(entry, options)),
+        );
+      }
+      await showDeferred(options);
+    },
+
+    operations: {
+      async listMailReminders() {
+        return remindersOf(await load()).map(publicReminder);
+      },
+
+      async createMailReminder(input) {
+        const creation = mailReminderCreation(input, readPlace(input.message));
+        return mutate((profile) => {
+          const { locator, id, dueAt, subject } = creation;
+          const account = localAccount(profile, locator.connectionId);
+          if (!account) throw mailReminderError('mail_reminder_stale');
+          const mailboxIdentity = identityOf(account);
+          const entries = remindersOf(profile);
+          const isSameMessage = (entry: StoredReminder) =>
+            entry.mailboxIdentity === mailboxIdentity && sameMessage(entry.locator, locator);
+          const known = entries.find((entry) => entry.id === id);
+          if (known) {
+            // The same request once more, after its answer was lost.
+            const isRepeated = known.dueAt === dueAt && known.subject === subject && isSameMessage(known);
+            if (!isRepeated) throw mailReminderError('mail_reminder_conflict');
+            return publicReminder(known);
+          }
+          requireDeadline(dueAt);
+          if (entries.some(isSameMessage)) throw mailReminderError('mail_reminder_exists');
+          if (entries.length >= MAX_REMINDERS) throw mailReminderError('mail_reminder_limit');
+          const entry: StoredReminder = { ...creation, mailboxIdentity, revision: 1, status: 'pending' };
+          profile.localMailReminders = [...entries, entry];
+          return publicReminder(entry);
+        });
+      },
+
+      async updateMailReminder(input) {
+        const update = mailReminderUpdate(input);
+        return mutate((profile) => {
+          const entry = entryToChange(profile, input);
+          retries.delete(entry.id);
+          if (update.completed) {
+            profile.localMailReminders = remindersOf(profile).filter((other) => other !== entry);
+            return { ...publicReminder(entry), revision: entry.revision + 1, status: 'completed' as const };
+          }
+          requireDeadline(update.dueAt);
+          Object.assign(entry, { dueAt: update.dueAt, status: 'pending', revision: entry.revision + 1 });
+          delete entry.unreadMarked;
+          delete entry.notified;
+          return publicReminder(entry);
+        });
+      },
+
+      async deleteMailReminder(input) {
+        await mutate((profile) => {
+          const entry = entryToChange(profile, input);
+          profile.localMailReminders = remindersOf(profile).filter((other) => other !== entry);
+          retries.delete(entry.id);
+        });
+      },
+
+      async openMailReminder({ id }) {
+        const profile = await load();
+        const entry = entryOf(profile, id);
+        const message = placeOf(entry);
+        await resolve(validAccount(profile, entry), message, AbortSignal.timeout(SERVER_MS)).catch(
+          (error: unknown) => {
+            throw isMissing(error) ? mailReminderError('mail_reminder_stale') : error;
+          },
+        );
+        validAccount(await load(), entry);
+        return message;
+      },
+    } satisfies OperationTable,
+  };
+}
+
+export function remindersOf(profile: ProfileDocument): StoredReminder[] {
+  return (profile.localMailReminders as StoredReminder[] | undefined) ?? [];
+}
+
+function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
+  if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');
+  const entry = remindersOf(profile).find((known) => known.id === id);
+  if (!entry) throw mailReminderError('mail_reminder_not_found');
+  return entry;
+}
+
+const localAccount = (profile: ProfileDocument, id: string) =>
+  profile.accounts.find((account) => account.id === id && !account.cloudConnection);
+
+function findValidAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount | undefined {
+  const account = localAccount(profile, entry.locator.connectionId);
+  return account && identityOf(account) === entry.mailboxIdentity ? account : undefined;
+}
+
+function validAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount {
+  const account = findValidAccount(profile, entry);
+  if (!account) throw mailReminderError('mail_reminder_stale');
+  return account;
+}
+
+function identityOf({ provider, email, username, imap }: MailAccount): string {
+  const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
+  return createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+}
+
+function readPlace(message: unknown): LocalLocator {
+  const { accountId, folder, uid, uidValidity, methodEpoch } = isRecord(message) ? message : {};
+  const isPlace =
+    typeof accountId === 'string' &&
+    isLine(folder, 512) &&
+    folder !== '' &&
+    folder.isWellFormed() &&
+    isUid(uid) &&
+    matches(uidValidity, /^[1-9]\d{0,19}$/) &&
+    methodEpoch === undefined;
+  if (!isPlace) throw mailReminderError('mail_reminder_invalid');
+  return { kind: 'imap', connectionId: accountId, folder, uid, uidValidity };
+}
+
+const sameMessage = (one: LocalLocator, other: LocalLocator) =>
+  one.connectionId === other.connectionId &&
+  one.folder === other.folder &&
+  one.uid === other.uid &&
+  one.uidValidity === other.uidValidity;
+
+function placeOf({ locator: { connectionId, folder, uid, uidValidity } }: StoredReminder): MessagePlace {
+  return { accountId: connectionId, folder, uid, uidValidity };
+}
+
+function noticeOf({ id, subject }: StoredReminder) {
+  return { syncOwner: LOCAL_MAIL_REMINDER_SCOPE, id, ...(subject !== undefined && { subject }) };
+}
+
+function publicReminder(entry: StoredReminder): MailReminder {
+  const { id, revision, dueAt, status, locator, subject, unreadMarked } = entry;
+  return {
+    ...{ id, revision, dueAt, status, locator },
+    ...(subject !== undefined && { subject }),
+    ...(status === 'due' && unreadMarked && { unreadMarked }),
+  };
+}
+
+function isMissing(error: unknown): boolean {
+  if (MISSING.includes(errorCode(error))) return true;
+  return isRecord(error) && (error.mailboxMissing === true || error.serverResponseCode === 'NONEXISTENT');
+}
