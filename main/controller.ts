@@ -50,6 +50,7 @@ import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
+import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
 
@@ -107,6 +108,7 @@ export function createController(options: ControllerOptions): Controller {
       (before, after) => {
         if (!isDeepStrictEqual(before.accounts, after.accounts)) accountsChanged();
       },
+      (before, after) => sharedSettings.localChanged(before, after),
     ],
   });
   const { load, mutate, serializeWrites } = store;
@@ -133,15 +135,28 @@ export function createController(options: ControllerOptions): Controller {
     dialogs,
     accountsChanged,
     archiveChanged,
+    folderSettled() {
+      newMail.wake();
+      void syncMailboxChanges();
+    },
+  });
+  const sharedSettings = createSharedSettings({
+    ...{ load, mutate, fetchImpl },
+    origin: syncOrigin,
+    onChange: accountsChanged,
   });
   const accountSync = createAccountSync({
     ...{ load, mutate, dialogs, syncOrigin },
     fetchImpl,
     openExternal: openAddress,
-    settingsChanged: accountsChanged,
+    settingsChanged(sections) {
+      if (sections.includes('mailRules') || sections.includes('notificationPreferences')) newMail.wake();
+      accountsChanged();
+    },
     sessionChanged: accountsChanged,
-    async refreshConnectedMail() {
+    async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       await cloudMail.refresh().catch(() => {});
+      if (refreshWorkspace) await sharedSettings.refresh(true);
     },
   });
   const { syncMailboxChanges } = accountSync;
@@ -203,6 +218,7 @@ export function createController(options: ControllerOptions): Controller {
         mailOAuth,
         accountSync,
         cloudMail: { capabilities: ({ sync }) => cloudMail.capabilities(sync) },
+        sharedSettings,
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
@@ -212,7 +228,13 @@ export function createController(options: ControllerOptions): Controller {
       }),
       ...accountRemoval.operations,
       ...createBrowserSignIn({ load, mutate, mail: liveMail, mailOAuth, microsoftOAuth }),
-      ...createAccountGroups({ mutate }),
+      ...createAccountGroups({
+        async mutate(change) {
+          const result = await mutate(change);
+          void syncMailboxChanges();
+          return result;
+        },
+      }),
       ...createRailFavorites({ mutate }),
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
@@ -239,6 +261,13 @@ export function createController(options: ControllerOptions): Controller {
         ...{ load, origin: syncOrigin, fetchImpl },
         openExternal: openAddress,
       }),
+      async syncRunAuto() {
+        await accountSync.operations.syncRunAuto();
+        await cloudMail.refresh().catch(() => {});
+        await sharedSettings.refresh(true);
+        mailbox.queue.wake();
+      },
+      ...sharedSettings.operations,
       ...mailbox.operations,
       ...createArchivePreferenceOperations({
         load,

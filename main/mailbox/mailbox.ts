@@ -26,12 +26,14 @@ type Dependencies = MailboxRoutes & {
   dialogs: FileDialogs;
   accountsChanged: () => void;
   archiveChanged: () => void;
+  /** After the server has carried out a queued change of folders. */
+  folderSettled?: () => void;
 };
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
 export function createMailbox(dependencies: Dependencies) {
   const { store, mailboxRoute, liveMail, localArchive, offlineMail } = dependencies;
-  const { dialogs, accountsChanged, archiveChanged } = dependencies;
+  const { dialogs, accountsChanged, archiveChanged, folderSettled } = dependencies;
   const { load, mutate } = store;
   const mail = localArchive?.mail ?? liveMail;
   const { execute } = createChangeExecution({
@@ -51,6 +53,7 @@ export function createMailbox(dependencies: Dependencies) {
       archiveChanged();
     },
     applyFolder: applyFolderToSettings,
+    ...(folderSettled && { folderSettled }),
     server: liveMail,
   });
   const folders = createFolderOperations({
