@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
+import { createSyncService, type SyncService } from '../tests/sync-service/sync-service.ts';
 import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
 import type { Vault } from './accounts/vault.ts';
 import type { VaultData } from './accounts/vault-data.ts';
@@ -12,7 +13,11 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function controllerOn({ archive, directory }: TestArchive, { read, write }: Pick<Vault, 'read' | 'write'>) {
+function controllerOn(
+  { archive, directory }: TestArchive,
+  { read, write }: Pick<Vault, 'read' | 'write'>,
+  service?: SyncService,
+) {
   return createController({
     vault: { read, write, exists: async () => true, clear: async () => {} },
     draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
@@ -28,6 +33,7 @@ function controllerOn({ archive, directory }: TestArchive, { read, write }: Pick
     oauthEnv: {},
     accountsChanged: () => {},
     archiveChanged: () => {},
+    ...(service && { syncOrigin: service.origin, fetchImpl: service.fetch }),
   });
 }
 
@@ -86,4 +92,29 @@ test('the program waits for what is being written also when the archive can not 
   void controller.operations.setRailFavoriteAccounts?.({ initialize: true, accountIds: [] });
   await controller.stop();
   expect(written).toHaveLength(1);
+});
+
+test('a look chosen on one computer is there on the other', async () => {
+  const service = createSyncService();
+  await using first = await openTestArchive();
+  await using second = await openTestArchive();
+  const [here, there] = [first, second].map((computer) => {
+    let document: VaultData = { accounts: [] };
+    const vault = {
+      read: async () => document,
+      async write(next: VaultData) {
+        document = next;
+        return { ok: true as const };
+      },
+    };
+    return controllerOn(computer, vault, service).operations;
+  });
+  const account = { email: 'anna@example.org', password: 'очень длинный пароль' };
+  await here?.syncAuth?.({ mode: 'register', ...account });
+  await there?.syncAuth?.({ mode: 'login', ...account });
+  await here?.setAppearance?.({ preferences: { theme: 'cosmos' } });
+  await here?.syncRunAuto?.();
+  await there?.syncRunAuto?.();
+  expect(await there?.getState?.()).toMatchObject({ appearance: { theme: 'cosmos' } });
+  expect(service.malformed).toEqual([]);
 });

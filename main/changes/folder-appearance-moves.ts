@@ -15,14 +15,15 @@ export function moveFolderAppearances(profile: ProfileDocument, accountId: strin
   if (previousPath === path || (!appearances && !isShared)) return;
 
   const resets = [previousPath, ...renamedPaths.map(([oldPath]) => oldPath)];
-  const moved = { ...appearances };
-  for (const [oldPath, mark] of Object.entries(appearances ?? {})) {
+  // A folder may be called like a hidden member of every object.
+  const moved = new Map(Object.entries(appearances ?? {}));
+  for (const [oldPath, mark] of [...moved]) {
     if (oldPath !== previousPath && !isBelow(oldPath, previousPath, delimiter)) continue;
     const newPath = rebasePath(oldPath, previousPath, path, delimiter);
-    delete moved[oldPath];
+    moved.delete(oldPath);
     resets.push(oldPath);
     // Another device may have marked the folder under its new path already: that mark is the newer one.
-    moved[newPath] = isShared ? { ...mark, ...moved[newPath] } : mark;
+    moved.set(newPath, isShared ? { ...mark, ...moved.get(newPath) } : mark);
   }
-  writeFolderAppearances(profile, accountId, moved, resets);
+  writeFolderAppearances(profile, accountId, Object.fromEntries(moved), resets);
 }

@@ -91,7 +91,7 @@ export function createAccountSync(dependencies: Dependencies) {
     if (stored.token && isExpired(stored)) await keeper.clearSession(stored);
     const session = await keeper.current();
     const { email = '', token, userId, lastSynced } = session;
-    const auto = session.auto as AutoSyncState | undefined;
+    const auto = session.auto;
     const { legacyCopy, dataKeyLocked, dataKeyUnavailable, managedDataKeys, managedDataKey } = session;
     return {
       email,

@@ -86,7 +86,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
 
   async function attempt(forced: boolean): Promise<void> {
     const session = await current();
-    const auto = session.auto as AutoSyncState | undefined;
+    const auto = session.auto;
     if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
     if (!forced && (auto.status === 'conflict' || Number(auto.retryAt ?? 0) > Date.now())) return;
     if (isExpired(session)) return clearSession(session);
@@ -289,7 +289,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
           return;
         }
         const session = await usableSession({ requireDataKey: true });
-        const { base, settingsBase, lastSynced } = (session.auto ?? {}) as Partial<AutoSyncState>;
+        const { base, settingsBase, lastSynced } = session.auto ?? {};
         await mutate((profile) => {
           checkSession(profile.sync, session);
           if (generations.auto !== generation || (profile.sync?.revision ?? 0) !== (session.revision ?? 0)) {

@@ -41,8 +41,7 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
 /** The settings that travel in the server copy. Others are in the document that the browser shares, too. */
 export function vaultOnlySettings(profile: ProfileDocument, settings: SyncSettings): SyncSettings {
   const { managedDataKey, userId } = profile.sync ?? {};
-  const { ownerId } = (profile.workspaceSync ?? {}) as { ownerId?: string };
-  if (!managedDataKey || !userId || ownerId !== userId) return settings;
+  if (!managedDataKey || !userId || profile.workspaceSync?.ownerId !== userId) return settings;
   const hasConnected = profile.accounts.some((account) => account.cloudConnection?.ownerId === userId);
   const elsewhere = new Set<string>(['appearance', ...(hasConnected ? workspaceSettingSections : [])]);
   return Object.fromEntries(Object.entries(settings).filter(([section]) => !elsewhere.has(section)));

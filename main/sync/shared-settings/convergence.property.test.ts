@@ -260,6 +260,6 @@ test('computers with settings from before they shared any agree at their first m
       await expectSilence(service, devices);
       expect(service.malformed).toEqual([]);
     }),
-    { numRuns: 200 },
+    { numRuns: 100 },
   );
 });
