@@ -54,6 +54,12 @@ function folderActions({ openDialog, folders, get }: Workspace, accountId: strin
       onChooseMove: (folder, destinations) =>
         openDialog('folder', { kind: 'move', accountId, folder, destinations }),
     }),
+    ...(offers('getMailRules', 'setMailRules') && {
+      onRules: ({ path, specialUse }) => {
+        const initialDestination = { accountId, path, spam: specialUse === '\\Junk' };
+        openDialog('rules', { initialDestination });
+      },
+    }),
     ...(offers('setMailFolderAppearance') && {
       onEditAppearance: (path, appearance, inheritedAppearance) =>
         openDialog('folderAppearance', { accountId, path, appearance, inheritedAppearance }),

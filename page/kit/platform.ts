@@ -1,4 +1,4 @@
-const isMacPlatform = navigator.platform.startsWith('Mac');
+export const isMacPlatform = navigator.platform.startsWith('Mac');
 
 /** How the keyboard calls the key of a shortcut. */
 export const SHORTCUT_MODIFIER_LABEL = isMacPlatform ? '⌘' : 'Ctrl';

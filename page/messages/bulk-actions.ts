@@ -1,8 +1,10 @@
-import { Download } from 'lucide-react';
+import { Download, ListFilter } from 'lucide-react';
 import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { offers } from '../kit/bridge.ts';
+import { memoizeLast } from '../kit/memoize.ts';
 import { messageRef } from '../model/message-keys.ts';
+import { proposeRuleFromMessages } from '../model/rule-proposal.ts';
 import { isCollecting } from '../model/selection.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { type BulkAction, type BulkActionId, MESSAGE_ACTIONS } from './message-actions.ts';
@@ -34,10 +36,27 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       ...(destructive && { destructive }),
     };
   });
+  if (!state.demo && offers('getMailRules', 'setMailRules')) actions.push(ruleAction(workspace, selected));
   if (!state.demo && offers('exportMailBackup')) {
     actions.push(backupAction(workspace, selected));
   }
   return actions;
+}
+
+/** A selection may be long, and it is asked about at every change of the screen. */
+const commonCondition = memoizeLast(proposeRuleFromMessages);
+
+function ruleAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {
+  const proposal = commonCondition(selected);
+  const isUnlike = !proposal && selected.length > 0;
+  return {
+    id: 'rule',
+    label: 'Создать правило…',
+    detail: isUnlike ? 'Выберите письма из одного аккаунта с общим отправителем или темой' : undefined,
+    icon: ListFilter,
+    disabled: workspace.get().busy || !proposal,
+    run: () => proposal && workspace.openDialog('rules', { initialRule: proposal }),
+  };
 }
 
 function backupAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {

@@ -5,12 +5,12 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
-import type { MailRule } from '../../shared/rules/mail-rule.ts';
+import type { RuleProposal } from '../model/rule-proposal.ts';
+import type { RuleDestination } from '../rules/edited-rule.ts';
 import type { Workspace } from './workspace.ts';
 
 export type SettingsTab = 'sync' | 'accounts' | 'calendars' | 'appearance';
 export type ComposeAction = { message: FormattedMessage; mode: 'reply' | 'replyAll' | 'forward' };
-type RuleDestination = { accountId: string; path: string; spam: boolean };
 export type MoveDestination = { path?: string; label: string };
 
 /** What the folder dialog is asked to do. */
@@ -58,7 +58,7 @@ const DIALOG_KINDS = {
   move: side<{ messages: MessageSummary[] }>(),
   notificationSettings: side(),
   offline: full(),
-  rules: side<{ initialDestination?: RuleDestination; initialRule?: Partial<MailRule> }>(),
+  rules: side<{ initialDestination?: RuleDestination; initialRule?: RuleProposal }>(),
   scheduled: full(),
   searchOptions: side(),
   senderName: side<{ accountId: string }>(),

@@ -22,12 +22,12 @@ export type MailRule = {
 
 type Accounts = readonly { id: string }[];
 
-const MAX_RULES = 50;
+export const MAIL_RULE_LIMIT = 50;
 const ACTIONS: readonly unknown[] = ['read', 'archive', 'spam', 'move'];
 
 /** The usable rules of a list, in their order. With `strict` the first problem is thrown instead. */
 export function mailRules(value: unknown, accounts: Accounts, strict = false): MailRule[] {
-  if (!Array.isArray(value) || value.length > MAX_RULES) {
+  if (!Array.isArray(value) || value.length > MAIL_RULE_LIMIT) {
     if (strict) throw new UserError('Допустимо до 50 правил почты.');
     return [];
   }

@@ -1,0 +1,129 @@
+import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { FormButtons } from '../kit/form-buttons.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { isMacPlatform } from '../kit/platform.ts';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { TextField } from '../kit/text-field.tsx';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import './notification-settings.css';
+
+/** Which mailboxes announce new letters on the desktop, what the notices say, and when they are silent. */
+export default function NotificationSettingsDialog(props: DialogProps<'notificationSettings'>) {
+  const { workspace, onClose } = props;
+  const { accounts } = useWorkspace().state.snapshot;
+  const [preferences, setPreferences] = useState<NotificationPreferences>();
+  const { busy, failure, setFailure, run } = useSingleAction();
+
+  async function load() {
+    setFailure('');
+    try {
+      setPreferences(await requireDesktopBridge().getNotificationPreferences());
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+  }
+  const loadFirst = useEffectEvent(load);
+  useEffect(() => void loadFirst(), []);
+
+  const { quietEnabled, quietStart, quietEnd, accountIds = [], showPreview } = preferences ?? {};
+  const isWholeDay = quietEnabled === true && quietStart === quietEnd;
+  const change = (part: Partial<NotificationPreferences>) =>
+    setPreferences((current) => current && { ...current, ...part });
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!preferences || isWholeDay) return;
+    void run(async () => {
+      await requireDesktopBridge().setNotificationPreferences(preferences);
+      onClose();
+      workspace.showToast('Настройки уведомлений сохранены');
+    });
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title={isMacPlatform ? 'Уведомления macOS' : 'Уведомления Windows'} onClose={close}>
+      <form className="notification-settings" onSubmit={submit}>
+        {!preferences && !failure && <ProgressLine>Загружаем настройки…</ProgressLine>}
+        {preferences && (
+          <>
+            <fieldset disabled={busy}>
+              <legend>Новые письма</legend>
+              <div className="panel">
+                {accounts.map(({ id, email }) => (
+                  <label key={id} className="check">
+                    <input
+                      type="checkbox"
+                      checked={accountIds.includes(id)}
+                      onChange={({ target }) => {
+                        const others = accountIds.filter((other) => other !== id);
+                        change({ accountIds: target.checked ? [...others, id] : others });
+                      }}
+                    />
+                    <span className="ellipsis">{email}</span>
+                  </label>
+                ))}
+              </div>
+            </fieldset>
+            <fieldset className="panel" disabled={busy}>
+              <label className="check">
+                <input
+                  type="checkbox"
+                  checked={showPreview}
+                  onChange={({ target }) => change({ showPreview: target.checked })}
+                />
+                Показывать отправителя и тему
+              </label>
+              <label className="check">
+                <input
+                  type="checkbox"
+                  checked={quietEnabled}
+                  onChange={({ target }) => change({ quietEnabled: target.checked })}
+                />
+                Включить тихие часы
+              </label>
+              {quietEnabled && (
+                <div className="quiet-hours">
+                  <TextField
+                    label="Начало"
+                    type="time"
+                    required
+                    value={quietStart}
+                    onChange={(time) => change({ quietStart: time })}
+                  />
+                  <TextField
+                    label="Окончание"
+                    type="time"
+                    required
+                    value={quietEnd}
+                    onChange={(time) => change({ quietEnd: time })}
+                  />
+                  <p className="note">По местному времени компьютера.</p>
+                </div>
+              )}
+              {isWholeDay && <InlineError>Укажите разное время начала и окончания.</InlineError>}
+            </fieldset>
+          </>
+        )}
+        {failure && <InlineError>{failure}</InlineError>}
+        {failure && !preferences && (
+          <button type="button" className="link-button" onClick={load}>
+            Повторить
+          </button>
+        )}
+        <FormButtons busy={busy} disabled={!preferences || isWholeDay} onCancel={close}>
+          {busy ? 'Сохраняем…' : 'Сохранить'}
+        </FormButtons>
+      </form>
+    </Modal>
+  );
+}

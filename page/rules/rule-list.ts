@@ -1,0 +1,49 @@
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { createStore } from '../kit/store.ts';
+import { orderRulesForDisplay } from './edited-rule.ts';
+
+type State = { rules: MailRule[] | undefined; isBusy: boolean; error: string };
+
+/** The rules as they are stored. Every change saves the whole list, and shows what came of it. */
+export function createRuleList() {
+  const store = createStore<State>({ rules: undefined, isBusy: false, error: '' });
+  let newest = 0;
+
+  /** The answer of an earlier request would bring back an older list. */
+  async function show(answer: Promise<MailRule[]>): Promise<boolean> {
+    newest += 1;
+    const number = newest;
+    store.set({ error: '' });
+    try {
+      const rules = orderRulesForDisplay(await answer);
+      if (number === newest) store.set({ rules });
+      return true;
+    } catch (error) {
+      if (number === newest) store.set({ error: errorMessage(error) });
+      return false;
+    }
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    load: () => show(requireDesktopBridge().getMailRules()),
+    loadAnew() {
+      store.set({ rules: undefined });
+      return this.load();
+    },
+    /** Tells whether the list was saved. */
+    async save(rules: MailRule[]): Promise<boolean> {
+      if (store.get().isBusy) return false;
+      store.set({ isBusy: true });
+      const saved = await show(requireDesktopBridge().setMailRules(rules));
+      store.set({ isBusy: false });
+      return saved;
+    },
+    clearError: () => store.set({ error: '' }),
+  };
+}
+
+export type RuleList = ReturnType<typeof createRuleList>;

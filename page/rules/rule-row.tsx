@@ -1,0 +1,112 @@
+import { ArrowDown, ArrowUp, Pencil, Trash2 } from 'lucide-react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
+import { colorAt } from '../accounts/account-colors.ts';
+import { EntryRow } from '../kit/entry-row.tsx';
+import { formatCount } from '../kit/format.ts';
+import { IconButton } from '../kit/icon-button.tsx';
+import { RULE_ACTION_LABELS } from './edited-rule.ts';
+
+type Props = {
+  rules: readonly MailRule[];
+  index: number;
+  accounts: readonly PublicMailAccount[];
+  busy: boolean;
+  onSave: (rules: MailRule[]) => void;
+  onEdit: (rule: MailRule) => void;
+};
+
+/** One rule of the list. A contact's folder is set in the address book; here it can only be taken away. */
+export function RuleRow({ rules, index, accounts, busy, onSave, onEdit }: Props) {
+  const rule = rules[index];
+  if (!rule) return null;
+  const { accountId, enabled, action, destination, fromMatch, outcome } = rule;
+  const number = index + 1;
+  const place = accounts.findIndex(({ id }) => id === accountId);
+  const next = rules[number];
+
+  return (
+    <EntryRow
+      mark={<span className="rule-number">{number}</span>}
+      title={<Condition {...rule} />}
+      detail={
+        <>
+          <i className="dot" style={{ '--chip': colorAt(place) }} />
+          {accounts[place]?.email} · {fromMatch ? 'Папка контакта' : RULE_ACTION_LABELS[action]}
+          {destination && ` · ${destination}`}
+          {outcome && (
+            <span className={outcome.error ? 'rule-outcome bad' : 'rule-outcome'}>
+              {outcome.error ?? `Обработано писем: ${formatCount(outcome.succeeded)}`}
+            </span>
+          )}
+        </>
+      }
+      actions={
+        <>
+          <input
+            type="checkbox"
+            role="switch"
+            className="switch"
+            aria-label={`Включить правило ${number}`}
+            aria-checked={enabled}
+            checked={enabled}
+            disabled={busy || fromMatch !== undefined}
+            onChange={() => onSave(rules.with(index, { ...rule, enabled: !enabled }))}
+          />
+          {!fromMatch && (
+            <>
+              <IconButton
+                label={`Поднять правило ${number}`}
+                disabled={busy || index === 0}
+                onClick={() => onSave(swapped(rules, index - 1))}
+              >
+                <ArrowUp />
+              </IconButton>
+              <IconButton
+                label={`Опустить правило ${number}`}
+                disabled={busy || !next || next.fromMatch !== undefined}
+                onClick={() => onSave(swapped(rules, index))}
+              >
+                <ArrowDown />
+              </IconButton>
+              <IconButton label={`Изменить правило ${number}`} disabled={busy} onClick={() => onEdit(rule)}>
+                <Pencil />
+              </IconButton>
+            </>
+          )}
+          <IconButton
+            label={`Удалить правило ${number}`}
+            className="danger"
+            disabled={busy}
+            onClick={() => onSave(rules.toSpliced(index, 1))}
+          >
+            <Trash2 />
+          </IconButton>
+        </>
+      }
+    />
+  );
+}
+
+function Condition({ from, subject }: MailRule) {
+  return (
+    <>
+      {from && (
+        <>
+          От <b>{from}</b>
+        </>
+      )}
+      {from && subject && ' · '}
+      {subject && (
+        <>
+          Тема содержит «<b>{subject}</b>»
+        </>
+      )}
+    </>
+  );
+}
+
+/** The rule at `index` and the one after it change places. */
+function swapped(rules: readonly MailRule[], index: number): MailRule[] {
+  return [...rules.slice(0, index), ...rules.slice(index, index + 2).reverse(), ...rules.slice(index + 2)];
+}
