@@ -22,7 +22,9 @@ export function encryptedBytes(size: number): number {
 export function sealFrame(key: KeyObject, frame: number, messageId: string, content: Uint8Array): Buffer {
   const cipher = createCipheriv(ALGORITHM, key, nonce(frame), { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(messageId));
-  const sealed = Buffer.concat([cipher.update(content), cipher.final()]);
+  // This algorithm gives everything at once and nothing at the end.
+  const sealed = cipher.update(content);
+  cipher.final();
   return Buffer.concat([cipher.getAuthTag(), sealed]);
 }
 
@@ -31,7 +33,9 @@ export function openFrame(key: KeyObject, frame: number, messageId: string, seal
   decipher.setAAD(Buffer.from(messageId));
   decipher.setAuthTag(sealed.subarray(0, TAG_BYTES));
   try {
-    return Buffer.concat([decipher.update(sealed.subarray(TAG_BYTES)), decipher.final()]);
+    const content = decipher.update(sealed.subarray(TAG_BYTES));
+    decipher.final();
+    return content;
   } catch (error) {
     throw archiveCorrupt('Не удалось проверить письмо в локальном архиве.', error);
   }

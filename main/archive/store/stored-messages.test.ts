@@ -53,6 +53,18 @@ test('the archive of Gmail lists by date, and by UID where dates are the same', 
   expect(await listedUids(archive)).toEqual([4, 3, 1, 2]);
 });
 
+test('a search in texts tells of each letter what is found in it, whatever its size', async () => {
+  await using test = await openTestArchive();
+  const { archive } = test;
+  const uids = Array.from({ length: 12 }, (_, index) => index + 1);
+  const text = (uid: number) => `Subject: x\r\n\r\n${uid % 3 ? 'Счёт' : 'Договор'} ${uid}\r\n`;
+  const filler = 'и так далее\r\n'.repeat(5_000);
+  for (const uid of uids) await putLetter(archive, testMessage(uid), text(uid) + (uid % 2 ? '' : filler));
+  const refs = [...uids, 99].map((uid) => testMessage(uid));
+  const expected = uids.map((uid) => (uid % 3 ? '' : expect.stringContaining(`Договор ${uid}`)));
+  expect(await archive.searchTexts(refs, 'договор')).toEqual([...expected, null]);
+});
+
 test('a range agrees with the server after it was read again', async () => {
   await using test = await openTestArchive();
   const { archive } = test;

@@ -21,18 +21,29 @@ export async function searchFolder(
   const matcher = searchMatcher(options.query);
   if (filters.length === 0 && !matcher) return listPage(start);
   const { limit = DEFAULT_LIMIT } = start;
-  const found: MessageSummary[] = [];
-  let place = start;
-  for (;;) {
+
+  async function examine(place: ArchivePageOptions) {
     const { messages, hasMore, dateOrdered } = await listPage({ ...place, limit: EXAMINED_AT_ONCE });
     const accepted = messages.filter((summary) => filters.every((accepts) => accepts(summary)));
-    found.push(...(matcher ? await withMatch(accepted, matcher, findInTexts) : accepted));
-    const last = messages.at(-1);
+    const matching = matcher ? withMatch(accepted, matcher, findInTexts) : Promise.resolve(accepted);
+    matching.catch(() => {});
+    const last = hasMore ? messages.at(-1) : undefined;
+    const rest = last && { beforeUid: last.uid, ...(dateOrdered && { beforeDate: last.date }) };
+    return { matching, rest, dateOrdered };
+  }
+
+  const found: MessageSummary[] = [];
+  let next: ReturnType<typeof examine> | undefined = examine(start);
+  for (;;) {
+    const { matching, rest, dateOrdered }: Awaited<ReturnType<typeof examine>> = await next;
+    // Reading texts takes several threads, and none of them shall wait for the next list.
+    next = rest && examine(rest);
+    next?.catch(() => {});
+    found.push(...(await matching));
     const isFull = found.length > limit;
-    if (isFull || !hasMore || !last) {
+    if (isFull || !next) {
       return { messages: found.slice(0, limit), hasMore: isFull, ...(dateOrdered && { dateOrdered }) };
     }
-    place = { beforeUid: last.uid, ...(dateOrdered && { beforeDate: last.date }) };
   }
 }
 

@@ -21,10 +21,12 @@ const MAX_HEADER_BYTES = 8 * 1024 * 1024;
 const MAX_PARTS = 10_000;
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
-type ParsedLetter = {
+type LetterTexts = {
   text: string;
   /** Absent when the letter has only plain text. */
   html: string | undefined;
+};
+type ParsedLetter = LetterTexts & {
   to: MailAddress[];
   cc: MailAddress[];
   replyTo: MailAddress[];
@@ -42,14 +44,39 @@ export type LetterAttachment = {
   content: Readable;
 };
 
-/**
- * Reads a raw letter piece by piece and hands over its attachments one after another. It stands on the splitter of
- * `mailparser`, not on the parser itself, which holds up the process for seconds over a text of 30 MiB.
- */
+type TakeAttachment = (attachment: LetterAttachment) => Promise<void>;
+/** A raw letter, on its way or held in memory. */
+export type LetterSource = Readable | Uint8Array;
+
+/** Reads a raw letter piece by piece and hands over its attachments one after another. */
 export async function parseLetter(
-  source: Readable,
-  onAttachment: (attachment: LetterAttachment) => Promise<void> = async () => {},
+  source: LetterSource,
+  onAttachment: TakeAttachment = async () => {},
 ): Promise<ParsedLetter> {
+  const { header, ...texts } = await readParts(source, onAttachment);
+  return {
+    ...texts,
+    to: fieldAddresses(header, 'to'),
+    cc: fieldAddresses(header, 'cc'),
+    replyTo: fieldAddresses(header, 'reply-to'),
+    inReplyTo: messageIds(fieldValue(header, 'in-reply-to')).join(' '),
+    references: messageIds(fieldValue(header, 'references')),
+  };
+}
+
+/** The same without the people and ids, for whoever reads thousands of letters. */
+export async function letterPlainText(source: LetterSource): Promise<string> {
+  return (await readParts(source, async () => {})).text;
+}
+
+/**
+ * It stands on the splitter of `mailparser`, not on the parser itself, which holds up the process for seconds over a
+ * text of 30 MiB.
+ */
+async function readParts(
+  source: LetterSource,
+  onAttachment: TakeAttachment,
+): Promise<LetterTexts & { header: LetterHeader }> {
   /** Decoded while the rest of the letter is being read. */
   const texts: (LetterText | Promise<LetterText>)[] = [];
   let root: MimeNode | undefined;
@@ -77,45 +104,45 @@ export async function parseLetter(
     return new OpenBody(node, (content) => onAttachment({ ...attachment, content }));
   }
 
-  await pipeline(
-    source,
-    new Splitter({ maxHeadSize: MAX_HEADER_BYTES, maxChildNodes: MAX_PARTS }),
-    async (chunks: AsyncIterable<SplitterChunk>) => {
-      try {
-        for await (const chunk of chunks) {
-          if (chunk.type === 'body') await body?.write(chunk.value);
-          undivided?.add(chunk);
-          if (chunk.type !== 'node') continue;
-          if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseLetter));
-          undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
-          await body?.end();
-          root ??= chunk;
-          const container = chunk.parentNode || undefined;
-          if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
-          body = openBody(chunk);
-        }
+  await split(source, async (chunks) => {
+    try {
+      for await (const chunk of chunks) {
+        if (chunk.type === 'body') await body?.write(chunk.value);
+        undivided?.add(chunk);
+        if (chunk.type !== 'node') continue;
+        if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseLetter));
+        undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
         await body?.end();
-        if (undivided) texts.push(undivided.text(parseLetter));
-      } catch (error) {
-        // Whoever reads the attachment would wait for its end for ever.
-        body?.abort(error);
-        throw error;
+        root ??= chunk;
+        const container = chunk.parentNode || undefined;
+        if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
+        body = openBody(chunk);
       }
-    },
-  ).catch((cause: unknown) => {
+      await body?.end();
+      if (undivided) texts.push(undivided.text(parseLetter));
+    } catch (error) {
+      // Whoever reads the attachment would wait for its end for ever.
+      body?.abort(error);
+      throw error;
+    }
+  }).catch((cause: unknown) => {
     if (errorCode(cause) !== 'EMAXLEN') throw cause;
     throw new UserError('Не удалось разобрать письмо: в нём слишком много частей.', { cause });
   });
 
   const header = root ? headerOf(root) : readHeader(undefined);
-  return {
-    ...(await joinTexts(await Promise.all(texts))),
-    to: fieldAddresses(header, 'to'),
-    cc: fieldAddresses(header, 'cc'),
-    replyTo: fieldAddresses(header, 'reply-to'),
-    inReplyTo: messageIds(fieldValue(header, 'in-reply-to')).join(' '),
-    references: messageIds(fieldValue(header, 'references')),
-  };
+  return { ...(await joinTexts(await Promise.all(texts))), header };
+}
+
+async function split(
+  source: LetterSource,
+  read: (chunks: AsyncIterable<SplitterChunk>) => Promise<void>,
+): Promise<void> {
+  const splitter = new Splitter({ maxHeadSize: MAX_HEADER_BYTES, maxChildNodes: MAX_PARTS });
+  if (!(source instanceof Uint8Array)) return pipeline(source, splitter, read);
+  // A pipeline takes longer than all of a short letter.
+  splitter.end(source);
+  return read(splitter);
 }
 
 /** The content of one part on its way to a reader, who may leave before its end. */

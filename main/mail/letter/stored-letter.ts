@@ -43,10 +43,6 @@ export async function readArchivedMessage(
   };
 }
 
-export async function readArchivedText(source: Readable): Promise<string> {
-  return (await parseLetter(source)).text;
-}
-
 /** Hands the content of one attachment to `consume`, which may leave before its end. */
 export async function withArchivedAttachment<Result>(
   source: Readable,

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
-import { accountKey, dateOffset, epochKeys, messageKeys } from '../archive-keys.ts';
+import { accountKey, dateOffset, epochKeys, requireUid } from '../archive-keys.ts';
 import type { StoredLetter } from '../letters/letter-search.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import { messageFilePath } from '../message-files.ts';
@@ -21,9 +21,12 @@ const ABOVE_ALL_UIDS = 2 ** 32;
 
 export function messageReadingOperations(index: IndexDatabase) {
   const { sql } = index;
-  const findRow = (ref: ArchivedRef) => {
-    const { id } = messageKeys(index.keys, ref);
-    return sql.get`SELECT id, blob, data FROM messages WHERE id = ${id}` as MessageRow | undefined;
+  /** Neighbours in a folder are neighbours by their position, while their ids lie all over the database. */
+  const findRow = ({ accountId, folder, uidValidity, uid }: ArchivedRef) => {
+    const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
+    return sql.get`
+      SELECT id, blob, data FROM messages
+      WHERE epoch = ${epoch} AND position = ${origin + requireUid(uid)}` as MessageRow | undefined;
   };
 
   /** The time to go on from; without one known, from the newest message. */

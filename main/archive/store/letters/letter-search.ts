@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { Readable } from 'node:stream';
-import { readArchivedText } from '../../../mail/letter/stored-letter.ts';
+import { type LetterSource, letterPlainText } from '../../../mail/letter/parse-letter.ts';
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
 import { fileKey } from '../archive-keys.ts';
 import { createMessageFiles, messageFilePath } from '../message-files.ts';
@@ -9,8 +9,8 @@ import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
 
 export type StoredLetter = { blob: string; messageId: string; size: number };
 
-/** In UTF-16 code units. The texts are only ever in memory. */
-const MAX_KEPT = 32 * 1024 * 1024;
+/** In UTF-16 code units, for each thread. The texts are only ever in memory. */
+const MAX_KEPT = 12 * 1024 * 1024;
 
 /**
  * Looks for words in the texts of stored letters. Those read last are kept for some minutes, because the next search
@@ -30,14 +30,13 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     }, TEXTS_KEPT_MS).unref();
   }
 
-  function open({ blob, messageId, size }: StoredLetter): Readable {
+  function open({ blob, messageId, size }: StoredLetter): LetterSource {
     if (size > FRAME_BYTES)
       return Readable.from(files.read(keys, blob, messageId, size), { objectMode: false });
     // Nobody waits for this thread, and reading in one go takes a third of the time.
     const sealed = readFileSync(messageFilePath(directory, blob, '.enc'));
     const key = fileKey(keys, blob);
-    const content = openFrame(key, 0, messageId, sealed);
-    return Readable.from([content], { objectMode: false });
+    return openFrame(key, 0, messageId, sealed);
   }
 
   async function textOf(letter: StoredLetter): Promise<string> {
@@ -45,7 +44,7 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     const known = kept.get(blob);
     if (known !== undefined) return known;
     const source = open(letter);
-    const text = normalizeText(await readArchivedText(source));
+    const text = normalizeText(await letterPlainText(source));
     // Another search may have read it meanwhile; counted twice, it would push out others for nothing.
     if (kept.has(blob)) return text;
     kept.set(blob, text);

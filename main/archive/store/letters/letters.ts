@@ -1,5 +1,6 @@
+import { availableParallelism } from 'node:os';
 import type { ArchiveKeys } from '../archive-keys.ts';
-import { type AskThread, startThread } from '../threads/thread-client.ts';
+import { type BriefThread, createBriefThread } from '../threads/brief-thread.ts';
 import type { StoredLetter } from './letter-search.ts';
 import type { NewLetter } from './write-letters.ts';
 
@@ -20,54 +21,35 @@ export type Letters = ReturnType<typeof createLetters>;
 
 /** Texts of letters that were searched stay in memory this long, because the next search needs them again. */
 export const TEXTS_KEPT_MS = 5 * 60_000;
-/** A thread takes 50 MB, which nobody should miss for work that is over. */
 const KEPT_AFTER_WRITING_MS = 10_000;
+/** A search that somebody waits for may take some of the processor's cores, never all. */
+const SEARCHING_THREADS = Math.max(1, Math.min(3, availableParallelism() - 1));
 
-/** Writes and searches many message files at once, in a thread of its own that is there only while it is needed. */
+/** Writes and searches many message files at once, in threads of their own. */
 export function createLetters(options: LetterOptions) {
-  let thread: ReturnType<typeof startThread<LetterOperations>> | undefined;
-  let calls = 0;
-  let keptUntil = 0;
-  let ending: NodeJS.Timeout | undefined;
-
-  function start() {
-    const started = startThread<LetterOperations>(
-      new URL('./letters-thread.ts', import.meta.url),
-      options,
-      () => {
-        if (thread === started) thread = undefined;
-      },
-    );
-    return started;
-  }
-
-  async function end(): Promise<void> {
-    clearTimeout(ending);
-    const ended = thread;
-    thread = undefined;
-    await ended?.end();
-  }
-
-  /** Keeps the thread for the work and for `keptMs` afterwards. */
-  async function during<Result>(keptMs: number, work: (ask: AskThread<LetterOperations>) => Promise<Result>) {
-    clearTimeout(ending);
-    calls += 1;
-    thread ??= start();
-    try {
-      return await work(thread.ask);
-    } finally {
-      calls -= 1;
-      const now = performance.now();
-      keptUntil = Math.max(keptUntil, now + keptMs);
-      if (calls === 0) ending = setTimeout(end, keptUntil - now).unref();
-    }
-  }
+  const file = new URL('./letters-thread.ts', import.meta.url);
+  const threads = Array.from({ length: SEARCHING_THREADS }, () =>
+    createBriefThread<LetterOperations>(file, options),
+  ) as [BriefThread<LetterOperations>, ...BriefThread<LetterOperations>[]];
+  // Always the same thread for a letter, because that one may still know its text.
+  const threadOf = ({ blob }: StoredLetter) => Number.parseInt(blob.slice(0, 4), 16) % threads.length;
 
   return {
     write: (letters: readonly NewLetter[], contents: Uint8Array) =>
-      during(KEPT_AFTER_WRITING_MS, (ask) => ask('write', letters, contents)),
-    search: (letters: readonly StoredLetter[], query: string) =>
-      during(TEXTS_KEPT_MS, (ask) => ask('search', letters, query)),
-    close: end,
+      threads[0].use(KEPT_AFTER_WRITING_MS, (ask) => ask('write', letters, contents)),
+
+    async search(letters: readonly StoredLetter[], query: string): Promise<(string | null)[]> {
+      const found = new Map<StoredLetter, string | null>();
+      const searches = Array.from(Map.groupBy(letters, threadOf), async ([number, own]) => {
+        const snippets = await threads[number]?.use(TEXTS_KEPT_MS, (ask) => ask('search', own, query));
+        for (const [index, letter] of own.entries()) found.set(letter, snippets?.[index] ?? null);
+      });
+      await Promise.all(searches);
+      return letters.map((letter) => found.get(letter) ?? null);
+    },
+
+    async close(): Promise<void> {
+      await Promise.all(threads.map(({ end }) => end()));
+    },
   };
 }

@@ -1,9 +1,8 @@
 import { closeSync, fsync, mkdirSync, openSync, renameSync, writeFileSync } from 'node:fs';
 import { dirname } from 'node:path';
-import { Readable } from 'node:stream';
 import { promisify } from 'node:util';
 import { errorCode } from '../../../../shared/user-error.ts';
-import { readArchivedText } from '../../../mail/letter/stored-letter.ts';
+import { letterPlainText } from '../../../mail/letter/parse-letter.ts';
 import { previewOf } from '../../../mail/mail-preview.ts';
 import { fileKey } from '../archive-keys.ts';
 import { messageFilePath } from '../message-files.ts';
@@ -51,9 +50,8 @@ export async function writeLetters(
 const flush = promisify(fsync);
 
 /** Empty for a letter that can't be parsed. */
-async function readPreview(content: Uint8Array): Promise<string> {
-  const source = Readable.from([Buffer.from(content.buffer, content.byteOffset, content.length)]);
-  return readArchivedText(source).then(previewOf, () => '');
+function readPreview(content: Uint8Array): Promise<string> {
+  return letterPlainText(content).then(previewOf, () => '');
 }
 
 function createFile(path: string): number {

@@ -3,7 +3,7 @@ import { archiveClosed } from '../archive-error.ts';
 import { type ThreadCall, type ThreadReply, unpackFailure } from './thread-messages.ts';
 
 // biome-ignore lint/suspicious/noExplicitAny: the operations of a thread take whatever they need.
-type Operations = Record<string, (...args: any[]) => unknown>;
+export type Operations = Record<string, (...args: any[]) => unknown>;
 
 export type AskThread<Served extends Operations> = <Name extends keyof Served>(
   name: Name,

@@ -1,0 +1,43 @@
+import { type AskThread, type Operations, startThread } from './thread-client.ts';
+
+export type BriefThread<Served extends Operations> = ReturnType<typeof createBriefThread<Served>>;
+
+/** A thread that is there only while it is needed, because each takes 50 MB of memory. */
+export function createBriefThread<Served extends Operations>(file: URL, workerData: unknown) {
+  let thread: ReturnType<typeof startThread<Served>> | undefined;
+  let calls = 0;
+  let neededUntil = 0;
+  let ending: NodeJS.Timeout | undefined;
+
+  function start() {
+    const started = startThread<Served>(file, workerData, () => {
+      if (thread === started) thread = undefined;
+    });
+    return started;
+  }
+
+  async function end(): Promise<void> {
+    clearTimeout(ending);
+    const ended = thread;
+    thread = undefined;
+    await ended?.end();
+  }
+
+  return {
+    /** Does some work in the thread, which stays for `keptMs` afterwards. */
+    async use<Result>(keptMs: number, work: (ask: AskThread<Served>) => Promise<Result>): Promise<Result> {
+      clearTimeout(ending);
+      calls += 1;
+      thread ??= start();
+      try {
+        return await work(thread.ask);
+      } finally {
+        calls -= 1;
+        const now = performance.now();
+        neededUntil = Math.max(neededUntil, now + keptMs);
+        if (calls === 0) ending = setTimeout(end, neededUntil - now).unref();
+      }
+    },
+    end,
+  };
+}
