@@ -51,9 +51,10 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
     await requireSame(session);
     const { revision, document } = await client.read(session);
     await requireSame(session);
-    const before = structuredClone(document.addressBook);
+    // Whoever changes the book puts a new one in its place.
+    const before = document.addressBook;
     const result = work(document);
-    if (sameJson(before, document.addressBook)) return result;
+    if (before === document.addressBook || sameJson(before, document.addressBook)) return result;
     await client.write(session, document, revision);
     await requireSame(session);
     onChange();

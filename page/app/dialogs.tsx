@@ -9,6 +9,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   searchOptions: lazy(() => import('../search/search-options-dialog.tsx')),
   account: lazy(() => import('../accounts/add-account-dialog.tsx')),
   accountSettings: lazy(() => import('../accounts/account-settings-dialog.tsx')),
+  addressBook: lazy(() => import('../contacts/address-book-dialog.tsx')),
   compose: lazy(() => import('../compose/compose-dialog.tsx')),
   draftTransfer: lazy(() => import('../compose/transfer/draft-transfer-dialog.tsx')),
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),

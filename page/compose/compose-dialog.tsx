@@ -1,4 +1,6 @@
-import { type FormEvent, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { type FormEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
+import type { RecipientTarget } from '../contacts/recipients.ts';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
@@ -27,10 +29,11 @@ function composerTitle({ draft, action }: DialogRequests['compose']): string {
 }
 
 /** What stands in the place of the letter's text. */
-type Panel = 'options' | 'signatures' | undefined;
+type Panel = 'options' | 'signatures' | 'recipients' | undefined;
 
 export default function ComposeDialog({ workspace, request, onClose }: DialogProps<'compose'>) {
-  const { snapshot } = useWorkspace().state;
+  const { state: workspaceState, view } = useWorkspace();
+  const { snapshot } = workspaceState;
   const [composer] = useState(() =>
     createComposer(request, {
       accounts: () => workspace.get().snapshot.accounts,
@@ -64,7 +67,9 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const isOff = running !== undefined || sharedState !== undefined;
   const isShared = session.isShared();
   const isSigning = panel === 'signatures';
-  const canLeave = !isOff && account !== undefined && !isSigning && !signature.isPending();
+  const bookOwner = view.addressBookAvailable ? view.syncOwner : undefined;
+  const isPicking = panel === 'recipients' && bookOwner !== undefined;
+  const canLeave = !isOff && account !== undefined && !isSigning && !isPicking && !signature.isPending();
   const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
 
   function closeSignatures(): void {
@@ -74,7 +79,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
 
   /** The innermost thing closes first. */
   function close(): void {
-    if (isSigning) closeSignatures();
+    if (isPicking) setPanel(undefined);
+    else if (isSigning) closeSignatures();
     else void actions.close();
   }
 
@@ -82,6 +88,15 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     event.preventDefault();
     if (canLeave) void actions.send();
   }
+
+  const addRecipients = useCallback(
+    (target: RecipientTarget, addresses: string[]): number => {
+      const added = composer.addRecipients(target, addresses);
+      if (added > 0 && target !== 'to') setShowsCopies(true);
+      return added;
+    },
+    [composer],
+  );
 
   function toggleSchedule(): void {
     setScheduling(!isScheduling);
@@ -107,8 +122,25 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           showsCopies={showsCopies}
           onAccount={changeAccount}
           onToggleCopies={() => setShowsCopies(!showsCopies)}
+          addressBook={
+            bookOwner === undefined
+              ? undefined
+              : {
+                  isOpen: isPicking,
+                  disabled: isOff || isSigning,
+                  toggle: () => setPanel(isPicking ? undefined : 'recipients'),
+                }
+          }
         />
         <div className="compose-main">
+          {isPicking && (
+            <AddressBookRecipientPicker
+              key={bookOwner}
+              onClose={() => setPanel(undefined)}
+              onAdd={addRecipients}
+              disabled={isOff}
+            />
+          )}
           {isSigning && signatures.settings && account ? (
             <SignatureSettingsEditor
               settings={signatures.settings}
@@ -150,7 +182,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               onSettings={() => setPanel('signatures')}
             />
           )}
-          {sources && (
+          {sources && !isPicking && (
             <SourceAttachmentChoice
               sources={sources}
               draft={draft}
@@ -158,11 +190,13 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               onAttach={actions.attachChosen}
             />
           )}
-          <AttachmentRows
-            attachments={draft.attachments}
-            disabled={isOff}
-            onRemove={actions.removeAttachment}
-          />
+          {!isPicking && (
+            <AttachmentRows
+              attachments={draft.attachments}
+              disabled={isOff}
+              onRemove={actions.removeAttachment}
+            />
+          )}
           {error && <InlineError>{error}</InlineError>}
           {sharedState && (
             <SharedDraftLock
@@ -175,7 +209,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               }}
             />
           )}
-          {isScheduling && offersSchedule && !sharedState && (
+          {isScheduling && offersSchedule && !sharedState && !isPicking && (
             <SchedulePanel
               time={sendingTime}
               hasConsent={hasConsent}
@@ -193,6 +227,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           isShared={isShared}
           canSend={canLeave}
           isSigning={isSigning}
+          isPicking={isPicking}
           hasAccount={account !== undefined}
           isContinued={request.draft !== undefined}
           actions={actions}

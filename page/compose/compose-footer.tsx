@@ -10,6 +10,8 @@ type Props = {
   canSend: boolean;
   /** The signatures are being edited in place of the letter. */
   isSigning: boolean;
+  /** Recipients are being chosen there. */
+  isPicking: boolean;
   hasAccount: boolean;
   /** It was a draft already when the composer opened. */
   isContinued: boolean;
@@ -20,7 +22,18 @@ type Props = {
 };
 
 export function ComposeFooter(props: Props) {
-  const { state, isShared, canSend, isSigning, hasAccount, isContinued, actions, options, schedule } = props;
+  const {
+    state,
+    isShared,
+    canSend,
+    isSigning,
+    isPicking,
+    hasAccount,
+    isContinued,
+    actions,
+    options,
+    schedule,
+  } = props;
   const { running, sharedState, sendOperationId, isSaved } = state;
   const isOff = running !== undefined || sharedState !== undefined;
   const canEdit = !isOff && !isSigning;
@@ -36,13 +49,13 @@ export function ComposeFooter(props: Props) {
         <IconButton
           label="Запланировать отправку"
           pressed={schedule.isOpen}
-          disabled={isOff || !hasAccount}
+          disabled={isOff || isPicking || !hasAccount}
           onClick={schedule.toggle}
         >
           <Clock />
         </IconButton>
       )}
-      <IconButton label="Прикрепить файлы" disabled={!canEdit} onClick={actions.attachFiles}>
+      <IconButton label="Прикрепить файлы" disabled={!canEdit || isPicking} onClick={actions.attachFiles}>
         {running === 'attach' ? <LoaderCircle className="spin" /> : <Paperclip />}
       </IconButton>
       {options && (
@@ -51,7 +64,7 @@ export function ComposeFooter(props: Props) {
           className="button plain"
           aria-label="Шаблоны и подпись"
           aria-expanded={options.isOpen}
-          disabled={!canEdit || !hasAccount}
+          disabled={!canEdit || isPicking || !hasAccount}
           onClick={options.toggle}
         >
           <FileText />

@@ -1,7 +1,9 @@
+import { BookUser } from 'lucide-react';
 import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { MAX_SUBJECT_LENGTH } from '../../shared/compose/draft.ts';
+import { IconButton } from '../kit/icon-button.tsx';
 import type { ComposeDraftState } from './compose-draft.ts';
 import type { ComposeSession } from './compose-session.ts';
 import { RecipientInput } from './recipient-input.tsx';
@@ -17,11 +19,14 @@ type Props = {
   showsCopies: boolean;
   onAccount: (accountId: string) => void;
   onToggleCopies: () => void;
+  /** The way to the address book; absent where there is none. */
+  addressBook: { isOpen: boolean; disabled: boolean; toggle: () => void } | undefined;
 };
 
 /** Who writes to whom about what. */
 export function ComposeHeader(props: Props) {
-  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, showsCopies } = props;
+  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, showsCopies, addressBook } =
+    props;
   const { draft } = session.get();
   const copyField = useRef<HTMLTextAreaElement>(null);
   const edit = (change: Partial<ComposeDraftState>) => session.edit(change);
@@ -55,6 +60,16 @@ export function ComposeHeader(props: Props) {
           disabled={disabled}
           onChange={(to) => edit({ to })}
         />
+        {addressBook && (
+          <IconButton
+            label="Выбрать получателей из адресной книги"
+            pressed={addressBook.isOpen}
+            disabled={addressBook.disabled}
+            onClick={addressBook.toggle}
+          >
+            <BookUser />
+          </IconButton>
+        )}
         <button
           type="button"
           className="link-button"

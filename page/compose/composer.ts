@@ -1,5 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
+import { appendRecipients, type RecipientTarget } from '../contacts/recipients.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { browserPage } from '../kit/page-signals.ts';
@@ -52,6 +53,15 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
       onClose,
       onSaved,
     }),
+
+    /** Answers how many addresses were new to the letter. None are added while something else is done with it. */
+    addRecipients(target: RecipientTarget, addresses: readonly string[]): number {
+      const { draft: letter, running, sharedState } = session.get();
+      if (running || sharedState) return 0;
+      const { added, value } = appendRecipients(letter, target, addresses);
+      if (added > 0) session.edit({ [target]: value });
+      return added;
+    },
 
     /** While the composer is on the screen. */
     start(): () => void {

@@ -1,13 +1,23 @@
 import { Search } from 'lucide-react';
 
-type Props = { label: string; placeholder?: string; value: string; onChange: (text: string) => void };
+type Props = {
+  label: string;
+  placeholder?: string;
+  value: string;
+  onChange: (text: string) => void;
+  /** Takes the focus where the list comes later than the rest of the screen. */
+  focusesFirst?: boolean;
+};
+
+const focus = (input: HTMLInputElement | null) => input?.focus();
 
 /** Narrows the list below it while one types. */
-export function FindField({ label, placeholder = label, value, onChange }: Props) {
+export function FindField({ label, placeholder = label, value, onChange, focusesFirst }: Props) {
   return (
     <div className="find-field">
       <Search aria-hidden="true" />
       <input
+        ref={focusesFirst ? focus : undefined}
         type="text"
         aria-label={label}
         placeholder={placeholder}

@@ -2,6 +2,7 @@ import { memo, useDeferredValue, useRef } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { formatListDate } from '../kit/format.ts';
+import { useNearness, watchNearness } from '../kit/nearness.ts';
 import { foldersOf } from '../model/known-folders.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { type MessageSelection, selectionKey } from '../model/selection.ts';
@@ -9,7 +10,6 @@ import { folderLabelOf } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import type { FolderList, OpenMessage } from '../workspace/workspace-state.ts';
 import { MessageRow } from './message-row.tsx';
-import { useNearness, watchNearness } from './nearness.ts';
 
 type RowFacts = {
   workspace: Workspace;

@@ -1,10 +1,11 @@
 import { memo, useMemo, useRef } from 'react';
+import { inParts } from '../kit/in-parts.ts';
+import { useNearness, watchNearness } from '../kit/nearness.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { isCollecting } from '../model/selection.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { type ListFacts, MessageBlock, sameStretch } from './message-block.tsx';
-import { useNearness, watchNearness } from './nearness.ts';
 
 const SECTION_SIZE = 200;
 const BLOCK_SIZE = 10;
@@ -58,8 +59,3 @@ const MessageSection = memo(function MessageSection({ messages, isFirst, ...fact
     </div>
   );
 }, sameStretch);
-
-function inParts(messages: readonly OpenMessage[], size: number): OpenMessage[][] {
-  const count = Math.ceil(messages.length / size);
-  return Array.from({ length: count }, (_, index) => messages.slice(index * size, (index + 1) * size));
-}

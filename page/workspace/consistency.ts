@@ -185,6 +185,7 @@ function closeGroundlessDialogs(_: WorkspaceState, state: WorkspaceState, view: 
 function hasGround({ key, request }: OpenDialog, state: WorkspaceState, view: WorkspaceView): boolean {
   if (key === 'mailReminders') return view.reminderOwners.length > 0;
   if (key === 'mailReminder') return view.reminderOwners.includes(request.syncOwner);
+  if (key === 'addressBook') return view.addressBookAvailable && view.syncOwner !== undefined;
   if (key === 'accountSettings') return state.snapshot.accounts.some(({ id }) => id === request.accountId);
   if (key === 'attachmentPreview') {
     const { openMessage } = state;

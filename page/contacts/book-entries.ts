@@ -1,0 +1,55 @@
+import type { AddressBook, AddressBookContact, AddressBookGroup } from '../../shared/sync/address-book.ts';
+import { memoizeLast } from '../kit/memoize.ts';
+
+export type AddressBookTab = 'contacts' | 'groups';
+export type AddressBookEntry =
+  { kind: 'contact'; value: AddressBookContact } | { kind: 'group'; value: AddressBookGroup };
+
+const russian = new Intl.Collator('ru');
+
+export const contactLabel = ({ name, email }: Pick<AddressBookContact, 'name' | 'email'>) => name || email;
+
+/** Comparing thousands of names takes a while, so each book is sorted once. */
+const sortedContacts = memoizeLast((book: AddressBook): AddressBookEntry[] =>
+  book.contacts
+    .toSorted((one, other) => russian.compare(contactLabel(one), contactLabel(other)))
+    .map((value) => ({ kind: 'contact', value })),
+);
+const sortedGroups = memoizeLast((book: AddressBook): AddressBookEntry[] =>
+  book.groups
+    .toSorted((one, other) => russian.compare(one.name, other.name))
+    .map((value) => ({ kind: 'group', value })),
+);
+
+/** The contacts or the groups whose name or address holds what is searched for, in the order of the alphabet. */
+export function listAddressBookEntries(
+  book: AddressBook,
+  tab: AddressBookTab,
+  query: string,
+): AddressBookEntry[] {
+  const wanted = query.trim().toLowerCase();
+  const holds = (text: string) => text.toLowerCase().includes(wanted);
+  const entries = tab === 'contacts' ? sortedContacts(book) : sortedGroups(book);
+  return entries.filter(({ kind, value }) => holds(value.name) || (kind === 'contact' && holds(value.email)));
+}
+
+/** The entry as it stands in another version of the book. */
+export function findEntry(
+  book: AddressBook,
+  { kind, value }: AddressBookEntry,
+): AddressBookEntry | undefined {
+  const contact = kind === 'contact' && book.contacts.find(({ id }) => id === value.id);
+  if (contact) return { kind: 'contact', value: contact };
+  const group = kind === 'group' && book.groups.find(({ id }) => id === value.id);
+  return group ? { kind: 'group', value: group } : undefined;
+}
+
+/** In the names of the buttons beside it. */
+export const addressBookEntryLabel = ({ kind, value }: AddressBookEntry) =>
+  kind === 'contact' ? value.email : value.name;
+
+/** In the order in which the people stand in the book. */
+export function memberAddresses({ contacts }: AddressBook, { contactIds }: AddressBookGroup): string[] {
+  const members = new Set(contactIds);
+  return contacts.filter(({ id }) => members.has(id)).map(({ email }) => email);
+}

@@ -1,0 +1,54 @@
+import { Users } from 'lucide-react';
+import type { ReactNode } from 'react';
+import { colorAt } from '../accounts/account-colors.ts';
+import { RailChip } from '../accounts/rail/account-entry.tsx';
+import { EntryRow } from '../kit/entry-row.tsx';
+import { type AddressBookEntry, contactLabel } from './book-entries.ts';
+
+type Props = {
+  entry: AddressBookEntry;
+  /** Where new mail of a contact goes. */
+  folder?: string | undefined;
+  /** In place of the initials. */
+  mark?: ReactNode;
+  actions?: ReactNode;
+};
+
+/** A contact or a group, as every list of them shows it. */
+export function BookEntry({ entry, folder, mark, actions }: Props) {
+  const aside = folder && <span title={folder}>Папка · {folder}</span>;
+  if (entry.kind === 'group') {
+    const { id, name, contactIds } = entry.value;
+    const chip = (
+      <span className="chip" style={{ '--chip': colorOf(id) }} aria-hidden="true">
+        <Users />
+      </span>
+    );
+    return (
+      <EntryRow
+        mark={mark ?? chip}
+        title={name}
+        detail={`Контактов · ${contactIds.length}`}
+        actions={actions}
+      />
+    );
+  }
+  const { name, email } = entry.value;
+  const label = contactLabel(entry.value);
+  return (
+    <EntryRow
+      mark={mark ?? <RailChip emoji={undefined} name={label} color={colorOf(email.toLowerCase())} />}
+      title={<span title={label}>{label}</span>}
+      detail={name && email}
+      aside={aside}
+      actions={actions}
+    />
+  );
+}
+
+/** A person keeps the colour wherever the address stands. */
+function colorOf(text: string): string {
+  let sum = 0;
+  for (const character of text) sum += character.codePointAt(0) ?? 0;
+  return colorAt(sum);
+}

@@ -1,0 +1,84 @@
+import type { AddressBook } from '../../shared/sync/address-book.ts';
+import { ChoiceGroup } from '../kit/choice-group.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { type AddressBookEntry, type AddressBookTab, memberAddresses } from './book-entries.ts';
+import { BookEntry } from './book-entry.tsx';
+import type { LoadFailure } from './open-book.ts';
+
+type LoadStateProps = {
+  failure: LoadFailure | undefined;
+  onRetry: () => void;
+  onUnlock?: ((retry: () => void) => void) | undefined;
+};
+
+/** In place of the book while there is none. */
+export function AddressBookLoadState({ failure, onRetry, onUnlock }: LoadStateProps) {
+  if (!failure) return <ProgressLine>Открываем адресную книгу…</ProgressLine>;
+  const opensSettings = failure.locked && onUnlock;
+  return (
+    <>
+      <InlineError>{failure.message}</InlineError>
+      <button
+        type="button"
+        className="link-button"
+        onClick={opensSettings ? () => onUnlock(onRetry) : onRetry}
+      >
+        {opensSettings ? 'Открыть настройки доступа' : 'Повторить'}
+      </button>
+    </>
+  );
+}
+
+type TabsProps = { tab: AddressBookTab; setTab: (tab: AddressBookTab) => void };
+
+export function AddressBookTabs({ tab, setTab }: TabsProps) {
+  return (
+    <ChoiceGroup
+      label="Раздел адресной книги"
+      choices={[
+        { value: 'contacts', label: 'Контакты' },
+        { value: 'groups', label: 'Группы' },
+      ]}
+      value={tab}
+      disabled={false}
+      onChange={setTab}
+    />
+  );
+}
+
+type ConflictProps = {
+  book: AddressBook;
+  /** Absent until it is loaded, null when the other device has deleted it. */
+  fresh: AddressBookEntry | null | undefined;
+  busy: boolean;
+  onShow: () => void;
+};
+
+/** What another device has made of the entry. */
+export function ConflictPanel({ book, fresh, busy, onShow }: ConflictProps) {
+  if (fresh === undefined) {
+    return (
+      <button type="button" className="link-button conflict-button" disabled={busy} onClick={onShow}>
+        Показать свежую версию
+      </button>
+    );
+  }
+  return (
+    <section className="panel">
+      {fresh ? (
+        <>
+          <p className="note">Сохранённая сейчас запись</p>
+          <ul className="entries">
+            <BookEntry entry={fresh} />
+          </ul>
+          {fresh.kind === 'group' && fresh.value.contactIds.length > 0 && (
+            <p className="note fresh-members">{memberAddresses(book, fresh.value).join(', ')}</p>
+          )}
+        </>
+      ) : (
+        <p>Эта запись удалена на другом устройстве.</p>
+      )}
+    </section>
+  );
+}

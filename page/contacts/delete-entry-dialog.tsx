@@ -1,0 +1,71 @@
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { useBookAction } from './book-action.ts';
+import { type AddressBookEntry, findEntry } from './book-entries.ts';
+import { BookEntry } from './book-entry.tsx';
+import { ConflictPanel } from './book-parts.tsx';
+import { findContactFolderRule } from './contact-folder-rule.ts';
+import type { OpenBook } from './open-book.ts';
+
+/** Asks before a contact or a group is deleted. It is deleted only as the user has seen it. */
+export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; entry: AddressBookEntry }) {
+  const { syncOwner, rules, onClose } = openBook;
+  const action = useBookAction(openBook, (book) => findEntry(book, entry));
+  const { busy, failure, conflict, waitsForFresh } = action;
+  const title = entry.kind === 'contact' ? 'Удалить контакт' : 'Удалить группу';
+  const hasFolder = findContactFolderRule(rules.value, entry.value.id) !== undefined;
+
+  function remove() {
+    const { kind, value } = conflict?.fresh ?? entry;
+    void (kind === 'contact'
+      ? action.changeContact(
+          () => ({ kind: 'delete-contact', syncOwner, base: value }),
+          undefined,
+          'Контакт удалён',
+        )
+      : action.change({ kind: 'delete-group', syncOwner, base: value }, 'Группа удалена'));
+  }
+
+  function close() {
+    if (!busy) onClose();
+  }
+
+  return (
+    <Modal title={title} inPlace onClose={close}>
+      <ul className="entries">
+        <BookEntry entry={entry} />
+      </ul>
+      {entry.kind === 'contact' && (
+        <p>
+          {hasFolder
+            ? 'Контакт исчезнет из групп адресной книги, а его привязка к папке будет удалена.'
+            : 'Контакт также исчезнет из групп адресной книги.'}
+        </p>
+      )}
+      {(failure || conflict) && (
+        <InlineError>{conflict ? 'Запись изменилась на другом устройстве.' : failure}</InlineError>
+      )}
+      {conflict && (
+        <ConflictPanel
+          book={openBook.book}
+          fresh={conflict.fresh}
+          busy={busy}
+          onShow={() => action.loadFresh()}
+        />
+      )}
+      <div className="modal-actions">
+        <button type="button" className="button" disabled={busy} onClick={close}>
+          Отмена
+        </button>
+        <button
+          type="button"
+          className="button danger"
+          disabled={busy || waitsForFresh || conflict?.fresh === null}
+          onClick={remove}
+        >
+          {title}
+        </button>
+      </div>
+    </Modal>
+  );
+}

@@ -1,0 +1,227 @@
+import { FileText, FileUp } from 'lucide-react';
+import { useEffect, useMemo, useRef, useState, useSyncExternalStore } from 'react';
+import type {
+  AddressBook,
+  AddressBookImportResult,
+  ContactFields,
+  ContactProvider,
+} from '../../../shared/sync/address-book.ts';
+import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
+import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { InlineError } from '../../kit/inline-error.tsx';
+import { useKeptFocus } from '../../kit/kept-focus.ts';
+import { Modal } from '../../kit/modal.tsx';
+import { ProgressLine } from '../../kit/progress-line.tsx';
+import { BookEntry } from '../book-entry.tsx';
+import {
+  ContactsImport,
+  type ContactsImportState,
+  type FoundContacts,
+  newContacts,
+} from './contacts-import.ts';
+import { CONTACT_PROVIDER_LABELS } from './provider-texts.ts';
+
+type Props = {
+  syncOwner: string;
+  book: AddressBook;
+  onClose: () => void;
+  onRefresh: (book: AddressBook) => void;
+  onSaved: (result: AddressBookImportResult) => void;
+};
+
+const NO_CONTACTS: ContactFields[] = [];
+const offersProviders = () =>
+  offers(
+    'getAddressBookImportProviders',
+    'startAddressBookProviderImport',
+    'getAddressBookProviderImport',
+    'cancelAddressBookProviderImport',
+  );
+
+/** Shows who was found in a file or at a mail provider, and adds those whom the book doesn't have. */
+export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSaved }: Props) {
+  const [importing] = useState(
+    () => new ContactsImport({ bridge: requireDesktopBridge, syncOwner, onRefresh, onSaved }),
+  );
+  const state = useSyncExternalStore(importing.subscribe, importing.get);
+  const { operation, waitingFor, found, shownCount, conflict, error } = state;
+  const isBusy = operation !== undefined || waitingFor !== undefined;
+  const fresh = useMemo(() => (found ? newContacts(found.preview, book) : NO_CONTACTS), [found, book]);
+  useKeptFocus(isBusy);
+  useEffect(() => {
+    if (offersProviders()) void importing.loadProviders();
+    return () => importing.close();
+  }, [importing]);
+
+  function close() {
+    if (!operation) onClose();
+  }
+
+  return (
+    <Modal
+      title="Импорт контактов"
+      tall={found !== undefined}
+      inPlace
+      onClose={close}
+      tools={
+        <>
+          <Sources state={state} importing={importing} isBusy={isBusy} />
+          <Hint state={state} isBusy={isBusy} />
+          {found && <Summary found={found} newCount={fresh.length} />}
+        </>
+      }
+      footer={
+        <>
+          <button
+            type="button"
+            className="button"
+            disabled={operation !== undefined}
+            onClick={waitingFor ? () => importing.stopProviderImport() : close}
+          >
+            {waitingFor ? 'Отменить подключение' : 'Отмена'}
+          </button>
+          <button
+            type="button"
+            className="button primary"
+            disabled={isBusy || conflict || fresh.length === 0}
+            onClick={() => importing.save(fresh)}
+          >
+            {operation === 'saving' ? 'Сохраняем…' : 'Сохранить контакты'}
+          </button>
+        </>
+      }
+    >
+      {waitingFor && (
+        <ProgressLine>
+          {`Подтвердите доступ к контактам ${CONTACT_PROVIDER_LABELS[waitingFor]} в браузере. Затем вернитесь в Velmora Mail.`}
+        </ProgressLine>
+      )}
+      {operation === 'reading' && <ProgressLine>Читаем файл…</ProgressLine>}
+      {error && <InlineError>{error}</InlineError>}
+      {conflict && (
+        <>
+          <InlineError>
+            Адресная книга изменилась на другом устройстве. Обновите список перед сохранением.
+          </InlineError>
+          <button type="button" className="button" disabled={isBusy} onClick={() => importing.refresh()}>
+            {operation === 'refreshing' ? 'Обновляем список…' : 'Обновить список контактов'}
+          </button>
+        </>
+      )}
+      {fresh.length > 0 && (
+        <ul className="entries" aria-label="Новые контакты">
+          {fresh.slice(0, shownCount).map((contact) => (
+            <BookEntry key={contact.email} entry={{ kind: 'contact', value: { id: '', ...contact } }} />
+          ))}
+        </ul>
+      )}
+      {found && fresh.length === 0 && (
+        <p>
+          {found.source === 'file'
+            ? 'В файле нет новых контактов для добавления.'
+            : 'Нет новых контактов для добавления.'}
+        </p>
+      )}
+      {fresh.length > shownCount && (
+        <button type="button" className="button more-contacts" onClick={() => importing.showMore()}>
+          Показать ещё контакты
+        </button>
+      )}
+    </Modal>
+  );
+}
+
+type PartProps = { state: ContactsImportState; isBusy: boolean };
+
+function Sources({ state, isBusy, importing }: PartProps & { importing: ContactsImport }) {
+  const { providers, found } = state;
+  const chooser = useRef<HTMLInputElement>(null);
+  return (
+    <fieldset className="contact-sources" aria-label="Источник контактов" disabled={isBusy}>
+      <button type="button" data-focus-first onClick={() => chooser.current?.click()}>
+        <span className="provider-mark file-mark">
+          <FileUp />
+        </span>
+        {found?.source === 'file' ? 'Выбрать другой файл' : 'Выбрать файл'}
+      </button>
+      <input
+        ref={chooser}
+        type="file"
+        hidden
+        aria-label="Файл контактов"
+        accept=".csv,.vcf,.vcard,text/csv,text/vcard,text/x-vcard"
+        onChange={({ target }) => {
+          const file = target.files?.[0];
+          // The same file can be chosen again.
+          target.value = '';
+          if (file) void importing.importFile(file);
+        }}
+      />
+      {providers.map((provider) => (
+        <button
+          key={provider}
+          type="button"
+          aria-describedby="contact-sources-hint"
+          onClick={() => importing.importFromProvider(provider)}
+        >
+          <ProviderMark provider={provider} />
+          Импорт из {CONTACT_PROVIDER_LABELS[provider]}
+        </button>
+      ))}
+    </fieldset>
+  );
+}
+
+function ProviderMark({ provider }: { provider: ContactProvider }) {
+  const tile = PROVIDER_GRID.find(({ name }) => name === CONTACT_PROVIDER_LABELS[provider]);
+  return (
+    <span className="provider-mark" style={{ background: tile?.color }} aria-hidden="true">
+      {tile?.mark}
+    </span>
+  );
+}
+
+function Hint({ state, isBusy }: PartProps) {
+  const { providers, waitingFor, found, error } = state;
+  if (providers.length > 0) {
+    if (waitingFor) return null;
+    return (
+      <p id="contact-sources-hint" className="note">
+        {!found && 'Поддерживаются CSV и vCard. '}
+        Подтвердите доступ к контактам, чтобы импортировать имена и адреса из почтового сервиса.
+      </p>
+    );
+  }
+  if (found || isBusy || error) return null;
+  return <p className="note">CSV или vCard. Сначала проверьте список, затем сохраните контакты.</p>;
+}
+
+function Summary({ found, newCount }: { found: FoundContacts; newCount: number }) {
+  const { source, label, preview } = found;
+  const isFile = source === 'file';
+  const totals = [
+    ['К добавлению', newCount],
+    ['Уже в книге', preview.contacts.length - newCount],
+    [isFile ? 'Повторы в файле' : 'Повторы в контактах', preview.duplicates],
+    ['Пропущено', preview.skipped],
+  ];
+  return (
+    <>
+      <p className="contact-source note">
+        <FileText />
+        <span className="ellipsis">{isFile ? label : `Контакты из ${label}`}</span>
+      </p>
+      <dl
+        className="contact-totals"
+        aria-label={isFile ? 'Результат проверки файла' : 'Результат загрузки контактов'}
+      >
+        {totals.map(([name, count]) => (
+          <div key={name}>
+            <dt>{name}</dt>
+            <dd>{count}</dd>
+          </div>
+        ))}
+      </dl>
+    </>
+  );
+}

@@ -1,0 +1,68 @@
+import { type KeyboardEvent, type ReactNode, useLayoutEffect, useMemo, useRef } from 'react';
+import { inParts } from './in-parts.ts';
+import { FIELDS } from './kept-focus.ts';
+import { useNearness, watchNearness } from './nearness.ts';
+
+/** Even, for lists in two columns. */
+const BLOCK_SIZE = 12;
+/** More than a dialog shows. */
+const FIRST_BLOCKS = 2;
+const watchBlocks = watchNearness('300px');
+
+type Props<Item> = {
+  items: readonly Item[];
+  /** What the list was narrowed by. Another search begins at the top. */
+  query: string;
+  /** An `EntryRow` with a key. Where one searches it is memoised: most rows stay from letter to letter. */
+  children: (item: Item) => ReactNode;
+};
+
+/** Thousands of entries, of which only those near the visible part have their rows. */
+export function LongList<Item>({ items, query, children }: Props<Item>) {
+  const list = useRef<HTMLUListElement>(null);
+  const blocks = useMemo(() => inParts(items, BLOCK_SIZE), [items]);
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another search begins at the top
+  useLayoutEffect(() => {
+    for (let place: HTMLElement | null = list.current; place; place = place.parentElement)
+      place.scrollTop = 0;
+  }, [query]);
+
+  return (
+    <ul ref={list} className="entries long-list" onKeyDown={handleRowKeys}>
+      {blocks.map((block, index) => (
+        // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
+        <Block key={index} items={block} isFirst={index < FIRST_BLOCKS} row={children} />
+      ))}
+    </ul>
+  );
+}
+
+type BlockProps<Item> = { items: readonly Item[]; isFirst: boolean; row: (item: Item) => ReactNode };
+
+function Block<Item>({ items, isFirst, row }: BlockProps<Item>) {
+  const place = useRef<HTMLDivElement>(null);
+  const isNear = useNearness(place, watchBlocks, isFirst);
+  return (
+    <div ref={place} role="presentation" style={{ '--rows': items.length }}>
+      {isNear && items.map(row)}
+    </div>
+  );
+}
+
+/** Up and down lead to the same control in the next row. */
+function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
+  const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+  const control = event.target as HTMLElement;
+  const row = control.closest('li');
+  if (!step || !row?.parentElement) return;
+  event.preventDefault();
+  const columns = getComputedStyle(row.parentElement).gridTemplateColumns.split(' ').length;
+  const rows = [...event.currentTarget.querySelectorAll('li')];
+  const next = rows[rows.indexOf(row) + step * columns];
+  if (next) controlsOf(next)[controlsOf(row).indexOf(control)]?.focus();
+}
+
+const controlsOf = (row: HTMLElement) => [
+  ...row.querySelectorAll<HTMLElement>(`button:not(:disabled), ${FIELDS}`),
+];
