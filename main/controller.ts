@@ -33,7 +33,7 @@ import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
-import { createDirectMail } from './mail/direct-mail.ts';
+import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
@@ -121,7 +121,7 @@ export function createController(options: ControllerOptions): Controller {
     invalidateSession: (session) => accountSync.clearSession(session),
   });
   const routes = createMailboxRoutes({
-    ...{ load, directMail: createDirectMail, mailOAuth, microsoftOAuth, cloudMail },
+    ...{ load, directMail: createDirectMailOnUse, mailOAuth, microsoftOAuth, cloudMail },
     gatewayMail: createGatewayMail(cloudMail.operation),
   });
   const { liveMail } = routes;

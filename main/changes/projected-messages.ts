@@ -1,7 +1,7 @@
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessagePlace, MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import { listedMessageId } from '../mail/listed-message-id.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
-import { listedMessageId } from '../mail/message-summary.ts';
 import { DELETED_FOLDER, isReused, newPathOf } from './folder-paths.ts';
 import { folderRoleOf } from './folder-roles.ts';
 import type { FolderJob, MailMutationJob, QueuedMessage } from './mail-mutation.ts';

@@ -2,6 +2,7 @@ import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts
 import { UserError } from '../../shared/user-error.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
+import { threadFolders } from './thread-folders.ts';
 import { summaryThreadLinks, THREAD_HEADER_FIELDS } from './thread-headers.ts';
 
 const MAX_FOLDERS = 24;
@@ -9,25 +10,6 @@ const MAX_CANDIDATES_PER_FOLDER = 100;
 const MAX_THREAD_MESSAGES = 80;
 const IDS_PER_SEARCH = 5;
 const MAX_SEARCH_ROUNDS = 4;
-
-const THREAD_EXCLUDED = ['\\Noselect', '\\NonExistent', '\\Drafts', '\\Junk', '\\Trash'];
-const PRIORITIES = ['\\Inbox', '\\Sent', '\\Archive', '\\All'];
-
-type ThreadFolder = Pick<ImapFolder, 'path'> & { specialUse?: string | null } & Partial<
-    Pick<ImapFolder, 'flags'>
-  >;
-
-/** Where a conversation is looked for: first the message's own folder, then where letters usually are. */
-export function threadFolders(folders: readonly ThreadFolder[], sourceFolder: string): string[] {
-  const isSearched = ({ path, specialUse, flags }: ThreadFolder) =>
-    path !== '' && !THREAD_EXCLUDED.some((role) => role === specialUse || flags?.has(role));
-  const priority = ({ specialUse }: ThreadFolder) => {
-    const place = PRIORITIES.indexOf(specialUse ?? '');
-    return place < 0 ? PRIORITIES.length : place;
-  };
-  const searched = folders.filter(isSearched).sort((a, b) => priority(a) - priority(b));
-  return [...new Set([sourceFolder, 'INBOX', ...searched.map(({ path }) => path)])];
-}
 
 type ThreadSource = {
   sourceFolder: string;

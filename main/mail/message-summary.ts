@@ -7,6 +7,7 @@ import {
   type LetterHeader,
   readHeader,
 } from './letter/letter-header.ts';
+import { listedMessageId } from './listed-message-id.ts';
 import { previewPart } from './mail-preview.ts';
 import { messageIds } from './thread-headers.ts';
 
@@ -66,12 +67,6 @@ export function serializeMessage(
 
 export function senderOf(header: LetterHeader): MailAddress {
   return fieldAddresses(header, 'from', MAX_LISTED_RECIPIENTS)[0] ?? { name: '', address: '' };
-}
-
-/** The id of a listed message. Three fields joined by colons, so that no colon of a path may stay. */
-export function listedMessageId(accountId: string, folder: string, uid: number): string {
-  // A lone surrogate of a damaged folder name can't be encoded and would fail the whole listing.
-  return `${accountId}:${encodeURIComponent(folder.toWellFormed())}:${uid}`;
 }
 
 /** Agrees with what the MIME parser will list as an attachment when the message is read. */

@@ -9,11 +9,6 @@ import {
   type ThreadListing,
 } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import {
-  readArchivedAttachments,
-  readArchivedMessage,
-  withArchivedAttachment,
-} from '../../mail/letter/stored-letter.ts';
 import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
 import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
@@ -24,6 +19,9 @@ type Dependencies = LocalMail & {
   mail: Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
   updateFlags: MailProvider['updateFlags'];
 };
+
+/** Loaded with the first letter that is opened: the start of the program has no time for it. */
+const letterReading = () => import('../../mail/letter/stored-letter.ts');
 
 /** Reads messages from the archive wherever it has them, and from the server otherwise. */
 export function createArchiveReading({ archive, sync, mail, updateFlags }: Dependencies) {
@@ -41,6 +39,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
   }
 
   async function readStored(account: MailAccount, ref: MessagePlace): Promise<FormattedMessage | null> {
+    const { readArchivedMessage } = await letterReading();
     const copy = await storedCopy(account, ref);
     return copy && readArchivedMessage(copy.summary, copy.source).catch(() => null);
   }
@@ -94,6 +93,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
       indices: number[],
       signal?: AbortSignal,
     ): Promise<EncodedAttachment[]> {
+      const { readArchivedAttachments } = await letterReading();
       const copy = await storedCopy(account, ref);
       if (copy) return readArchivedAttachments(copy.source, indices, ref.attachmentBundle);
       requireCurrentMethodRef(account, ref);
@@ -116,6 +116,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
       ref: AccountMessageRef & { index: number },
       consume: (attachment: { filename: string; contentType: string; content: Readable }) => Promise<Result>,
     ): Promise<{ saved: Result } | null> {
+      const { withArchivedAttachment } = await letterReading();
       const copy = await storedCopy(account, ref);
       if (!copy) return null;
       const saved = await withArchivedAttachment(copy.source, ref.index, (attachment, content) =>

@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace, MessageSummary, ThreadListing } from '../../../shared/mail/message.ts';
-import { threadFolders } from '../../mail/mail-threads.ts';
 import { sameMethodEpoch } from '../../mail/method-reference.ts';
+import { threadFolders } from '../../mail/thread-folders.ts';
 import { summaryThreadLinks } from '../../mail/thread-headers.ts';
 import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
 import { asListed, type LocalMail, localCatalog, localState } from './archive-trust.ts';

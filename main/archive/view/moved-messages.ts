@@ -1,6 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
+import { listedMessageId } from '../../mail/listed-message-id.ts';
 import type { BatchInput, BatchResult } from '../../mail/mail-provider.ts';
-import { listedMessageId } from '../../mail/message-summary.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { openCopy } from './local-copies.ts';
 

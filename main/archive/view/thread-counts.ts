@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { FolderPage, ListingOptions } from '../../mail/mail-provider.ts';
-import { threadFolders } from '../../mail/mail-threads.ts';
+import { threadFolders } from '../../mail/thread-folders.ts';
 import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
 import { type LocalMail, localCatalog, localState } from './archive-trust.ts';

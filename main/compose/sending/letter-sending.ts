@@ -1,4 +1,3 @@
-import libmime from 'libmime';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { DeliveryResult, DraftInput, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
@@ -78,6 +77,7 @@ export function createLetterSending(dependencies: Dependencies) {
     const files = await readContents(attachments.resolve(attachmentIds, draft, profile));
     let delivery: Delivery;
     try {
+      const { default: libmime } = await import('libmime');
       message.attachments = files.map(({ filename, bytes }) => ({
         filename,
         // Without its type, many programs offer a picture only as a file to save.
