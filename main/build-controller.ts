@@ -18,6 +18,7 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
+  const notices = createDesktopNotices({ notices: shell.notices, mainWindow });
   return createController({
     vault: createVault({
       path: inProfile('accounts.vault'),
@@ -31,7 +32,8 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     syncOrigin,
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,
-    showNewMail: createDesktopNotices({ notices: shell.notices, mainWindow }).showNewMail,
+    showNewMail: notices.showNewMail,
+    showReminder: notices.showReminder,
     openAddress: shell.openAddress,
     oauthEnv: await readMailOAuthEnvironment({
       buildFile: join(RESOURCES, 'mail-oauth.json'),

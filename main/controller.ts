@@ -42,6 +42,10 @@ import { createNotificationPreferenceOperations } from './notices/notification-p
 import { createRuleOutcomes } from './notices/rule-outcomes.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
+import { createCloudMailReminders } from './reminders/cloud-mail-reminders.ts';
+import { createLocalMailReminders } from './reminders/local-mail-reminders.ts';
+import { createMailReminders } from './reminders/mail-reminders.ts';
+import type { MailReminderNotice } from './reminders/reminder-poll.ts';
 import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
 import { createMailRuleView } from './rules/mail-rule-view.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
@@ -64,6 +68,7 @@ type ControllerOptions = {
   syncOrigin?: string | undefined;
   /** Announces a new message on the desktop. Without it only the rules look at new mail. */
   showNewMail?: (notice: NewMailNotice) => Promise<void>;
+  showReminder?: (notice: MailReminderNotice) => Promise<void>;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
@@ -191,6 +196,20 @@ export function createController(options: ControllerOptions): Controller {
     mutations: mailbox.queue,
     ruleOutcome: ruleOutcomes.outcomeOf,
   });
+  const reminders = createMailReminders({
+    load,
+    queue: mailbox.queue,
+    local: createLocalMailReminders({
+      ...{ load, mutate, markUnread: mailbox.markUnread },
+      resolve: liveMail.resolveMailReminder,
+    }),
+    cloud: createCloudMailReminders({
+      ...{ load, mutate, fetchImpl, origin: syncOrigin },
+      enabled: (session) => cloudMail.capabilities(session).mailReminders === true,
+    }),
+    notify: options.showReminder ?? (async () => {}),
+  });
+  const reminderLoop = createPeriodicLoop(reminders.poll, 15_000);
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
@@ -206,6 +225,7 @@ export function createController(options: ControllerOptions): Controller {
     composer.start();
     newMail.start();
     scheduleLoop.start();
+    reminderLoop.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
 
@@ -222,6 +242,7 @@ export function createController(options: ControllerOptions): Controller {
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
+        offersLocalReminders: true,
       }),
       ...createAccountOperations({
         ...{ load, mutate, mail: liveMail, clipboard, mailOAuth, syncMailboxChanges },
@@ -279,6 +300,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...composer.operations,
       ...schedule.operations,
+      ...reminders.operations,
       ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
       ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),
       ...createComposePreferences({ load, mutate }),
@@ -296,6 +318,7 @@ export function createController(options: ControllerOptions): Controller {
       isStopped = true;
       newMail.stop();
       scheduleLoop.stop();
+      reminderLoop.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await serializeWrites(() => {});

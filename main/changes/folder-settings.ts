@@ -7,10 +7,11 @@ import { accountFolderAppearances, writeFolderAppearances } from '../settings/fo
 import { folderAppearanceScope } from '../settings/mailbox-scope.ts';
 import { moveFolderAppearances } from './folder-appearance-moves.ts';
 import type { FolderChangePlan, MutationResult } from './mail-mutation.ts';
+import { followRenamedFolders } from './reminder-places.ts';
 
 /**
  * Carries the settings that name a folder along when its server has changed it: rules keep filing into a renamed
- * folder, saved searches keep looking in it, and it keeps its mark.
+ * folder, saved searches keep looking in it, reminders find their messages, and it keeps its mark.
  */
 export function applyFolderToSettings(
   profile: ProfileDocument,
@@ -31,6 +32,7 @@ export function applyFolderToSettings(
     account.id,
     (folder) => newPaths.get(folder) ?? rebasePath(folder, planned, path, delimiter),
   );
+  followRenamedFolders(profile, account.id, newPaths);
   for (const search of profile.savedSearches ?? []) {
     const { criteria } = isRecord(search) ? search : {};
     if (criteria?.accountId !== account.id || criteria.exactFolder !== true) continue;

@@ -17,6 +17,7 @@ import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
 import { endedWithFolder } from './refused-folder.ts';
+import { followMovedMessages } from './reminder-places.ts';
 import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 
@@ -119,7 +120,9 @@ export function createJobProcessor(
   ): void {
     const jobs = document.mailMutations ?? [];
     if (!stored.folderChange) {
-      document.mailMutations = afterApplied(jobs, stored, ready as ReadyJob<MessageJob>, result, now);
+      const done = ready as ReadyJob<MessageJob>;
+      document.mailMutations = afterApplied(jobs, stored, done, result, now);
+      if (result.undo) followMovedMessages(document, account.id, done.job.input, result.undo);
       return;
     }
     applyFolder?.(document, account, stored.folderChange, result);

@@ -36,7 +36,7 @@ export function createMailbox(dependencies: Dependencies) {
   const { dialogs, accountsChanged, archiveChanged, folderSettled } = dependencies;
   const { load, mutate } = store;
   const mail = localArchive?.mail ?? liveMail;
-  const { execute } = createChangeExecution({
+  const { execute, markUnread } = createChangeExecution({
     mailboxRoute,
     ...(localArchive && {
       archiveSync: localArchive.sync,
@@ -92,5 +92,5 @@ export function createMailbox(dependencies: Dependencies) {
       );
     },
   };
-  return { operations, queue, notificationMail };
+  return { operations, queue, notificationMail, markUnread };
 }

@@ -1,8 +1,13 @@
+import type { MailReminderNotice } from '../reminders/reminder-poll.ts';
 import type { Notices } from '../shell/desktop-shell.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { NewMailNotice } from './new-mail-poll.ts';
+import { noticeText } from './notice-text.ts';
 
-type Dependencies = { notices: Notices; mainWindow: Pick<MainWindow, 'reveal' | 'send'> };
+type Dependencies = {
+  notices: Notices;
+  mainWindow: Pick<MainWindow, 'reveal' | 'send' | 'current' | 'isEnding'>;
+};
 
 /** Shows notices on the desktop. A click brings the user to what the notice is about. */
 export function createDesktopNotices({ notices, mainWindow }: Dependencies) {
@@ -18,6 +23,17 @@ export function createDesktopNotices({ notices, mainWindow }: Dependencies) {
   }
   return {
     show,
+    /** The page learns of a letter that is unread again even when no notice may be shown. */
+    async showReminder(reminder: MailReminderNotice): Promise<void> {
+      const { syncOwner, id, message, subject = '', showNative, refreshMailbox } = reminder;
+      if (mainWindow.isEnding() || !mainWindow.current()) return;
+      if (refreshMailbox) mainWindow.send('mail:reminder-due', { syncOwner, id, message });
+      if (!showNative) return;
+      const body = noticeText(subject) || 'Пора вернуться к письму';
+      await show('Напоминание о письме', body, async () => {
+        if (await mainWindow.reveal()) mainWindow.send('mail:open-reminder-notification', { syncOwner, id });
+      }).catch(() => {});
+    },
     showNewMail({ title, body, message }: NewMailNotice): Promise<void> {
       return show(title, body, async () => {
         if (await mainWindow.reveal()) mainWindow.send('mail:open-notification', message);

@@ -14,6 +14,7 @@ import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
+import type { StoredReminder } from '../reminders/local-mail-reminders.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
 import type {
@@ -44,6 +45,9 @@ export type ProfileDocument = {
   mailRules?: MailRule[];
   /** Account id to a mark that changes with the account's rules. */
   mailRuleRevisions?: Record<string, string>;
+  localMailReminders?: StoredReminder[];
+  /** The sync service's reminders that this computer has announced, by the hash of the user id. */
+  notifiedCloudMailReminders?: Record<string, string[]>;
   /** Queued changes, oldest first. */
   mailMutations?: MailMutationJob[];
   mailMutationFailure?: MailMutationFailure;

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { createLocalMailReminders, type MailReminderNotice } from './local-mail-reminders.ts';
+import { followMovedMessages, followRenamedFolders } from '../changes/reminder-places.ts';
+import { createLocalMailReminders } from './local-mail-reminders.ts';
+import type { MailReminderNotice } from './reminder-poll.ts';
 
 const HOUR = 3_600_000;
 const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });
@@ -126,4 +128,18 @@ test('after another login the letters of the old mailbox are not touched', async
   time += 2 * HOUR;
   await poll();
   expect([marked, notices]).toEqual([[], []]);
+});
+
+test('a reminder stays with its letter when that is moved and its folder renamed', async () => {
+  await add(1, 1);
+  await add(2, 1);
+  await store.mutate((profile) => {
+    const move = { sourceUid: 1, folder: 'Счета', uid: 40, uidValidity: '9', destination: 'INBOX' };
+    followMovedMessages(profile, 'a', { folder: 'INBOX', uidValidity: '7' }, [move]);
+    followRenamedFolders(profile, 'a', new Map([['Счета', 'Бумаги']]));
+  });
+  const open = (number: number) =>
+    reminders.operations.openMailReminder({ syncOwner: ':local', id: id(number) });
+  expect(await open(1)).toEqual({ accountId: 'a', folder: 'Бумаги', uid: 40, uidValidity: '9' });
+  expect(await open(2)).toEqual(message(2));
 });

@@ -14,7 +14,9 @@ import {
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { isLine, matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { remindersOf } from '../changes/reminder-places.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
 
 const MAX_REMINDERS = 200;
 const LATEST_MS = 365 * 86_400_000;
@@ -34,29 +36,14 @@ export type StoredReminder = MailReminderCreation<LocalLocator> & {
   unreadMarked?: true;
   notified?: true;
 };
-type MessagePlace = ImapPlace & { accountId: string };
-export type MailReminderNotice = {
-  syncOwner: string;
-  id: string;
-  subject?: string;
-  /** A message that was just marked unread. */
-  message?: MessageRef;
-  showNative: boolean;
-  refreshMailbox: boolean;
-};
 
+type MessagePlace = ImapPlace & { accountId: string };
 type Dependencies = ProfileStore & {
   /** Fails when the message is no longer there. */
   resolve(account: MailAccount, ref: MessagePlace, signal: AbortSignal): Promise<unknown>;
   markUnread(account: MailAccount, ref: MessagePlace, signal: AbortSignal): Promise<{ ok: boolean }>;
   now?(): number;
 };
-type Poll = {
-  notify(notice: MailReminderNotice): unknown;
-  isCurrent(): boolean;
-  canNotify?(profile: ProfileDocument): boolean;
-};
-
 /** Reminders of messages in mailboxes that this computer reaches by itself. */
 export function createLocalMailReminders({
   load,
@@ -84,7 +71,7 @@ export function createLocalMailReminders({
 
   async function processDue(
     due: StoredReminder,
-    { notify, isCurrent, canNotify = () => true }: Poll,
+    { notify, isCurrent, canNotify }: ReminderPoll,
   ): Promise<void> {
     const { id, revision } = due;
     if (processing.has(id)) return;
@@ -122,7 +109,7 @@ export function createLocalMailReminders({
   }
 
   /** Notices that quiet hours have held back. Marked as shown before they are, so that none comes twice. */
-  async function showDeferred({ notify, isCurrent, canNotify = () => true }: Poll): Promise<void> {
+  async function showDeferred({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
     const awaits = (profile: ProfileDocument) =>
       isCurrent() && canNotify(profile)
         ? remindersOf(profile).filter(
@@ -146,7 +133,7 @@ export function createLocalMailReminders({
   }
 
   return {
-    async poll(options: Poll): Promise<void> {
+    async poll(options: ReminderPoll): Promise<void> {
       const time = now();
       const due = remindersOf(await load())
         .filter(({ id, revision, status, dueAt }) => {
@@ -233,10 +220,6 @@ export function createLocalMailReminders({
       },
     } satisfies OperationTable,
   };
-}
-
-export function remindersOf(profile: ProfileDocument): StoredReminder[] {
-  return (profile.localMailReminders as StoredReminder[] | undefined) ?? [];
 }
 
 function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {

@@ -17,6 +17,8 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   group: lazy(() => import('../accounts/account-group-dialog.tsx')),
   externalImages: lazy(() => import('../settings/external-images-dialog.tsx')),
   mailBackup: lazy(() => import('../archive/mail-backup-dialog.tsx')),
+  mailReminder: lazy(() => import('../reminders/remind-later-dialog.tsx')),
+  mailReminders: lazy(() => import('../reminders/reminders-dialog.tsx')),
   notificationSettings: lazy(() => import('../notices/notification-settings-dialog.tsx')),
   offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
   move: MoveMessagesDialog,

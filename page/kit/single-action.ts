@@ -6,7 +6,7 @@ import { useKeptFocus } from './kept-focus.ts';
  * The work that a dialog waits for: one at a time, however often a button is pressed. The failure of the last one
  * stays on show until the next begins.
  */
-export function useSingleAction() {
+export function useSingleAction(describe = errorMessage) {
   const running = useRef(false);
   const [busy, setBusy] = useState(false);
   const [failure, setFailure] = useState('');
@@ -21,7 +21,7 @@ export function useSingleAction() {
     try {
       await action();
     } catch (error) {
-      setFailure(errorMessage(error));
+      setFailure(describe(error));
     }
     running.current = false;
     setBusy(false);

@@ -2,6 +2,7 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
+import { toLocalDateTimeInput } from '../../kit/local-date-time.ts';
 import { createStore } from '../../kit/store.ts';
 
 const POLL_MS = 5_000;
@@ -135,12 +136,4 @@ export function isOutdated({ row }: TimeForm, rows: readonly ScheduledMailView[]
 export function canChangeTime(row: ScheduledMailView): boolean {
   const isKnown = !row.shared || sharedVersion(row) !== undefined;
   return row.status === 'pending' && !row.transferPending && row.scheduleRevision !== undefined && isKnown;
-}
-
-/** What a date-and-time field holds; empty for a date that is none. */
-export function toLocalDateTimeInput(date: Date): string {
-  if (Number.isNaN(date.getTime())) return '';
-  const two = (value: number) => String(value).padStart(2, '0');
-  const day = [String(date.getFullYear()).padStart(4, '0'), two(date.getMonth() + 1), two(date.getDate())];
-  return `${day.join('-')}T${two(date.getHours())}:${two(date.getMinutes())}`;
 }

@@ -1,0 +1,122 @@
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { connectMailbox } from '../../tests/sync-service/connections.ts';
+import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createCloudMailReminders } from './cloud-mail-reminders.ts';
+import type { MailReminderNotice } from './reminder-poll.ts';
+
+const HOUR = 3_600_000;
+const ID = '00000000-0000-4000-8000-000000000001';
+const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
+const letter = { accountId: '', folder: 'INBOX', uid: 7, uidValidity: '5' };
+const code = (name: string) => expect.objectContaining({ code: name });
+
+let service: SyncService;
+let syncOwner: string;
+let connectionId: string;
+beforeEach(() => {
+  service = createSyncService();
+  const user = service.addUser({ email: anna.email, credential: 'x'.repeat(43) });
+  syncOwner = user.id;
+  const login = testAccount(anna, { host: 'localhost', port: 1 });
+  connectionId = connectMailbox(user, { provider: 'yandex', email: anna.email }, login).id;
+  service.mail.mail = {
+    ...service.mail.mail,
+    updateFlags: async () => ({ ok: true }),
+    resolveMailReminder: async () => letter,
+  };
+});
+afterEach(() => expect(service.malformed).toEqual([]));
+
+function computer({ connected = true } = {}) {
+  const { token } = service.openSession(service.user(anna.email));
+  const { email, displayName, username, imap, smtp } = testAccount(anna, { host: 'localhost', port: 1 });
+  const account: MailAccount = {
+    ...{ email, displayName, username, imap, smtp, oauth: { clientId: 'service' } },
+    ...{ id: `account of ${token}`, provider: 'yandex' as const },
+    cloudConnection: { id: connectionId, ownerId: syncOwner, status: 'connected' as const, revision: 1 },
+  };
+  const store = createProfileInMemory({
+    accounts: connected ? [account] : [],
+    sync: { serverUrl: service.origin, token, userId: syncOwner, credentialVersion: 2 },
+  });
+  const { operations, poll } = createCloudMailReminders({
+    ...store,
+    origin: service.origin,
+    fetchImpl: service.fetch,
+    enabled: () => true,
+  });
+  const message = { ...letter, accountId: account.id };
+  return {
+    ...operations,
+    store,
+    message,
+    remind: () =>
+      operations.createMailReminder({
+        ...{ syncOwner, id: ID, subject: 'Счёт', message },
+        dueAt: new Date(Date.now() + HOUR).toISOString(),
+      }),
+    async announced() {
+      const notices: MailReminderNotice[] = [];
+      await poll({ notify: (notice) => notices.push(notice), isCurrent: () => true, canNotify: () => true });
+      return notices.map(({ subject }) => subject);
+    },
+  };
+}
+
+test('a reminder that one computer sets is announced on each of them once, and opens the letter there', async () => {
+  const [first, second] = [computer(), computer()];
+  await first.remind();
+  expect(await second.announced()).toEqual([]);
+  service.advance(2 * HOUR);
+  expect([await first.announced(), await first.announced()]).toEqual([['Счёт'], []]);
+  expect([await second.announced(), await second.announced()]).toEqual([['Счёт'], []]);
+  expect(await second.openMailReminder({ syncOwner, id: ID })).toEqual(second.message);
+
+  const dueAt = new Date(Date.now() + 5 * HOUR).toISOString();
+  await second.updateMailReminder({ syncOwner, id: ID, revision: 1, dueAt });
+  await expect(first.deleteMailReminder({ syncOwner, id: ID, revision: 1 })).rejects.toThrow(
+    code('mail_reminder_conflict'),
+  );
+  service.advance(5 * HOUR);
+  expect(await first.announced()).toEqual(['Счёт']);
+});
+
+test('a computer without the mailbox tells nothing, and can not open the letter', async () => {
+  await computer().remind();
+  service.advance(2 * HOUR);
+  const other = computer({ connected: false });
+  expect(await other.announced()).toEqual([]);
+  await expect(other.openMailReminder({ syncOwner, id: ID })).rejects.toThrow(code('mail_reminder_stale'));
+});
+
+test('a reminder whose answer was lost can be asked for again', async () => {
+  const first = computer();
+  const wish = {
+    syncOwner,
+    id: ID,
+    message: first.message,
+    dueAt: new Date(Date.now() + HOUR).toISOString(),
+  };
+  service.next('POST /v1/mail-reminders', lost);
+  await expect(first.createMailReminder(wish)).rejects.toThrow(code('mail_reminders_unavailable'));
+  await first.createMailReminder(wish);
+  expect(await first.listMailReminders({ syncOwner })).toHaveLength(1);
+});
+
+test('an answer for somebody who has signed out meanwhile is not used', async () => {
+  const first = computer();
+  await expect(first.listMailReminders({ syncOwner: 'somebody-else' })).rejects.toThrow(
+    code('mail_reminder_owner_changed'),
+  );
+  service.next('GET /v1/mail-reminders', refused(500, { error: 'mail_reminder_lookup_timeout' }));
+  await expect(first.listMailReminders({ syncOwner })).rejects.toThrow(code('mail_reminder_lookup_timeout'));
+  const answer = first.listMailReminders({ syncOwner });
+  await first.store.mutate((profile) => {
+    profile.sync = {};
+  });
+  await expect(answer).rejects.toThrow(code('mail_reminder_owner_changed'));
+});

@@ -1,0 +1,271 @@
+import { createHash } from 'node:crypto';
+import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { MailReminder, MailReminderLocator } from '../../shared/reminders/mail-reminder.ts';
+import {
+  mailReminderCreation,
+  mailReminderLocator,
+  mailReminderRevision,
+  mailReminderUpdate,
+  readMailReminder,
+  readMailReminderLocator,
+  readMailReminderRef,
+  readMailReminders,
+  validMailReminderId,
+  validMailReminderOwner,
+} from '../../shared/reminders/reminder-checks.ts';
+import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
+import { isLowerCaseUuid } from '../../shared/text.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { changeIf } from '../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { createSessionRequests } from '../sync/session-requests.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
+import type { ReminderPoll } from './reminder-poll.ts';
+
+const PATH = '/v1/mail-reminders';
+const DEADLINE_MS = 22_000;
+const MIB = 1_048_576;
+const KNOWN_CODE = /^(?:mail_reminders?_[a-z_]+|mail_method_epoch_changed)$/;
+const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX'];
+
+type ConnectedAccount = MailAccount & { cloudConnection: CloudConnection };
+type GmailPlace = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>>;
+
+/** Gmail numbers its messages by ids of its own. */
+export type GmailReminders = {
+  reminderEmailId(
+    account: MailAccount,
+    ref: { uid: number; uidValidity: string; emailId?: string },
+  ): Promise<string>;
+  resolveMailReminder(
+    account: MailAccount,
+    place: { folder: string; emailId: string },
+    signal: AbortSignal,
+  ): Promise<GmailPlace & { emailId: string }>;
+};
+
+type Dependencies = ProfileStore & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** Absent where this build has no Gmail interface; its mailboxes then can't be reminded of. */
+  gmail?: GmailReminders;
+  /** Whether the service keeps reminders for this session. */
+  enabled(session: SyncSession): boolean;
+};
+
+/** Reminders of letters in connected mailboxes. The sync service keeps them and carries them out. */
+export function createCloudMailReminders(dependencies: Dependencies) {
+  const { load, mutate, origin, fetchImpl, gmail, enabled } = dependencies;
+  const { isUsable, requireSession, requireSame, request } = createSessionRequests({
+    ...{ load, origin, fetchImpl },
+    failures: {
+      ownerChanged: () => mailReminderError('mail_reminder_owner_changed'),
+      unavailable: () => mailReminderError('mail_reminders_unavailable'),
+    },
+  });
+
+  async function ask(
+    session: SyncSession,
+    method: 'GET' | 'POST' | 'PATCH' | 'DELETE',
+    path = '',
+    body?: object,
+  ): Promise<unknown> {
+    const reply = await request(session, {
+      ...{ method, path: `${PATH}${path}`, timeoutMs: DEADLINE_MS, maxBytes: MIB },
+      ...(body && { body }),
+      headers: { 'X-Velmora-Reminders-Owner': session.userId ?? '' },
+    });
+    if (reply.ok) return reply.value;
+    if (KNOWN_CODE.test(reply.error)) throw mailReminderError(reply.error);
+    const isGone = reply.status === 404 && path !== '';
+    throw mailReminderError(isGone ? 'mail_reminder_not_found' : 'mail_reminders_unavailable');
+  }
+
+  async function begin(owner: unknown): Promise<SyncSession> {
+    if (!validMailReminderOwner(owner)) throw mailReminderError('mail_reminder_invalid');
+    return requireSession(owner);
+  }
+
+  /** The mailbox must still be the one that was asked for, reached in the same way. */
+  async function requireSameMailbox(session: SyncSession, account: ConnectedAccount): Promise<void> {
+    await requireSame(session);
+    const now = onlyMailbox(await load(), session, ({ id }) => id === account.id);
+    const [one, other] = [now.cloudConnection, account.cloudConnection];
+    const isSame =
+      now.provider === account.provider &&
+      one.id === other.id &&
+      one.revision === other.revision &&
+      one.methodEpoch === other.methodEpoch;
+    if (!isSame) throw stale();
+  }
+
+  async function openGmail(
+    session: SyncSession,
+    account: ConnectedAccount,
+    locator: MailReminderLocator & { kind: 'gmail' },
+  ) {
+    const { folder, emailId, methodEpoch } = locator;
+    if (!gmail) throw mailReminderError('mail_reminders_unavailable');
+    const found = await gmail
+      .resolveMailReminder(account, { folder, emailId }, AbortSignal.timeout(DEADLINE_MS))
+      .catch(async (error: unknown) => {
+        await requireSameMailbox(session, account);
+        throw MISSING.includes(errorCode(error)) ? stale() : error;
+      });
+    await requireSameMailbox(session, account);
+    if (found.accountId !== account.id) throw stale();
+    const ref = { ...found, accountId: locator.connectionId, ...(methodEpoch && { methodEpoch }) };
+    return { ...readMailReminderRef(ref, locator), accountId: account.id };
+  }
+
+  /** Announces each reminder that has come due once on this computer, until it gets a new time. */
+  async function poll({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
+    const profile = await load();
+    const { sync: session } = profile;
+    const isReady = (document: ProfileDocument) =>
+      isCurrent() && canNotify(document) && document.sync !== undefined && enabled(document.sync);
+    if (!session || !isReady(profile) || !isUsable(session) || !validMailReminderOwner(session.userId))
+      return;
+    if (connectedMailboxes(profile, session).length === 0) return;
+
+    const listed = await ask(session, 'GET');
+    const due = readMailReminders(isRecord(listed) ? listed.reminders : undefined).filter(
+      ({ status, unreadMarked }) => status === 'due' && unreadMarked,
+    );
+    const owner = createHash('sha256').update(session.userId).digest('hex');
+    const keys = new Set(due.map(announcementKey));
+    let fresh: MailReminder[] = [];
+    await changeIf(mutate, (document) => {
+      const { sync, notifiedCloudMailReminders: notified } = document;
+      if (!isReady(document) || sync?.userId !== session.userId || sync?.token !== session.token)
+        return false;
+      const before = notified?.[owner] ?? [];
+      const kept = before.filter((key) => keys.has(key));
+      fresh = due.filter(
+        (reminder) =>
+          !kept.includes(announcementKey(reminder)) && findLocated(document, session, reminder.locator),
+      );
+      if (fresh.length === 0 && kept.length === before.length) return false;
+      document.notifiedCloudMailReminders = {
+        ...notified,
+        [owner]: [...kept, ...fresh.map(announcementKey)],
+      };
+      return true;
+    });
+    if (fresh.length === 0) return;
+    await requireSame(session);
+    for (const { id, subject, locator } of fresh) {
+      if (!findLocated(await load(), session, locator)) continue;
+      await notify({
+        ...{ syncOwner: session.userId, id, showNative: true, refreshMailbox: true },
+        ...(subject !== undefined && { subject }),
+      });
+    }
+  }
+
+  return {
+    poll,
+    operations: {
+      async listMailReminders({ syncOwner }) {
+        const answer = await ask(await begin(syncOwner), 'GET');
+        return readMailReminders(isRecord(answer) ? answer.reminders : undefined);
+      },
+      async createMailReminder(input) {
+        const session = await begin(input.syncOwner);
+        const { message } = input;
+        const account = onlyMailbox(await load(), session, ({ id }) => id === message?.accountId);
+        const { provider, cloudConnection } = account;
+        const { id: connectionId, methodEpoch } = cloudConnection;
+        if (message.methodEpoch !== methodEpoch) throw mailReminderError('mail_method_epoch_changed');
+        const isGmail = provider === 'gmail';
+        if (isGmail && !gmail) throw mailReminderError('mail_reminders_unavailable');
+        const { uid, uidValidity = '', emailId } = message;
+        const ref = { uid, uidValidity, ...(emailId !== undefined && { emailId }) };
+        const located = isGmail
+          ? { ...message, emailId: await gmail?.reminderEmailId(account, ref) }
+          : message;
+        const creation = mailReminderCreation(
+          input,
+          mailReminderLocator(located, connectionId, provider, methodEpoch),
+        );
+        const answer = await ask(session, 'POST', '', creation);
+        await requireSameMailbox(session, account);
+        return readAnswer(answer, input.id);
+      },
+      async updateMailReminder(input) {
+        const session = await begin(input.syncOwner);
+        return readAnswer(await ask(session, 'PATCH', pathOf(input.id), mailReminderUpdate(input)), input.id);
+      },
+      async deleteMailReminder(input) {
+        const session = await begin(input.syncOwner);
+        await ask(session, 'DELETE', pathOf(input.id), { revision: mailReminderRevision(input) });
+      },
+      async openMailReminder({ syncOwner, id }) {
+        const session = await begin(syncOwner);
+        const answer = await ask(session, 'POST', `${pathOf(id)}/open`, {});
+        const locator = readMailReminderLocator(isRecord(answer) ? answer.locator : undefined);
+        await requireSame(session);
+        const account = findLocated(await load(), session, locator);
+        if (!account) throw stale();
+        if (locator.kind === 'gmail') return openGmail(session, account, locator);
+        const { folder, uid, uidValidity, methodEpoch } = locator;
+        return {
+          ...{ accountId: account.id, folder, uid, uidValidity },
+          ...(methodEpoch !== undefined && { methodEpoch }),
+        };
+      },
+    } satisfies OperationTable,
+  };
+}
+
+const stale = () => mailReminderError('mail_reminder_stale');
+const announcementKey = ({ id, revision }: MailReminder) => `${id}:${revision}`;
+
+function pathOf(id: unknown): string {
+  if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');
+  return `/${id}`;
+}
+
+function readAnswer(answer: unknown, id: string): MailReminder {
+  return readMailReminder(isRecord(answer) ? answer.reminder : undefined, id);
+}
+
+function connectedMailboxes({ accounts }: ProfileDocument, { userId }: SyncSession): ConnectedAccount[] {
+  return accounts.filter((account): account is ConnectedAccount => {
+    const { cloudConnection } = account;
+    return (
+      cloudConnection?.ownerId === userId &&
+      cloudConnection?.status === 'connected' &&
+      isLowerCaseUuid(cloudConnection.id)
+    );
+  });
+}
+
+/** Two mailboxes that both fit would leave open whose letter it is. */
+function onlyMailbox(
+  profile: ProfileDocument,
+  session: SyncSession,
+  fits: (account: ConnectedAccount) => boolean,
+): ConnectedAccount {
+  const [account, ...others] = connectedMailboxes(profile, session).filter(fits);
+  if (!account || others.length > 0) throw stale();
+  return account;
+}
+
+function findLocated(
+  profile: ProfileDocument,
+  session: SyncSession,
+  { connectionId, methodEpoch, kind }: MailReminderLocator,
+): ConnectedAccount | undefined {
+  const [account, ...others] = connectedMailboxes(profile, session).filter(
+    ({ cloudConnection }) => cloudConnection.id === connectionId,
+  );
+  const isSame =
+    others.length === 0 &&
+    account?.cloudConnection.methodEpoch === methodEpoch &&
+    (account?.provider === 'gmail') === (kind === 'gmail');
+  return isSame ? account : undefined;
+}

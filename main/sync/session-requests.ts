@@ -1,0 +1,99 @@
+import { isRecord } from '../../shared/records.ts';
+import { matches } from '../../shared/text.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { readLimited } from './read-limited.ts';
+import { isExpired } from './session-keeper.ts';
+import { validateSyncOrigin } from './sync-origin.ts';
+import type { SyncSession } from './sync-session.ts';
+
+const TOKEN = /^[A-Za-z0-9_-]{43}$/;
+const REFUSAL_BYTES = 8_192;
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** What else a session needs for this feature. */
+  isServed?: (session: SyncSession) => boolean;
+  failures: {
+    /** Somebody else is signed in than when the request began. */
+    ownerChanged(): Error;
+    /** No usable session, no connection, or an answer that can't be read. */
+    unavailable(): Error;
+    timedOut?(): Error;
+  };
+};
+
+type ServiceRequest = {
+  method: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  path: string;
+  body?: object;
+  headers?: Record<string, string>;
+  timeoutMs: number;
+  maxBytes: number;
+};
+/** A refusal carries the code that the service gave for it, if it gave one. */
+export type ServiceReply = { ok: true; value: unknown } | { ok: false; status: number; error: string };
+
+/**
+ * Requests to the sync service for a feature of its own. An answer that arrives after a sign-out, or after somebody
+ * else has signed in, is never used.
+ */
+export function createSessionRequests({ load, fetchImpl, isServed = () => true, ...rest }: Dependencies) {
+  const { ownerChanged, unavailable, timedOut = unavailable } = rest.failures;
+  const origin = validateSyncOrigin(rest.origin);
+
+  function isUsable(session: SyncSession): boolean {
+    const { serverUrl, credentialVersion, legacyCopy, token } = session;
+    const isCurrentForm = serverUrl === origin && credentialVersion === 2 && !legacyCopy;
+    return isCurrentForm && matches(token, TOKEN) && !isExpired(session) && isServed(session);
+  }
+
+  /** The session of the user for whom the page asks. */
+  async function requireSession(owner: unknown): Promise<SyncSession> {
+    const { sync = {} } = await load();
+    if (!sync.userId || sync.userId !== owner) throw ownerChanged();
+    if (!isUsable(sync)) throw unavailable();
+    return sync;
+  }
+
+  async function requireSame({ userId, token }: SyncSession): Promise<void> {
+    const { sync = {} } = await load();
+    if (sync.userId !== userId || sync.token !== token) throw ownerChanged();
+    if (!isUsable(sync)) throw unavailable();
+  }
+
+  async function request(session: SyncSession, options: ServiceRequest): Promise<ServiceReply> {
+    const { method, path, body, headers, timeoutMs, maxBytes } = options;
+    await requireSame(session);
+    const deadline = AbortSignal.timeout(timeoutMs);
+    const failure = () => (deadline.aborted ? timedOut() : unavailable());
+    const response = await fetchImpl(`${origin}${path}`, {
+      method,
+      headers: {
+        Authorization: `Bearer ${session.token}`,
+        ...headers,
+        ...(body && { 'Content-Type': 'application/json' }),
+      },
+      ...(body && { body: JSON.stringify(body) }),
+      redirect: 'error',
+      signal: deadline,
+    }).catch(() => undefined);
+    try {
+      await requireSame(session);
+      if (!response) throw failure();
+      const { ok, status } = response;
+      // A deletion answers nothing of interest.
+      if (ok && method === 'DELETE') return { ok, value: undefined };
+      const value = await readLimited(response, ok ? maxBytes : REFUSAL_BYTES).catch(() => undefined);
+      await requireSame(session);
+      if (deadline.aborted) throw timedOut();
+      if (!ok) return { ok, status, error: isRecord(value) ? String(value.error) : '' };
+      if (value === undefined) throw unavailable();
+      return { ok, value };
+    } finally {
+      if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
+    }
+  }
+
+  return { isUsable, requireSession, requireSame, request };
+}

@@ -1,0 +1,24 @@
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { ReminderEditor } from './reminder-editor.tsx';
+
+/** Sets a reminder of the open letter. It is gone when its keeper is, as after a sign-out. */
+export default function RemindLaterDialog({ workspace, request, onClose }: DialogProps<'mailReminder'>) {
+  const { syncOwner, subject } = request;
+  const isKept = () => workspace.view().reminderOwners.includes(syncOwner);
+  if (!useWorkspace().view.reminderOwners.includes(syncOwner)) return null;
+  return (
+    <ReminderEditor
+      subject={subject}
+      onClose={onClose}
+      onSave={async (dueAt) => {
+        if (!isKept()) return;
+        await requireDesktopBridge().createMailReminder({ ...request, dueAt });
+        if (!isKept()) return;
+        onClose();
+        workspace.showToast('Напоминание установлено');
+      }}
+    />
+  );
+}

@@ -1,0 +1,114 @@
+import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
+import type { MailReminder } from '../../shared/reminders/mail-reminder.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { createStore } from '../kit/store.ts';
+import { reminderErrorText } from './reminder-failure.ts';
+
+const CLOCK_MS = 15_000;
+
+export type ListedReminder = MailReminder & { syncOwner: string };
+type State = {
+  reminders: ListedReminder[] | undefined;
+  /** When the list was last looked at: a reminder comes due without a change. */
+  now: number;
+  isBusy: boolean;
+  loadError: string;
+  actionError: { key: string; text: string } | undefined;
+  /** The one that gets a new time. */
+  moved: ListedReminder | undefined;
+};
+
+/** Ids are only unique with one keeper. */
+export const reminderKey = ({ syncOwner, id }: ReminderNotice) => JSON.stringify([syncOwner, id]);
+
+/** The reminders of all keepers: this computer, and the sync service. */
+export function createReminderList(owners: readonly string[]) {
+  const store = createStore<State>({
+    reminders: undefined,
+    now: Date.now(),
+    isBusy: false,
+    loadError: '',
+    actionError: undefined,
+    moved: undefined,
+  });
+  let generation = 0;
+
+  /** One keeper that fails doesn't hide the reminders of the other. */
+  async function load(): Promise<void> {
+    generation += 1;
+    const number = generation;
+    store.set({ loadError: '', actionError: undefined });
+    const bridge = requireDesktopBridge();
+    const answers = await Promise.allSettled(
+      owners.map(async (syncOwner) =>
+        (await bridge.listMailReminders({ syncOwner })).map((reminder) => ({ ...reminder, syncOwner })),
+      ),
+    );
+    if (number !== generation) return;
+    const failed = answers.find((answer) => answer.status === 'rejected');
+    store.set({
+      reminders: answers.flatMap((answer) => (answer.status === 'fulfilled' ? answer.value : [])),
+      loadError: failed ? reminderErrorText(failed.reason) : '',
+      now: Date.now(),
+    });
+  }
+
+  /** A list that is still on its way would bring back what the action changes. */
+  async function run(reminder: ListedReminder, action: () => Promise<unknown>): Promise<void> {
+    if (store.get().isBusy) return;
+    generation += 1;
+    store.set({ isBusy: true, actionError: undefined });
+    try {
+      await action();
+    } catch (error) {
+      store.set({ actionError: { key: reminderKey(reminder), text: reminderErrorText(error) } });
+    }
+    store.set({ isBusy: false });
+  }
+
+  function replace(reminder: ListedReminder, by: ListedReminder[]): void {
+    const key = reminderKey(reminder);
+    const reminders = store.get().reminders?.flatMap((other) => (reminderKey(other) === key ? by : [other]));
+    store.set({ reminders, now: Date.now() });
+  }
+
+  return {
+    get: store.get,
+    subscribe: store.subscribe,
+    load,
+    /** Keeps the list and its clock going until the returned function is called. */
+    follow(): () => void {
+      void load();
+      const timer = setInterval(() => store.set({ now: Date.now() }), CLOCK_MS);
+      return () => {
+        clearInterval(timer);
+        generation += 1;
+      };
+    },
+
+    open: (reminder: ListedReminder, onOpen: (reminder: ReminderNotice) => Promise<unknown>) =>
+      run(reminder, () => onOpen({ syncOwner: reminder.syncOwner, id: reminder.id })),
+    /** Done with: completed when its time has come, cancelled before. */
+    remove: (reminder: ListedReminder, isDue: boolean) =>
+      run(reminder, async () => {
+        const { syncOwner, id, revision } = reminder;
+        const version = { syncOwner, id, revision };
+        const bridge = requireDesktopBridge();
+        await (isDue
+          ? bridge.updateMailReminder({ ...version, completed: true })
+          : bridge.deleteMailReminder(version));
+        replace(reminder, []);
+      }),
+
+    chooseTime: (moved: ListedReminder | undefined) => store.set({ moved, actionError: undefined }),
+    async move(reminder: ListedReminder, dueAt: string): Promise<void> {
+      const { syncOwner, id, revision } = reminder;
+      const changed = await requireDesktopBridge().updateMailReminder({ syncOwner, id, revision, dueAt });
+      generation += 1;
+      replace(reminder, [{ ...changed, syncOwner }]);
+      store.set({ moved: undefined });
+    },
+  };
+}
+
+export type ReminderList = ReturnType<typeof createReminderList>;

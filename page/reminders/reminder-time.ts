@@ -1,0 +1,37 @@
+import { UserError } from '../../shared/user-error.ts';
+import { toLocalDateTimeInput } from '../kit/local-date-time.ts';
+
+const HOUR_MS = 3_600_000;
+const YEAR_MS = 365 * 86_400_000;
+
+/** When to come back to a letter. The text is what the date-and-time field holds. */
+export type ReminderChoice = { when: 'custom'; text: string } | { when: 'hour' | 'tomorrow' };
+
+/** What the field begins with: the time so far, unless it has passed. */
+export function firstReminderTime(dueAt: string | undefined, now: number): string {
+  const time = dueAt === undefined ? Number.NaN : Date.parse(dueAt);
+  return toLocalDateTimeInput(time > now ? new Date(time) : tomorrowAtNine(now));
+}
+
+export function chosenTime(choice: ReminderChoice, now: number): Date {
+  if (choice.when === 'custom') return new Date(choice.text);
+  return choice.when === 'hour' ? new Date(now + HOUR_MS) : tomorrowAtNine(now);
+}
+
+/** The due time as it is stored. */
+export function requireDueTime(time: Date, choice: ReminderChoice, now: number): string {
+  const ahead = time.getTime() - now;
+  // In the hour that the clock leaves out, a time reads back as another one.
+  const isReal = choice.when !== 'custom' || toLocalDateTimeInput(time) === choice.text;
+  if (!(ahead > 0 && ahead <= YEAR_MS) || !isReal) {
+    throw new UserError('Выберите время в будущем, в пределах ближайшего года.');
+  }
+  return time.toISOString();
+}
+
+function tomorrowAtNine(now: number): Date {
+  const time = new Date(now);
+  time.setDate(time.getDate() + 1);
+  time.setHours(9, 0, 0, 0);
+  return time;
+}
