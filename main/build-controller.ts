@@ -28,6 +28,8 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
     archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),
     offlineMail: createOfflineMail({ file: inProfile('offline.vault'), secrets: shell.secrets }),
+    gmailIndex: inProfile('gmail-identity.sqlite'),
+    secrets: shell.secrets,
     version: manifest.version,
     syncOrigin,
     dialogs: shell.dialogs,

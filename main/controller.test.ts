@@ -26,6 +26,8 @@ function controllerOn(
       file: join(directory, 'offline.vault'),
       secrets: createSecretsInMemory(),
     }),
+    gmailIndex: ':memory:',
+    secrets: createSecretsInMemory(),
     version: '1.0.0',
     dialogs: { open: async () => [], save: async () => undefined },
     clipboard: { writeText: async () => {} },

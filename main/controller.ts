@@ -31,6 +31,7 @@ import { createConnectedOperations } from './connected/connected-operations.ts';
 import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
+import { createGmail } from './gmail/gmail.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
@@ -51,7 +52,7 @@ import { createMailRuleView } from './rules/mail-rule-view.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import { accountSenderDisplayName } from './settings/sender-names.ts';
-import type { Clipboard, FileDialogs, OpenAddress } from './shell/desktop-shell.ts';
+import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
 import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
@@ -63,6 +64,9 @@ type ControllerOptions = {
   draftAttachments: DraftAttachmentStore;
   archive: MailArchive;
   offlineMail: OfflineMail;
+  /** The file with the numbers of the messages in connected Gmail mailboxes. */
+  gmailIndex: string;
+  secrets: SecretStore;
   version: string;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
@@ -125,9 +129,15 @@ export function createController(options: ControllerOptions): Controller {
     testConnection: (account, accessToken) => liveMail.testConnection(account, accessToken),
     invalidateSession: (session) => accountSync.clearSession(session),
   });
+  const gmail = createGmail({
+    ...{ fetchImpl, secrets: options.secrets, indexFile: options.gmailIndex },
+    getAccessToken: (account) => cloudMail.getAccessToken(account),
+    rejectAccessToken: cloudMail.getAccessToken,
+  });
   const routes = createMailboxRoutes({
     ...{ load, directMail: createDirectMailOnUse, mailOAuth, microsoftOAuth, cloudMail },
     gatewayMail: createGatewayMail(cloudMail.operation),
+    gmailMail: gmail.mail,
   });
   const { liveMail } = routes;
   const localArchive = createLocalArchive({ load, archive, mail: liveMail, archiveChanged });
@@ -321,6 +331,7 @@ export function createController(options: ControllerOptions): Controller {
       reminderLoop.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
+      await gmail.close();
       await serializeWrites(() => {});
     },
   };

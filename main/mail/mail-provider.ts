@@ -191,11 +191,7 @@ export type MailProvider = {
     accessToken?: string,
   ): Promise<FolderPathChange>;
   deleteMailFolder(account: MailAccount, input: { path: string }, accessToken?: string): Promise<void>;
-  listMessages(
-    account: MailAccount,
-    options: ListingOptions,
-    signal?: AbortSignal,
-  ): Promise<MessagePage | OffsetMessagePage>;
+  listMessages(account: MailAccount, options: ListingOptions, signal?: AbortSignal): Promise<ListedPage>;
   listAcrossFolders(
     account: MailAccount,
     options: AcrossFoldersOptions,

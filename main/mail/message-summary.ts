@@ -38,30 +38,37 @@ export function serializeMessage(
 ): MessageSummary {
   const { uid, flags, bodyStructure, internalDate, size = 0 } = row;
   const header = readHeader(row.headers, previewPart(bodyStructure)?.charset);
-  const recipients = (name: string) => fieldAddresses(header, name, MAX_LISTED_RECIPIENTS);
-  // Of a field that occurs twice the later one counts here.
-  const ids = (name: string) => messageIds(header.get(name)?.at(-1));
-  const references = ids('references');
-  const parents = ids('in-reply-to');
   return {
     id: listedMessageId(account.id, folder, uid),
     uid,
     accountId: account.id,
     folder,
     ...(uidValidity !== '' && { uidValidity }),
-    from: senderOf(header),
-    to: recipients('to'),
-    cc: recipients('cc'),
-    subject: fieldText(header, 'subject').slice(0, 2_000) || '(Без темы)',
+    ...headerSummary(header, MAX_LISTED_RECIPIENTS),
     date: firstDate(fieldValue(header, 'date'), internalDate).toISOString(),
-    messageId: ids('message-id')[0] ?? fieldValue(header, 'message-id'),
-    ...(references.length > 0 && { references }),
-    ...(parents.length > 0 && { inReplyTo: parents.join(' ') }),
     preview: '',
     read: flags?.has('\\Seen') ?? false,
     starred: flags?.has('\\Flagged') ?? false,
     hasAttachments: hasAttachments(bodyStructure),
     size,
+  };
+}
+
+/** What a summary takes from the header, with the recipients up to this length of text. */
+export function headerSummary(header: LetterHeader, maxRecipientsLength: number) {
+  const recipients = (name: string) => fieldAddresses(header, name, maxRecipientsLength);
+  // Of a field that occurs twice the later one counts here.
+  const ids = (name: string) => messageIds(header.get(name)?.at(-1));
+  const references = ids('references');
+  const parents = ids('in-reply-to');
+  return {
+    from: senderOf(header),
+    to: recipients('to'),
+    cc: recipients('cc'),
+    subject: fieldText(header, 'subject').slice(0, 2_000) || '(Без темы)',
+    messageId: ids('message-id')[0] ?? fieldValue(header, 'message-id').slice(0, 1_000),
+    ...(references.length > 0 && { references }),
+    ...(parents.length > 0 && { inReplyTo: parents.join(' ') }),
   };
 }
 

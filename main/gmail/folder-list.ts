@@ -1,0 +1,50 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isLine } from '../../shared/text.ts';
+import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
+import { ALL_MAIL, foldersOf, type GmailFolder, systemFolder } from './gmail-folders.ts';
+import type { GmailOperation } from './gmail-operation.ts';
+
+const KEPT_MS = 20_000;
+const MAX_MAILBOXES = 100;
+
+type Asker = Pick<GmailOperation, 'account' | 'ask'>;
+export type FolderList = ReturnType<typeof createFolderList>;
+
+/** The folders of each mailbox, asked for anew when some time has passed. */
+export function createFolderList() {
+  const known = new Map<string, { folders: readonly GmailFolder[]; expiresAt: number }>();
+  const keyOf = ({ id, cloudConnection }: MailAccount) => cloudConnection?.id ?? id;
+
+  const list = {
+    /** The system folders, then the user's own in Gmail's order. */
+    async read({ account, ask }: Asker): Promise<readonly GmailFolder[]> {
+      const kept = known.get(keyOf(account));
+      if (kept && Date.now() < kept.expiresAt) return kept.folders;
+      const { labels } = await ask('/labels', { query: { fields: 'labels(id,name,type)' } });
+      if (!Array.isArray(labels)) throw invalidResponse();
+      const folders = foldersOf(labels);
+      if (known.size >= MAX_MAILBOXES) known.clear();
+      known.set(keyOf(account), { folders, expiresAt: Date.now() + KEPT_MS });
+      return folders;
+    },
+
+    readAnew(asker: Asker): Promise<readonly GmailFolder[]> {
+      list.forget(asker.account);
+      return list.read(asker);
+    },
+
+    forget(account: MailAccount): void {
+      known.delete(keyOf(account));
+    },
+
+    /** The folder of this name. Only those of the user's own have to be asked for. */
+    async find(asker: Asker, name = 'INBOX', exact = false): Promise<GmailFolder> {
+      if (!isLine(name, 512) || name === '') throw gmailError('Некорректная почтовая папка.');
+      if (name === ALL_MAIL.path) return ALL_MAIL;
+      const folder = systemFolder(name, exact) ?? (await list.read(asker)).find(({ path }) => path === name);
+      if (!folder) throw folderMissing();
+      return folder;
+    },
+  };
+  return list;
+}

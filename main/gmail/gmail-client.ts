@@ -1,0 +1,130 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { JsonRecord } from '../../shared/records.ts';
+import type { UserError } from '../../shared/user-error.ts';
+import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts';
+import { readJson, replyPieces } from './gmail-replies.ts';
+
+const MAILBOX = 'https://gmail.googleapis.com/gmail/v1/users/me';
+const REPLY_BYTES = 1_000_000;
+const REFUSAL_BYTES = 16_384;
+/** How long Gmail may be silent. A letter that keeps flowing is never cut off, however slow the line. */
+const SILENCE_MS = 20_000;
+
+type QueryValue = string | number | boolean;
+
+export type GmailRequest<Reply> = {
+  method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  /** A list becomes one parameter for each of its values; an empty or missing one is left out. */
+  query?: Record<string, QueryValue | readonly string[] | null | undefined>;
+  body?: object;
+  maxBytes?: number;
+  tooLarge?: () => UserError;
+  silenceMs?: number;
+  read?: (pieces: AsyncIterable<Uint8Array>) => Promise<Reply>;
+};
+
+/** Asks Gmail for one mailbox, always with the same access token. Nothing is asked twice. */
+export type AskGmail = <Reply = JsonRecord>(
+  endpoint: string,
+  request?: GmailRequest<Reply>,
+) => Promise<Reply>;
+
+export type GmailAccess = {
+  /** In place of a token that would have to be asked for. */
+  accessToken?: string | undefined;
+  signal?: AbortSignal | undefined;
+};
+
+export type GmailClientDependencies = {
+  fetchImpl: typeof fetch;
+  getAccessToken(account: MailAccount): Promise<string>;
+  /** Is told which token Gmail has refused. */
+  rejectAccessToken?(account: MailAccount, token: string): Promise<unknown>;
+};
+
+export type GmailClient = ReturnType<typeof createGmailClient>;
+
+export function createGmailClient(dependencies: GmailClientDependencies) {
+  const { fetchImpl, getAccessToken, rejectAccessToken } = dependencies;
+  /** The token that each of these failures is about. */
+  const refusedTokens = new WeakMap<object, string>();
+
+  async function send<Reply>(
+    token: string,
+    signal: AbortSignal | undefined,
+    endpoint: string,
+    request: GmailRequest<Reply>,
+  ): Promise<Reply> {
+    const { method = 'GET', query = {}, body, maxBytes = REPLY_BYTES, tooLarge = invalidResponse } = request;
+    const silence = new AbortController();
+    const timer = setTimeout(() => silence.abort(), request.silenceMs ?? SILENCE_MS);
+    const onData = () => void timer.refresh();
+    let reply: Response | undefined;
+    try {
+      reply = await fetchImpl(`${MAILBOX}${endpoint}${queryText(query)}`, {
+        method,
+        headers: {
+          Authorization: `Bearer ${token}`,
+          Accept: 'application/json',
+          ...(body && { 'Content-Type': 'application/json' }),
+        },
+        ...(body && { body: body instanceof Blob ? body : JSON.stringify(body) }),
+        redirect: 'error',
+        credentials: 'omit',
+        cache: 'no-store',
+        signal: signal ? AbortSignal.any([silence.signal, signal]) : silence.signal,
+      }).catch((error: unknown) => {
+        throw networkFailure(
+          'Не удалось связаться с Gmail. Проверьте подключение и повторите попытку.',
+          error,
+        );
+      });
+      if (!reply.ok) {
+        const pieces = replyPieces(reply, { maxBytes: REFUSAL_BYTES, tooLarge: invalidResponse, onData });
+        const failure = refusalError(
+          reply,
+          reply.status === 403 ? await readJson(pieces).catch(() => undefined) : undefined,
+        );
+        if (reply.status === 401) refusedTokens.set(failure, token);
+        throw failure;
+      }
+      if (reply.status === 204 || method === 'DELETE') return {} as Reply;
+      const read = request.read ?? (readJson as NonNullable<typeof request.read>);
+      return await read(replyPieces(reply, { maxBytes, tooLarge, onData }));
+    } catch (error) {
+      signal?.throwIfAborted();
+      throw error;
+    } finally {
+      clearTimeout(timer);
+      if (reply && !reply.bodyUsed) await reply.body?.cancel().catch(() => {});
+    }
+  }
+
+  return {
+    /** Begins an operation. Its token is asked for once, however many requests it makes. */
+    async open(account: MailAccount, { accessToken, signal }: GmailAccess = {}): Promise<AskGmail> {
+      signal?.throwIfAborted();
+      const token = accessToken ?? (await getAccessToken(account));
+      return (endpoint, request = {}) => send(token, signal, endpoint, request);
+    },
+
+    /** Hands the token back that a failure is about. Whatever comes of that, the user is told the failure itself. */
+    async noteAccessFailure(account: MailAccount, failure: unknown): Promise<void> {
+      if (typeof failure !== 'object' || failure === null) return;
+      const token = refusedTokens.get(failure);
+      refusedTokens.delete(failure);
+      if (token !== undefined) await rejectAccessToken?.(account, token).catch(() => {});
+    },
+  };
+}
+
+function queryText(query: NonNullable<GmailRequest<unknown>['query']>): string {
+  const parameters = new URLSearchParams();
+  for (const [name, value] of Object.entries(query)) {
+    for (const item of [value].flat()) {
+      if (item !== undefined && item !== null && item !== '') parameters.append(name, String(item));
+    }
+  }
+  const text = parameters.toString();
+  return text && `?${text}`;
+}

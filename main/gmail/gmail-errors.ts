@@ -1,0 +1,92 @@
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+
+export const gmailError = (text: string, code = 'GMAIL_API', cause?: unknown): UserError =>
+  new UserError(text, { code, cause });
+
+export const invalidResponse = (cause?: unknown) =>
+  gmailError('Gmail вернул некорректный ответ.', 'GMAIL_API_RESPONSE', cause);
+export const messageGone = () => gmailError('Письмо больше не находится в этой папке.', 'NOT_FOUND');
+export const staleMailbox = () => gmailError('Список писем устарел. Обновите папку.', 'STALE_MAILBOX');
+export const folderMissing = () => gmailError('Папка отсутствует в Gmail.', 'FOLDER_MISSING');
+export const letterTooLarge = () => gmailError('Письмо превышает лимит 30 МБ.', 'TOO_LARGE');
+export const networkFailure = (text: string, cause?: unknown) => gmailError(text, 'GMAIL_API_NETWORK', cause);
+
+const RATE_TEXT = 'Gmail временно ограничил число запросов. Повторите позже.';
+
+/** Gmail wants to be left alone, until `retryAt` if that is not 0. */
+export const rateLimited = (retryAt = 0, text = RATE_TEXT) =>
+  Object.assign(gmailError(text, 'GMAIL_API_RATE'), { retryAt });
+
+/** What a refusal stands for. `body` is only there for a 403, which has many reasons. */
+export function refusalError({ status, headers }: Response, body: unknown): UserError {
+  if (status === 403) return forbiddenError(body, retryTime(headers));
+  if (status === 404) return messageGone();
+  if (status === 413) return letterTooLarge();
+  if (status === 429) return rateLimited(retryTime(headers));
+  if (status === 400) {
+    const text = 'Gmail отклонил запрос. Обновите список писем и повторите действие.';
+    return gmailError(text, 'GMAIL_API_INVALID');
+  }
+  if (status === 401) return gmailError('Gmail не подтвердил доступ. Повторите действие.', 'GMAIL_API_AUTH');
+  return networkFailure('Gmail временно недоступен. Попробуйте ещё раз позже.');
+}
+
+type Guidance = { reasons: readonly string[]; code: string; text: string };
+
+/** The first that fits is told: whoever has to change a setting need not hear of a limit. */
+const FORBIDDEN_GUIDANCE: readonly Guidance[] = [
+  {
+    reasons: ['SERVICE_DISABLED', 'accessNotConfigured'],
+    code: 'GMAIL_API_DISABLED',
+    text: 'Gmail API отключён для приложения. Включите Gmail API в проекте Google Cloud, где создан OAuth-клиент, и повторите подключение.',
+  },
+  {
+    reasons: ['domainPolicy'],
+    code: 'GMAIL_API_DOMAIN_POLICY',
+    text: 'Политика организации запрещает доступ к Gmail через это приложение. Обратитесь к администратору Google Workspace.',
+  },
+  {
+    reasons: ['ACCESS_TOKEN_SCOPE_INSUFFICIENT', 'insufficientPermissions'],
+    code: 'GMAIL_API_SCOPE',
+    text: 'Gmail не получил нужных разрешений. Переподключите ящик и разрешите приложению доступ к почте.',
+  },
+  {
+    reasons: ['DAILY_LIMIT_EXCEEDED', 'dailyLimitExceeded'],
+    code: 'GMAIL_API_RATE',
+    text: 'Исчерпан суточный лимит Gmail API. Повторите попытку после обновления квоты.',
+  },
+  {
+    reasons: [
+      ...['RATE_LIMIT_EXCEEDED', 'QUOTA_EXCEEDED'],
+      ...['rateLimitExceeded', 'userRateLimitExceeded', 'quotaExceeded'],
+    ],
+    code: 'GMAIL_API_RATE',
+    text: RATE_TEXT,
+  },
+];
+
+function forbiddenError(body: unknown, retryAt: number): UserError {
+  const given = forbiddenReasons(body);
+  const guidance = FORBIDDEN_GUIDANCE.find(({ reasons }) => reasons.some((reason) => given.includes(reason)));
+  if (!guidance) return gmailError('Gmail ограничил это действие для данного ящика.', 'GMAIL_API_FORBIDDEN');
+  const { code, text } = guidance;
+  return code === 'GMAIL_API_RATE' ? rateLimited(retryAt, text) : gmailError(text, code);
+}
+
+function forbiddenReasons(body: unknown): unknown[] {
+  const error = isRecord(body) && isRecord(body.error) ? body.error : {};
+  const isErrorInfo = (detail: JsonRecord) => String(detail['@type']).endsWith('/google.rpc.ErrorInfo');
+  return [...records(error.details).filter(isErrorInfo), ...records(error.errors)].map(
+    ({ reason }) => reason,
+  );
+}
+
+const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
+
+/** When Gmail wants to be asked again; 0 when it does not say. */
+function retryTime(headers: Headers): number {
+  const value = headers.get('retry-after') ?? '';
+  const time = /^\d+$/.test(value) ? Date.now() + Number(value) * 1000 : Date.parse(value);
+  return Number.isFinite(time) ? time : 0;
+}

@@ -1,0 +1,95 @@
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import type { GmailChangesPage } from './archive-source.ts';
+import type { AskGmail } from './gmail-client.ts';
+import { gmailError, invalidResponse } from './gmail-errors.ts';
+import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-values.ts';
+
+const RECORDS_PER_PAGE = 25;
+const FIELDS =
+  'historyId,nextPageToken,history(id,messagesAdded(message(id)),messagesDeleted(message(id)),' +
+  'labelsAdded(message(id),labelIds),labelsRemoved(message(id)))';
+const CHANGES = ['messagesAdded', 'messagesDeleted', 'labelsAdded', 'labelsRemoved'];
+
+export type GmailHistoryPage = GmailChangesPage & {
+  /** Those of the messages that have come into the mailbox or the inbox. */
+  arrivals: ReadonlySet<string>;
+};
+
+export async function currentHistory(ask: AskGmail): Promise<string> {
+  const { historyId } = await ask('/profile', { query: { fields: 'historyId' } });
+  if (!isHistoryId(historyId)) throw invalidResponse();
+  return historyId;
+}
+
+/** What has happened in the mailbox since `start`. */
+export async function historyPage(
+  ask: AskGmail,
+  start: string,
+  pageToken?: string | null,
+): Promise<GmailHistoryPage> {
+  if (!isHistoryId(start)) throw historyExpired();
+  const token = requestedPage(pageToken);
+  const query = { startHistoryId: start, pageToken: token, maxResults: RECORDS_PER_PAGE, fields: FIELDS };
+  const reply = await ask('/history', { query }).catch((error) => {
+    if (errorCode(error) === 'NOT_FOUND') throw historyExpired();
+    if (token && errorCode(error) === 'GMAIL_API_INVALID') {
+      throw pageExpired('Позиция загрузки истории Gmail устарела.');
+    }
+    throw error;
+  });
+  const { historyId, records } = readHistory(reply, start);
+  const ids = new Set<string>();
+  const arrivals = new Set<string>();
+  for (const record of records) {
+    for (const kind of CHANGES) {
+      for (const { message, labelIds } of changesOf(record, kind)) {
+        const id = isRecord(message) ? message.id : undefined;
+        if (!isGmailId(id)) throw invalidResponse();
+        ids.add(id);
+        const isInInbox = kind === 'labelsAdded' && Array.isArray(labelIds) && labelIds.includes('INBOX');
+        if (kind === 'messagesAdded' || isInInbox) arrivals.add(id);
+      }
+    }
+  }
+  return { ids: [...ids], arrivals, historyId, nextPageToken: nextPage(reply, token) };
+}
+
+export type HistoryRecord = JsonRecord & { id: string };
+
+/** The records of a history reply, none of which may be from after the moment that it names. */
+export function readHistory({ historyId, history = [] }: JsonRecord, start: string) {
+  if (!isHistoryId(historyId) || isLaterHistory(start, historyId) || !Array.isArray(history)) {
+    throw invalidResponse();
+  }
+  const isSound = (record: unknown): record is HistoryRecord =>
+    isRecord(record) && isHistoryId(record.id) && !isLaterHistory(record.id, historyId);
+  if (!history.every(isSound)) throw invalidResponse();
+  return { historyId, records: history as HistoryRecord[] };
+}
+
+/** The changes of one kind in a record. Gmail leaves out what is empty. */
+export function changesOf(record: HistoryRecord, kind: string): JsonRecord[] {
+  const changes = record[kind] ?? [];
+  if (!Array.isArray(changes) || !changes.every(isRecord)) throw invalidResponse();
+  return changes;
+}
+
+const historyExpired = () =>
+  gmailError('История Gmail требует повторной синхронизации.', 'GMAIL_HISTORY_EXPIRED');
+export const pageExpired = (text = 'Позиция загрузки архива Gmail устарела.') =>
+  gmailError(text, 'GMAIL_ARCHIVE_PAGE_EXPIRED');
+
+/** A page token out of a stored position. */
+export function requestedPage(pageToken: string | null | undefined): string | undefined {
+  const token = pageToken ?? undefined;
+  if (token !== undefined && !isPageToken(token)) throw pageExpired();
+  return token;
+}
+
+/** Null after the last page. A page that leads to itself would never end. */
+export function nextPage({ nextPageToken }: JsonRecord, requested: string | undefined): string | null {
+  if (nextPageToken === undefined) return null;
+  if (!isPageToken(nextPageToken) || nextPageToken === requested) throw invalidResponse();
+  return nextPageToken;
+}

@@ -1,0 +1,138 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { hasFilters } from '../mail/listing-filters.ts';
+import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
+import type { FolderList } from './folder-list.ts';
+import { invalidResponse, rateLimited } from './gmail-errors.ts';
+import { INBOX } from './gmail-folders.ts';
+import { currentHistory } from './gmail-history.ts';
+import { listPage } from './gmail-listing.ts';
+import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
+import { isHistoryId } from './gmail-values.ts';
+import { INBOX_METADATA_AT_ONCE, refreshInbox } from './inbox-refresh.ts';
+
+const PAGE_SIZE = 20;
+const RETRY_MS = 60_000;
+const MAX_RETRY_MS = 300_000;
+const MAX_SNAPSHOTS = 64;
+const MAX_PAUSES = 500;
+
+type Pause = { delay: number; until: number };
+type Snapshot = { at: number; page: ListedPage };
+type Dependencies = { begin: BeginOperation; folders: FolderList };
+
+/** The list that the page asks for again and again: the inbox without a search or a filter. */
+export function isOrdinaryInbox(options: ListingOptions): boolean {
+  const { folder = 'INBOX', stable, query, exactSender, starredOnly, unreadOnly, filters } = options;
+  const isSearch = query || exactSender || starredOnly || unreadOnly || hasFilters(filters);
+  return folder === 'INBOX' && stable === true && !isSearch;
+}
+
+/**
+ * Lists inboxes with as few requests as possible. A refresh only reads what has changed, a first page serves whoever
+ * asks for one again soon, and after a refusal for too many requests Gmail is left alone for a while.
+ */
+export function createGmailInbox({ begin, folders }: Dependencies) {
+  const pauses = new Map<string, Pause>();
+  const pending = new Map<string, Promise<ListedPage>>();
+  const snapshots = new Map<string, Snapshot>();
+
+  async function load(operation: GmailOperation, options: ListingOptions): Promise<ListedPage> {
+    const { gmailHistoryId: start, position } = options;
+    const inboxOptions = { ...options, atOnce: INBOX_METADATA_AT_ONCE };
+    if (position || start === undefined) return listPage({ folders }, operation, INBOX, inboxOptions);
+    if (start !== null) {
+      const delta = await refreshInbox(operation, start, options).catch((error) => {
+        const code = errorCode(error);
+        if (code !== 'GMAIL_HISTORY_EXPIRED' && code !== 'GMAIL_ARCHIVE_PAGE_EXPIRED') throw error;
+      });
+      if (delta) return delta;
+    }
+    // Asked for before the page: what arrives meanwhile is told by the next refresh.
+    const gmailHistoryId = await currentHistory(operation.ask);
+    const { verifyMessages: _, ...firstPage } = inboxOptions;
+    const page = await listPage({ folders }, operation, INBOX, firstPage);
+    return { ...page, reset: start !== null, gmailHistoryId };
+  }
+
+  /** Several requests that ran into one limit together count as one. */
+  function extendPause(key: string, retryAt: number): void {
+    const pause = pauses.get(key);
+    const now = Date.now();
+    const factor = pause && pause.until > now ? 1 : 2;
+    const delay = Math.min(MAX_RETRY_MS, (pause?.delay ?? RETRY_MS / 2) * factor);
+    if (!pause) makeRoom(pauses, MAX_PAUSES);
+    pauses.set(key, { delay, until: Math.max(now + delay, pause?.until ?? 0, retryAt) });
+  }
+
+  return {
+    async list(account: MailAccount, options: ListingOptions, signal?: AbortSignal): Promise<ListedPage> {
+      const { gmailHistoryId, position, inboxStatus, verifyMessages } = options;
+      if (typeof gmailHistoryId === 'string' && !isHistoryId(gmailHistoryId)) throw invalidResponse();
+      const limit = Math.min(PAGE_SIZE, Number.isInteger(options.limit) ? Number(options.limit) : PAGE_SIZE);
+      const { ownerId, id, revision } = account.cloudConnection ?? {};
+      const mailboxKey = JSON.stringify([account.id, ownerId, id, revision]);
+      const snapshotKey = JSON.stringify([mailboxKey, limit, inboxStatus]);
+
+      const now = Date.now();
+      const snapshot = gmailHistoryId === null && !position ? snapshots.get(snapshotKey) : undefined;
+      const pause = pauses.get(mailboxKey);
+      const isLimited = pause !== undefined && pause.until > now;
+      if (snapshot && now - snapshot.at < (isLimited ? MAX_RETRY_MS : RETRY_MS)) {
+        // A mailbox that can't be used any more must not look as if it could.
+        await begin(account, { signal });
+        return isLimited ? offline(snapshot.page) : snapshot.page;
+      }
+      if (isLimited) throw rateLimited(pause.until);
+
+      const start = async () => load(await begin(account, { signal }), { ...options, limit });
+      const isShared = !signal && (gmailHistoryId !== undefined || !verifyMessages?.length);
+      const loadKey = JSON.stringify([snapshotKey, gmailHistoryId, position]);
+      try {
+        const page = await (isShared ? once(pending, loadKey, start) : start());
+        if (pauses.get(mailboxKey) === pause) pauses.delete(mailboxKey);
+        if (page.gmailHistoryId && !page.gmailHistoryDelta) {
+          snapshots.delete(snapshotKey);
+          makeRoom(snapshots, MAX_SNAPSHOTS);
+          snapshots.set(snapshotKey, { at: Date.now(), page: { ...page, reset: false } });
+        }
+        return page;
+      } catch (error) {
+        if (errorCode(error) !== 'GMAIL_API_RATE') throw error;
+        extendPause(mailboxKey, Number((error as { retryAt?: number }).retryAt ?? 0));
+        if (snapshot && Date.now() - snapshot.at < MAX_RETRY_MS) return offline(snapshot.page, error);
+        throw error;
+      }
+    },
+
+    close(): void {
+      for (const kept of [pauses, pending, snapshots]) kept.clear();
+    },
+  };
+}
+
+const offline = (page: ListedPage, error: unknown = rateLimited()): ListedPage => ({
+  ...page,
+  cached: true,
+  offline: true,
+  error,
+});
+
+/** Forgets the oldest entry of a full map. */
+function makeRoom(kept: Map<string, unknown>, size: number): void {
+  const [oldest] = kept.keys();
+  if (kept.size >= size && oldest !== undefined) kept.delete(oldest);
+}
+
+/** Whoever asks for the same meanwhile gets the same answer. */
+function once<Result>(
+  pending: Map<string, Promise<Result>>,
+  key: string,
+  start: () => Promise<Result>,
+): Promise<Result> {
+  const running = pending.get(key);
+  if (running) return running;
+  const answer = start().finally(() => pending.delete(key));
+  pending.set(key, answer);
+  return answer;
+}

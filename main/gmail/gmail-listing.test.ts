@@ -1,0 +1,201 @@
+import { afterEach, expect, test, vi } from 'vitest';
+import { openGmail } from '../../tests/gmail-computer.ts';
+import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
+import { refusedFor } from '../../tests/google-services/refusals.ts';
+import type { ListingOptions } from '../mail/mail-provider.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+/** The inbox as the page asks for it. */
+const inbox = (gmailHistoryId: string | null = null): ListingOptions => ({
+  ...{ folder: 'INBOX', stable: true, inboxStatus: true, gmailHistoryId },
+});
+const receiveMany = (mailbox: ReturnType<typeof openGmail>['mailbox'], count: number) =>
+  Array.from({ length: count }, (_, index) =>
+    mailbox.receive({ source: plainLetter({ subject: `Письмо ${index + 1}`, text: `Don't ${index + 1}` }) }),
+  );
+
+test('the inbox is listed newest first, and a refresh with nothing new is one request', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  receiveMany(mailbox, 25);
+  const page = await mail.listMessages(account, inbox());
+  expect(page).toMatchObject({ reset: false, inboxUnread: 25 });
+  expect(page.messages.map(({ uid }) => uid)).toEqual(Array.from({ length: 20 }, (_, index) => 20 - index));
+  expect(page.messages[0]).toMatchObject({
+    ...{ id: 'anna:INBOX:20', subject: 'Письмо 25', preview: "Don't 25", read: false },
+    from: { name: 'Борис', address: 'boris@example.org' },
+  });
+  expect(google.countRequests()).toEqual({
+    ...{ 'GET /profile': 1, 'GET /messages': 1, 'GET /messages/{id} full': 20, 'GET /labels/{id}': 1 },
+  });
+  const refreshed = await mail.listMessages(account, inbox(page.gmailHistoryId));
+  expect(refreshed).toMatchObject({ messages: [], observed: [], gmailHistoryDelta: true });
+  expect(google.countRequests()).toEqual({ 'GET /history': 1 });
+
+  const { next } = page;
+  if (!next) throw new Error('There is a second page');
+  const rest = await mail.listMessages(account, { ...inbox(), position: next });
+  expect(rest.messages.map(({ subject }) => subject)).toEqual([5, 4, 3, 2, 1].map((n) => `Письмо ${n}`));
+  expect(rest.next).toBeNull();
+});
+
+test('a refresh brings what has arrived and tells what has changed or gone', async () => {
+  const { mailbox, mail, account } = openGmail();
+  const [first, second, third] = receiveMany(mailbox, 3);
+  if (!first || !second || !third) throw new Error('Three letters have arrived');
+  const { gmailHistoryId } = await mail.listMessages(account, inbox());
+  mailbox.changeLabels(first, ['STARRED'], ['UNREAD']);
+  mailbox.changeLabels(second, ['TRASH']);
+  mailbox.deleteForever(third.id);
+  receiveMany(mailbox, 1);
+  mailbox.deleteForever(receiveMany(mailbox, 1)[0]?.id ?? '');
+  expect(await mail.listMessages(account, inbox(gmailHistoryId))).toMatchObject({
+    messages: [{ subject: 'Письмо 1', uid: 4 }],
+    observed: [
+      { uid: 1, read: true, starred: true },
+      { uid: 2, missing: true },
+      { uid: 3, missing: true },
+    ],
+  });
+});
+
+test.each([
+  [
+    'more has changed than a page holds',
+    (gmail: ReturnType<typeof openGmail>) => receiveMany(gmail.mailbox, 61),
+  ],
+  [
+    'Gmail has forgotten its history',
+    ({ mailbox }: ReturnType<typeof openGmail>) => mailbox.history.expire(),
+  ],
+])('the inbox begins anew when %s', async (_, change) => {
+  const gmail = openGmail();
+  const { mail, account, mailbox } = gmail;
+  receiveMany(mailbox, 1);
+  const { gmailHistoryId } = await mail.listMessages(account, inbox());
+  change(gmail);
+  const page = await mail.listMessages(account, inbox(gmailHistoryId));
+  expect(page).toMatchObject({ reset: true, gmailHistoryId: String(mailbox.history.current()) });
+  expect(page.messages.length).toBeGreaterThan(0);
+});
+
+test('a limit is respected until the time that Gmail names, and the last page is shown meanwhile', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { google, mailbox, mail, account } = openGmail();
+  receiveMany(mailbox, 1);
+  const page = await mail.listMessages(account, inbox());
+  const restore = google.always('*', refusedFor('rateLimitExceeded', 429, { 'Retry-After': '600' }));
+  vi.advanceTimersByTime(61_000);
+  const limited = { offline: true, error: { code: 'GMAIL_API_RATE' }, messages: page.messages };
+  expect(await mail.listMessages(account, inbox())).toMatchObject(limited);
+  restore();
+  google.countRequests();
+  vi.advanceTimersByTime(61_000);
+  expect(await mail.listMessages(account, inbox())).toMatchObject(limited);
+  const refresh = () => mail.listMessages(account, inbox(page.gmailHistoryId));
+  await expect(refresh()).rejects.toMatchObject({ code: 'GMAIL_API_RATE' });
+  expect(google.countRequests()).toEqual({});
+  vi.advanceTimersByTime(540_000);
+  expect(await refresh()).toMatchObject({ gmailHistoryDelta: true });
+});
+
+test('two windows that ask for the inbox at once cause one set of requests', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  receiveMany(mailbox, 1);
+  const [one, other] = await Promise.all([1, 2].map(() => mail.listMessages(account, inbox())));
+  expect(one).toBe(other);
+  expect(google.countRequests()).toMatchObject({ 'GET /messages': 1 });
+});
+
+test('labels are folders, nested by their names, whatever Gmail allows in these', async () => {
+  const { mailbox, mail, account } = openGmail();
+  for (const name of ['Проекты', 'Проекты/Выставка 2026', 'Дом/Ремонт', 'Archive', 'Таб\tуляция'])
+    mailbox.labels.add(name);
+  const [, , , clash, hostile] = mailbox.labels.all().filter(({ type }) => type === 'user');
+  const folders = await mail.listFolders(account);
+  expect(folders.map(({ path, name, parentPath }) => [path, name, parentPath])).toEqual([
+    ...['INBOX', 'Sent', 'Archive', 'Trash', 'Junk', 'Drafts'].map((path) => [path, path, undefined]),
+    ['Проекты', 'Проекты', undefined],
+    ['Проекты/Выставка 2026', 'Выставка 2026', 'Проекты'],
+    ['Дом/Ремонт', 'Ремонт', undefined],
+    [`@gmail/label/${clash?.id}`, 'Archive', undefined],
+    [`@gmail/label/${hostile?.id}`, 'Таб\tуляция', undefined],
+  ]);
+});
+
+const searched = (() => {
+  const gmail = openGmail();
+  const day = (date: number) => new Date(Date.UTC(2026, 2, date));
+  gmail.mailbox.fill([
+    { source: plainLetter({ subject: 'Смета' }), receivedAt: day(1), labelIds: ['INBOX', 'STARRED'] },
+    { source: plainLetter({ subject: 'Шапка', from: 'vera@lind.example' }), receivedAt: day(2) },
+    { source: plainLetter({ subject: 'Старое' }), receivedAt: day(3), labelIds: [] },
+    { source: plainLetter({ subject: 'Важное' }), receivedAt: day(4), labelIds: ['STARRED'] },
+    { source: plainLetter({ subject: 'Лишнее' }), receivedAt: day(5), labelIds: ['INBOX', 'TRASH'] },
+  ]);
+  return gmail;
+})();
+const ofVera = { from: 'vera@lind.example', attachmentsOnly: false };
+const since = { from: '', attachmentsOnly: false, since: new Date('2026-03-02') };
+
+test.each<[string, ListingOptions, string[]]>([
+  ['the archive', { folder: 'Archive' }, ['Важное', 'Старое']],
+  ['starred letters of the archive', { folder: 'archive', starredOnly: true }, ['Важное']],
+  ['the trash', { folder: 'Trash' }, ['Лишнее']],
+  ['a word in all mail', { folder: '@gmail/all', query: ' лишнее ' }, ['Лишнее']],
+  ['one sender', { folder: 'INBOX', exactSender: 'Vera@"lind.example' }, []],
+  ['one sender in the inbox', { folder: 'INBOX', exactSender: 'vera@lind.example' }, ['Шапка']],
+  ['a sender among the filters', { folder: 'INBOX', filters: ofVera }, ['Шапка']],
+  ['the last days', { folder: 'INBOX', filters: since }, ['Шапка']],
+  ['unread letters', { folder: 'INBOX', unreadOnly: true }, ['Шапка']],
+])('a list of %s holds these and no others', async (_, options, subjects) => {
+  const { messages } = await searched.mail.listMessages(searched.account, { ...options, stable: true });
+  expect(messages.map(({ subject }) => subject)).toEqual(subjects);
+});
+
+test('all folders are one list, grouped under each label of a message, and tell what became of those listed earlier', async () => {
+  const { mailbox, mail, account } = openGmail();
+  const [work, home] = ['Работа', 'Archive'].map((name) => mailbox.labels.add(name).id);
+  if (!work || !home) throw new Error('Two labels are there');
+  const letter = mailbox.receive({ source: plainLetter(), labelIds: ['INBOX', work, home] });
+  const trashed = mailbox.receive({ source: plainLetter(), labelIds: [work, 'TRASH'] });
+  const list = async (options: ListingOptions = {}) => {
+    const { pages } = await mail.listAcrossFolders(account, {
+      ...options,
+      groupByFolder: true,
+      positionFor: () => undefined,
+    });
+    return pages[0]?.page;
+  };
+  const page = await list();
+  expect(page?.messages.map(({ folder, folderName, uid }) => [folder, folderName, uid])).toEqual([
+    ['Trash', undefined, 2],
+    ['INBOX', undefined, 1],
+    ['Работа', undefined, 1],
+    [`@gmail/label/${home}`, 'Archive', 1],
+  ]);
+  mailbox.changeLabels(letter, [], [work]);
+  mailbox.deleteForever(trashed.id);
+  const { observed } = (await list({ verifyMessages: page?.messages ?? [] })) ?? {};
+  expect(observed?.map(({ folder, missing }) => [folder, missing])).toEqual([
+    ['Trash', true],
+    ['INBOX', undefined],
+    ['Работа', true],
+    [`@gmail/label/${home}`, undefined],
+  ]);
+});
+
+test('a page that Gmail no longer knows begins the folder anew', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  receiveMany(mailbox, 3);
+  const options = { folder: 'INBOX', limit: 2 };
+  const { next } = await mail.listMessages(account, options);
+  if (!next) throw new Error('There is a second page');
+  google.expirePageTokens();
+  for (const position of [next, { ...next, uidValidity: '5' }]) {
+    const page = await mail.listMessages(account, { ...options, position });
+    expect(page).toMatchObject({ reset: true, messages: [{ uid: 2 }, { uid: 1 }] });
+  }
+});

@@ -1,0 +1,146 @@
+import type { ListPosition } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { parallelMap } from '../kit/parallel-map.ts';
+import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
+import type { FolderList } from './folder-list.ts';
+import { invalidResponse } from './gmail-errors.ts';
+import {
+  ALL_MAIL,
+  folderQuery,
+  type GmailFolder,
+  inArchiveFolder,
+  inFolder,
+  messageFolder,
+} from './gmail-folders.ts';
+import { type GmailMessage, getMetadata, messageSummary } from './gmail-message.ts';
+import type { GmailOperation } from './gmail-operation.ts';
+import { isPageToken } from './gmail-values.ts';
+import { observe } from './observe-messages.ts';
+
+const PAGE_SIZE = 60;
+const MAX_PAGE_SIZE = 100;
+/** Each listed message takes a request, and Gmail counts them. */
+export const METADATA_AT_ONCE = 6;
+
+type Dependencies = { folders: Pick<FolderList, 'read' | 'find'> };
+
+/** One page of a folder. Gmail's own page tokens travel in the position. */
+export async function listPage(
+  { folders }: Dependencies,
+  operation: GmailOperation,
+  folder: GmailFolder,
+  options: ListingOptions & { atOnce?: number },
+): Promise<MessagePage> {
+  const {
+    starredOnly,
+    unreadOnly,
+    exactSender,
+    verifyMessages = [],
+    position,
+    atOnce = METADATA_AT_ONCE,
+  } = options;
+  const { ask, numbers } = operation;
+  const { ids, nextPageToken, reset } = await listIds(operation, folder, options);
+
+  const listed = await parallelMap(ids, atOnce, (id) => getMetadata(ask, id));
+  // Between the list and the look at it a message may have moved or gone.
+  const kept = listed.filter(
+    (message): message is GmailMessage =>
+      message !== null &&
+      inFolder(message.labelIds, folder) &&
+      (!starredOnly || message.labelIds.includes('STARRED')) &&
+      (!unreadOnly || message.labelIds.includes('UNREAD')),
+  );
+  // Gmail lists the newest first, and newer messages get higher numbers.
+  const uids = numbers.assign(kept.map(({ id }) => id).reverse());
+  const grouped = options.groupByFolder && folder === ALL_MAIL ? await folders.read(operation) : undefined;
+  const messages = kept
+    .flatMap((message) =>
+      shownFolders(message, folder, grouped).map((shown) =>
+        withFolderName(messageSummary(operation, shown, message, uids.get(message.id)), shown),
+      ),
+    )
+    .filter(({ from }) => !exactSender || from.address.toLowerCase() === exactSender.toLowerCase());
+
+  const isNew = isPageToken(nextPageToken) && (reset || nextPageToken !== position?.pageToken);
+  const next: ListPosition | null = isNew
+    ? { beforeUid: messages.at(-1)?.uid ?? 1, uidValidity: numbers.epoch, pageToken: nextPageToken }
+    : null;
+  return {
+    messages,
+    next,
+    reset,
+    observed: await observe({ folders }, operation, { refs: verifyMessages, folder, grouped }),
+    inboxUnread: options.inboxStatus ? await inboxUnreadCount(operation) : null,
+  };
+}
+
+export async function inboxUnreadCount({ ask }: Pick<GmailOperation, 'ask'>): Promise<number> {
+  const { messagesUnread } = await ask('/labels/INBOX', { query: { fields: 'messagesUnread' } });
+  if (!Number.isSafeInteger(messagesUnread) || Number(messagesUnread) < 0) throw invalidResponse();
+  return Number(messagesUnread);
+}
+
+/** What Gmail lists for the page. A position that it no longer knows begins the folder anew. */
+async function listIds({ ask, numbers }: GmailOperation, folder: GmailFolder, options: ListingOptions) {
+  const { position, starredOnly, unreadOnly } = options;
+  const limit = Number.isInteger(options.limit) ? Number(options.limit) : PAGE_SIZE;
+  const maxResults = Math.min(MAX_PAGE_SIZE, Math.max(1, limit));
+  const { labelIds, q, includeSpamTrash } = folderQuery(folder);
+  const query = {
+    maxResults,
+    labelIds: [...labelIds, ...(starredOnly ? ['STARRED'] : []), ...(unreadOnly ? ['UNREAD'] : [])],
+    q: searchText(q, options),
+    includeSpamTrash,
+    fields: 'messages(id),nextPageToken',
+  };
+  const isLost = position && (position.uidValidity !== numbers.epoch || !isPageToken(position.pageToken));
+  let reset = Boolean(isLost);
+  const pageToken = reset ? undefined : position?.pageToken;
+  const reply = await ask('/messages', { query: { ...query, pageToken } }).catch((error) => {
+    if (!pageToken || errorCode(error) !== 'GMAIL_API_INVALID') throw error;
+    reset = true;
+    return ask('/messages', { query });
+  });
+  return { ids: listedIds(reply.messages, maxResults), nextPageToken: reply.nextPageToken, reset };
+}
+
+/** The ids of a list reply. Gmail leaves an empty list out. */
+export function listedIds(messages: unknown, maxResults: number): unknown[] {
+  if (messages === undefined) return [];
+  if (!Array.isArray(messages) || messages.length > maxResults) throw invalidResponse();
+  return messages.map((message) => message?.id);
+}
+
+function searchText(folderTerms: string, { query = '', exactSender, filters }: ListingOptions): string {
+  const sender = (exactSender || filters?.from || '').replace(/["\\\r\n]/g, '').trim();
+  const seconds = (date: Date) => Math.floor(date.getTime() / 1000);
+  return [
+    query.trim().slice(0, 2_000),
+    folderTerms,
+    sender && `from:"${sender}"`,
+    filters?.since && `after:${seconds(filters.since)}`,
+    filters?.before && `before:${seconds(filters.before)}`,
+    filters?.attachmentsOnly && 'has:attachment',
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** Grouped by folders, a message is also shown under each label that the user has given it. */
+function shownFolders(
+  { labelIds }: GmailMessage,
+  listed: GmailFolder,
+  grouped: readonly GmailFolder[] = [],
+): GmailFolder[] {
+  const own = labelIds.flatMap(
+    (id) => grouped.find(({ name, label }) => name !== undefined && label === id) ?? [],
+  );
+  return [messageFolder(labelIds, listed), ...own.filter((folder) => inArchiveFolder(labelIds, folder))];
+}
+
+/** The path of some folders only holds the id of their label. */
+function withFolderName(summary: MessageSummary, { path, name }: GmailFolder): MessageSummary {
+  return name === undefined || name === path ? summary : { ...summary, folderName: name };
+}

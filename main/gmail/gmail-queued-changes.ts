@@ -1,0 +1,109 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { validPath } from '../../shared/mail/folder.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { FlagInput } from '../changes/mail-mutation.ts';
+import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import type { GmailMail } from '../mailbox/mailbox-route.ts';
+import type { FolderList } from './folder-list.ts';
+import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
+import { ALL_MAIL, type GmailFolder, systemFolder } from './gmail-folders.ts';
+import type { MailboxNumbers } from './identity-index.ts';
+import {
+  FLAG_CHANGES,
+  flagLabels,
+  MOVE_TARGETS,
+  movedLabels,
+  requireOtherFolder,
+} from './label-arithmetic.ts';
+
+/** A change of labels as the sync service carries it out. It knows labels of the user's own by their folders. */
+type GmailMove = {
+  mutation: 'gmailModify' | 'gmailTrash';
+  destination: string;
+  options: {
+    addLabelIds?: string[];
+    removeLabelIds?: string[];
+    addFolder?: string;
+    removeFolder?: string;
+    untrash?: true;
+  };
+};
+
+type Dependencies = {
+  numbersOf: (account: MailAccount) => Promise<MailboxNumbers>;
+  folders: Pick<FolderList, 'forget'>;
+};
+
+/** Says queued changes in labels and hands them over. Gmail itself is not asked for anything. */
+export function createQueuedChanges({
+  numbersOf,
+  folders,
+}: Dependencies): GmailMail['executeQueuedMutation'] {
+  return async (account, operation, input, enqueue) => {
+    if (operation !== 'batchMessages' && operation !== 'updateFlags') {
+      const result = await enqueue(operation, [input]);
+      folders.forget(account);
+      return result;
+    }
+    const job = input as BatchInput | FlagInput;
+    const numbers = await numbersOf(account);
+    if (job.uidValidity && job.uidValidity !== numbers.epoch) throw staleMailbox();
+    const changes = 'action' in job ? FLAG_CHANGES[job.action] : job;
+    const { mutation, destination, options } =
+      'action' in job && !changes
+        ? moveDescriptor(job.folder, job.destination ?? MOVE_TARGETS[job.action])
+        : { mutation: 'gmailModify', destination: undefined, options: flagLabels(changes ?? {}) };
+
+    const uids = [...new Set('uids' in job ? job.uids : [job.uid])];
+    const ids = new Map(uids.map((uid) => [uid, numbers.lookup(uid)]));
+    const known = [...ids.values()].filter((id) => id !== undefined);
+    const answer: unknown =
+      known.length > 0 ? await enqueue(mutation, [{ ids: known, ...options }]) : undefined;
+    const missingIds = isRecord(answer) && Array.isArray(answer.missingIds) ? answer.missingIds : [];
+    const isMissing = (uid: number) => [...missingIds, undefined].includes(ids.get(uid));
+
+    if (!('action' in job)) {
+      if (uids.some(isMissing)) throw messageGone();
+      return { ok: true };
+    }
+    const result: BatchResult = {
+      applied: uids.filter((uid) => !isMissing(uid)),
+      missing: uids.filter(isMissing),
+      moved: !changes,
+      undo: [],
+      ...(destination !== undefined && { destination }),
+      ...(changes && { changes }),
+    };
+    return result;
+  };
+}
+
+/** A move in labels, told from the names of the folders alone. */
+export function moveDescriptor(source: string, target: string | undefined): GmailMove {
+  const [from, to] = [folderAt(source), folderAt(target)];
+  if (to === ALL_MAIL) throw gmailError('Укажите целевую папку.', 'VALIDATION');
+  requireOtherFolder(from, to, 'VALIDATION');
+  const destination = to.path;
+  if (to.label === 'TRASH') return { mutation: 'gmailTrash', destination, options: {} };
+  const isTrashed = from.label === 'TRASH';
+  // In all mail a message may be spam as well as not.
+  const { add, remove } = movedLabels(from, to, { isTrashed, isSpam: isTrashed || from === ALL_MAIL });
+  const isOwn = (folder: GmailFolder) => folder.label === undefined && folder !== ALL_MAIL;
+  return {
+    mutation: 'gmailModify',
+    destination,
+    options: {
+      addLabelIds: add,
+      removeLabelIds: remove,
+      ...(isOwn(to) && { addFolder: to.path }),
+      ...(isOwn(from) && { removeFolder: from.path }),
+      ...(isTrashed && { untrash: true }),
+    },
+  };
+}
+
+/** Queued changes name their folders exactly. One of the user's own has no label here. */
+function folderAt(path: unknown): GmailFolder {
+  const valid = validPath(path);
+  return valid === ALL_MAIL.path ? ALL_MAIL : (systemFolder(valid, true) ?? { path: valid });
+}

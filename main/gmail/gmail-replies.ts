@@ -1,0 +1,52 @@
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { invalidResponse, networkFailure } from './gmail-errors.ts';
+
+type Limits = {
+  maxBytes: number;
+  tooLarge: () => UserError;
+  /** Called whenever something has arrived. */
+  onData: () => void;
+};
+
+/** The content of a reply piece by piece, no more of it than is allowed. */
+export async function* replyPieces(
+  { headers, body }: Response,
+  { maxBytes, tooLarge, onData }: Limits,
+): AsyncGenerator<Uint8Array> {
+  if (!body) throw invalidResponse();
+  let size = Number(headers.get('content-length'));
+  if (size > maxBytes) {
+    await body.cancel();
+    throw tooLarge();
+  }
+  size = 0;
+  try {
+    for await (const piece of body) {
+      onData();
+      size += piece.length;
+      if (size > maxBytes) throw tooLarge();
+      yield piece;
+    }
+  } catch (error) {
+    if (error instanceof UserError) throw error;
+    throw networkFailure('Не удалось получить ответ от Gmail.', error);
+  }
+}
+
+export async function readJson(pieces: AsyncIterable<Uint8Array>): Promise<JsonRecord> {
+  const read: Uint8Array[] = [];
+  for await (const piece of pieces) read.push(piece);
+  return parseReply(Buffer.concat(read).toString());
+}
+
+export function parseReply(text: string): JsonRecord {
+  let value: unknown;
+  try {
+    value = JSON.parse(text);
+  } catch (error) {
+    throw invalidResponse(error);
+  }
+  if (!isRecord(value)) throw invalidResponse();
+  return value;
+}

@@ -1,0 +1,75 @@
+import { setImmediate } from 'node:timers/promises';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { DeliveryResult } from '../../shared/compose/draft.ts';
+import { matches } from '../../shared/text.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
+import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
+import type { AskGmail } from './gmail-client.ts';
+import { gmailError, invalidResponse } from './gmail-errors.ts';
+import type { BeginOperation } from './gmail-operation.ts';
+import { isGmailId } from './gmail-values.ts';
+
+/** A letter that is sent counts as silence until Gmail answers, so that it gets the time a slow line needs. */
+const SILENCE_MS = 20_000;
+const LARGE_LETTER = 4 * 1024 * 1024;
+const LARGE_SILENCE_MS = 120_000;
+const SLOWEST_BYTES_PER_MS = 50;
+
+/** Divisible by 3, so that the encoded pieces join without a seam. */
+const PIECE = 192 * 1024;
+
+const UNCONFIRMED: readonly unknown[] = ['GMAIL_API_NETWORK', 'GMAIL_API_RESPONSE'];
+
+/** Sends a composed letter. Gmail itself keeps the copy in Sent. */
+export async function sendRawMessage(
+  begin: BeginOperation,
+  account: MailAccount,
+  { raw, messageId, recipients, inReplyTo }: OutgoingLetter,
+): Promise<DeliveryResult> {
+  if (raw.length === 0 || raw.length > MAX_MESSAGE_BYTES) throw tooLarge();
+  const { ask } = await begin(account);
+  const threadId = await answeredThread(ask, inReplyTo);
+  const body = await sendingBody(raw, threadId);
+  try {
+    const { id } = await ask('/messages/send', {
+      method: 'POST',
+      query: { fields: 'id' },
+      body,
+      silenceMs: timeFor(body.size),
+    });
+    if (!isGmailId(id)) throw invalidResponse();
+  } catch (error) {
+    // Sent again without a look into Sent, the letter might arrive twice.
+    if (!UNCONFIRMED.includes(errorCode(error))) throw error;
+    const text = 'Gmail не подтвердил отправку. Проверьте «Отправленные» перед повторной отправкой.';
+    throw gmailError(text, 'GMAIL_API_SEND_UNCERTAIN', error);
+  }
+  return { messageId, accepted: recipients, rejected: [], sentCopySaved: true };
+}
+
+const tooLarge = () => gmailError('Готовое письмо превышает лимит 30 МБ.', 'TOO_LARGE');
+
+const timeFor = (bytes: number) =>
+  bytes < LARGE_LETTER ? SILENCE_MS : Math.max(LARGE_SILENCE_MS, bytes / SLOWEST_BYTES_PER_MS);
+
+/** The conversation that an answer belongs to, when exactly one message is the answered one. */
+async function answeredThread(ask: AskGmail, inReplyTo: string): Promise<string | undefined> {
+  if (!matches(inReplyTo, /^<[^<>\s]{1,995}>$/)) return undefined;
+  const { messages } = await ask('/messages', {
+    query: { q: `rfc822msgid:${inReplyTo}`, maxResults: 2, fields: 'messages(threadId)' },
+  });
+  const found = Array.isArray(messages) && messages.length === 1 ? messages[0]?.threadId : undefined;
+  return isGmailId(found) ? found : undefined;
+}
+
+/** The letter in JSON, encoded in pieces: as one text it would hold up the process. */
+async function sendingBody(raw: Buffer, threadId: string | undefined): Promise<Blob> {
+  const head = threadId === undefined ? '{' : `{"threadId":"${threadId}",`;
+  const parts = [new Blob([`${head}"raw":"`])];
+  for (let at = 0; at < raw.length; at += PIECE) {
+    parts.push(new Blob([raw.toString('base64url', at, at + PIECE)]));
+    await setImmediate();
+  }
+  return new Blob([...parts, '"}']);
+}

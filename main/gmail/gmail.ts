@@ -1,0 +1,95 @@
+import type { MailProvider } from '../mail/mail-provider.ts';
+import type { GmailMail } from '../mailbox/mailbox-route.ts';
+import { createArchiveFeed } from './archive-feed.ts';
+import { createFolderList } from './folder-list.ts';
+import { createGmailChanges } from './gmail-changes.ts';
+import type { AskGmail } from './gmail-client.ts';
+import { listThread } from './gmail-conversation.ts';
+import { ALL_MAIL, folderSummary } from './gmail-folders.ts';
+import { createGmailInbox, isOrdinaryInbox } from './gmail-inbox.ts';
+import { inboxUnreadCount, listPage } from './gmail-listing.ts';
+import { type BeginOperation, createGmailOperations, type OperationDependencies } from './gmail-operation.ts';
+import { createQueuedChanges } from './gmail-queued-changes.ts';
+import { createGmailReading } from './gmail-reading.ts';
+import { createGmailReminders } from './gmail-reminders.ts';
+import { sendRawMessage } from './gmail-sending.ts';
+import { createLabelChanges } from './label-changes.ts';
+import { inboxNotificationPage } from './notification-page.ts';
+
+/** Letters are composed, filed and stored by others. */
+type GmailOperations = Omit<
+  MailProvider,
+  'readAttachment' | 'sendMessage' | 'fileSentCopy' | 'resolveMailReminder' | 'withArchiveMailbox'
+>;
+
+/** Gmail mailboxes whose sign-in the sync service holds, over Gmail's own interface. */
+export function createGmail(dependencies: OperationDependencies) {
+  const { begin, noteAccessFailure, numbersOf, testConnection, close } = createGmailOperations(dependencies);
+  const folders = createFolderList();
+  const shared = { begin, numbersOf, folders };
+  const inbox = createGmailInbox(shared);
+
+  /** For callers who don't look after refused tokens themselves. */
+  const beginReporting: BeginOperation = async (account, access) => {
+    const operation = await begin(account, access);
+    const ask: AskGmail = (endpoint, request) =>
+      operation.ask(endpoint, request).catch((error) => {
+        void noteAccessFailure(account, error);
+        throw error;
+      });
+    return { ...operation, ask };
+  };
+
+  const operations: GmailOperations = {
+    testConnection,
+    ...createGmailReading(shared),
+    ...createGmailChanges(shared),
+    ...createLabelChanges(shared),
+    listThread: (account, ref) => listThread(shared, account, ref),
+    inboxNotificationPage: (account, ...rest) => inboxNotificationPage(begin, account, ...rest),
+
+    async listFolders(account, signal) {
+      const list = await folders.read(await begin(account, { signal }));
+      const paths = new Set(list.map(({ path }) => path));
+      return list.map((folder) => folderSummary(folder, paths));
+    },
+    getInboxUnreadCount: async (account) => inboxUnreadCount(await begin(account)),
+
+    async listMessages(account, options, signal) {
+      if (isOrdinaryInbox(options)) return inbox.list(account, options, signal);
+      const operation = await begin(account, { signal });
+      const folder = await folders.find(operation, options.folder, options.exactFolder);
+      return listPage(shared, operation, folder, options);
+    },
+
+    /** Gmail can list all mail at once, so that all folders are one scope here. */
+    async listAcrossFolders(account, { positionFor, position: _, ...options }, signal) {
+      const { path } = ALL_MAIL;
+      const position = positionFor(path);
+      const operation = await begin(account, { signal });
+      if (position === null) {
+        const inboxUnread = options.inboxStatus ? await inboxUnreadCount(operation) : null;
+        return { pages: [{ path, position }], inboxUnread };
+      }
+      const start = { ...options, limit: 60, ...(position && { position }) };
+      const page = await listPage(shared, operation, ALL_MAIL, start);
+      return { pages: [{ path, position, page }], inboxUnread: page.inboxUnread };
+    },
+  };
+
+  return {
+    mail: {
+      ...operations,
+      noteAccessFailure,
+      sendRawMessage: (account, letter) => sendRawMessage(begin, account, letter),
+      executeQueuedMutation: createQueuedChanges(shared),
+    } satisfies GmailMail,
+    archiveSource: createArchiveFeed({ ...shared, begin: beginReporting }),
+    reminders: createGmailReminders({ ...shared, begin: beginReporting }),
+
+    async close(): Promise<void> {
+      inbox.close();
+      await close();
+    },
+  };
+}

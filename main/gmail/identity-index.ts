@@ -1,0 +1,166 @@
+import { createHmac, createSecretKey, type KeyObject, randomBytes } from 'node:crypto';
+import { mkdir } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isUid, MAX_UID } from '../../shared/mail/message.ts';
+import { openRecord, sealRecord } from '../archive/store/sealed-record.ts';
+import { missingProtection } from '../kit/sealed-file.ts';
+import type { SecretStore } from '../shell/desktop-shell.ts';
+import { gmailError, invalidResponse } from './gmail-errors.ts';
+import { isGmailId } from './gmail-values.ts';
+
+const KEY_BYTES = 32;
+const IN_MEMORY = ':memory:';
+/** The database is full of ids, but names neither a mailbox nor a message in the clear. */
+const SCHEMA = `
+  PRAGMA busy_timeout = 5000;
+  PRAGMA journal_mode = WAL;
+  PRAGMA synchronous = FULL;
+  CREATE TABLE IF NOT EXISTS gmail_index_key (
+    id INTEGER PRIMARY KEY CHECK (id = 1),
+    secret BLOB NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS gmail_index_mailboxes (
+    id TEXT PRIMARY KEY,
+    epoch TEXT NOT NULL,
+    last_uid INTEGER NOT NULL
+  );
+  CREATE TABLE IF NOT EXISTS gmail_index_messages (
+    mailbox TEXT NOT NULL REFERENCES gmail_index_mailboxes (id),
+    uid INTEGER NOT NULL,
+    digest TEXT NOT NULL,
+    provider_id BLOB NOT NULL,
+    PRIMARY KEY (mailbox, uid),
+    UNIQUE (mailbox, digest)
+  );
+`;
+
+/** The numbers of one mailbox's messages. A message has the same one in all folders, and no other ever gets it. */
+export type MailboxNumbers = {
+  /** The `uidValidity` of the whole mailbox. */
+  epoch: string;
+  uidFor(id: string): number | undefined;
+  /** The numbers of all these messages; new ones are counted up in the order of the list. */
+  assign(ids: readonly string[]): Map<string, number>;
+  /** The Gmail id behind a number. */
+  lookup(uid: number): string | undefined;
+};
+
+export type IdentityIndex = { mailbox(account: MailAccount): MailboxNumbers; close(): void };
+
+/** Gmail names its messages by texts, everything else here by numbers as IMAP has them. The index knows both. */
+export async function openIdentityIndex(path: string, secrets: SecretStore): Promise<IdentityIndex> {
+  const isKept = path !== IN_MEMORY;
+  if (isKept && (await missingProtection(secrets))) {
+    throw gmailError('Защищённое системное хранилище недоступно.', 'GMAIL_INDEX_ENCRYPTION');
+  }
+  if (isKept) await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const database = new DatabaseSync(path);
+  try {
+    database.exec(SCHEMA);
+    const sql = database.createTagStore();
+    const key = createSecretKey(isKept ? await storedKey(sql, secrets) : randomBytes(KEY_BYTES));
+    return {
+      mailbox: (account) => mailboxNumbers(database, sql, key, account),
+      close: () => database.close(),
+    };
+  } catch (error) {
+    database.close();
+    throw error;
+  }
+}
+
+async function storedKey(sql: SQLTagStore, secrets: SecretStore): Promise<Buffer> {
+  const read = () => sql.get`SELECT secret FROM gmail_index_key`?.secret as Uint8Array | undefined;
+  if (!read()) {
+    const secret = await secrets.encrypt(Buffer.from(randomBytes(KEY_BYTES).toString('hex')));
+    // Of two programs that open a new index at once the first one's key counts.
+    sql.run`INSERT OR IGNORE INTO gmail_index_key VALUES (1, ${secret})`;
+  }
+  const key = Buffer.from((await secrets.decrypt(Buffer.from(read() ?? []))).toString(), 'hex');
+  if (key.length === KEY_BYTES) return key;
+  throw gmailError('Не удалось открыть индекс почты Gmail.', 'GMAIL_INDEX_ENCRYPTION');
+}
+
+function mailboxNumbers(
+  database: DatabaseSync,
+  sql: SQLTagStore,
+  key: KeyObject,
+  { id: accountId, cloudConnection }: MailAccount,
+): MailboxNumbers {
+  const digest = (...parts: unknown[]) =>
+    createHmac('sha256', key).update(JSON.stringify(parts)).digest('hex');
+  // Connected anew, it is another mailbox: what was known of the old one no longer counts.
+  const owner = cloudConnection?.ownerId ?? null;
+  const mailbox = digest('velmora-mail/gmail/mailbox/v1', accountId, owner, cloudConnection?.id ?? null);
+  const messageDigest = (id: string) => digest('velmora-mail/gmail/message/v1', mailbox, id);
+  const sealedAs = (uid: number) => `${mailbox}:${uid}`;
+
+  const record = () => sql.get`SELECT epoch, last_uid FROM gmail_index_mailboxes WHERE id = ${mailbox}`;
+  if (!record()) sql.run`INSERT OR IGNORE INTO gmail_index_mailboxes VALUES (${mailbox}, ${newEpoch()}, 0)`;
+
+  const uidOf = (messageDigest: string) =>
+    sql.get`SELECT uid FROM gmail_index_messages WHERE mailbox = ${mailbox} AND digest = ${messageDigest}`
+      ?.uid as number | undefined;
+
+  function add(digests: ReadonlyMap<string, string>): void {
+    let uid = Number(record()?.last_uid);
+    for (const [id, digest] of digests) {
+      if (uidOf(digest) !== undefined) continue;
+      if (uid >= MAX_UID) throw gmailError('Локальный индекс Gmail достиг предела.', 'GMAIL_INDEX_FULL');
+      uid += 1;
+      const sealed = sealRecord(key, sealedAs(uid), id);
+      sql.run`INSERT INTO gmail_index_messages VALUES (${mailbox}, ${uid}, ${digest}, ${sealed})`;
+    }
+    sql.run`UPDATE gmail_index_mailboxes SET last_uid = ${uid} WHERE id = ${mailbox}`;
+  }
+
+  return {
+    epoch: String(record()?.epoch),
+    uidFor: (id) => uidOf(messageDigest(id)),
+
+    assign(ids) {
+      if (!ids.every(isGmailId)) throw invalidResponse();
+      const digests = new Map(ids.map((id) => [id, messageDigest(id)]));
+      const known = () => Array.from(digests, ([id, digest]) => [id, uidOf(digest)] as const);
+      let numbers = known();
+      // Mostly nothing is new, and then nothing has to wait for the disk.
+      if (numbers.some(([, uid]) => uid === undefined)) {
+        inTransaction(database, () => add(digests));
+        numbers = known();
+      }
+      return new Map(numbers.map(([id, uid]) => [id, Number(uid)]));
+    },
+
+    lookup(uid) {
+      if (!isUid(uid)) throw gmailError('Некорректный UID письма.');
+      const row = sql.get`
+        SELECT digest, provider_id FROM gmail_index_messages WHERE mailbox = ${mailbox} AND uid = ${uid}`;
+      if (!row) return undefined;
+      try {
+        const id = openRecord(key, sealedAs(uid), row.provider_id as Uint8Array);
+        if (isGmailId(id) && messageDigest(id) === row.digest) return id;
+      } catch {
+        // Told below, like an id that opens and is another message's.
+      }
+      throw gmailError('Не удалось прочитать индекс писем Gmail.', 'GMAIL_INDEX_ENCRYPTION');
+    },
+  };
+}
+
+function inTransaction(database: DatabaseSync, work: () => void): void {
+  database.exec('BEGIN IMMEDIATE');
+  try {
+    work();
+    database.exec('COMMIT');
+  } catch (error) {
+    if (database.isTransaction) database.exec('ROLLBACK');
+    throw error;
+  }
+}
+
+/** Random, and so large that no mail server counts its folders like that. */
+function newEpoch(): string {
+  return String(randomBytes(8).readBigUInt64BE() | (1n << 63n));
+}

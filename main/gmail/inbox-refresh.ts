@@ -1,0 +1,74 @@
+import type { MessageSummary, ObservedMessage } from '../../shared/mail/message.ts';
+import { parallelMap } from '../kit/parallel-map.ts';
+import type { ListedPage } from '../mail/mail-provider.ts';
+import { invalidResponse } from './gmail-errors.ts';
+import { INBOX, inArchiveFolder } from './gmail-folders.ts';
+import { historyPage } from './gmail-history.ts';
+import { inboxUnreadCount } from './gmail-listing.ts';
+import { flagsOf, getMetadata, messageSummary } from './gmail-message.ts';
+import type { GmailOperation } from './gmail-operation.ts';
+
+export const INBOX_METADATA_AT_ONCE = 2;
+const MAX_HISTORY_PAGES = 4;
+/** With more of them a whole page costs Gmail less. */
+const MAX_CHANGES = 60;
+
+type Changes = { changed: Map<string, { hasArrived: boolean }>; historyId: string };
+
+/** What has changed in the inbox since `start`. Undefined when it is so much that a new first page is better. */
+export async function refreshInbox(
+  operation: GmailOperation,
+  start: string,
+  { inboxStatus = false } = {},
+): Promise<ListedPage | undefined> {
+  const changes = await readChanges(operation, start);
+  if (!changes) return undefined;
+  const { account, ask, numbers } = operation;
+  const changed = [...changes.changed];
+  const read = await parallelMap(changed, INBOX_METADATA_AT_ONCE, ([id, { hasArrived }]) =>
+    getMetadata(ask, id, { summary: hasArrived }),
+  );
+  const known = changed.map(([id]) => numbers.uidFor(id));
+  const present = read.map((message) =>
+    message && inArchiveFolder(message.labelIds, INBOX) ? message : undefined,
+  );
+  const arrived = present.filter((message, index) => message && changed[index]?.[1].hasArrived);
+  const uids = numbers.assign(arrived.flatMap((message) => message?.id ?? []));
+
+  const messages: MessageSummary[] = arrived.flatMap((message) =>
+    message ? messageSummary(operation, INBOX, message, uids.get(message.id)) : [],
+  );
+  const observed: ObservedMessage[] = known.flatMap((uid, index) => {
+    if (uid === undefined) return [];
+    const message = present[index];
+    const place = { accountId: account.id, folder: INBOX.path, uid, uidValidity: numbers.epoch };
+    return message ? { ...place, ...flagsOf(message) } : { ...place, missing: true };
+  });
+  return {
+    messages,
+    observed,
+    ...(inboxStatus && changed.length > 0 && { inboxUnread: await inboxUnreadCount(operation) }),
+    gmailHistoryId: changes.historyId,
+    gmailHistoryDelta: true,
+  };
+}
+
+/** The messages that the list may show or has to show now, in the order of their first change. */
+async function readChanges({ ask, numbers }: GmailOperation, start: string): Promise<Changes | undefined> {
+  const changed: Changes['changed'] = new Map();
+  const seenTokens = new Set<string>();
+  let pageToken: string | null = null;
+  for (let count = 0; count < MAX_HISTORY_PAGES; count += 1) {
+    const page = await historyPage(ask, start, pageToken);
+    for (const id of page.ids) {
+      const hasArrived = page.arrivals.has(id) || changed.get(id)?.hasArrived === true;
+      if (hasArrived || numbers.uidFor(id) !== undefined) changed.set(id, { hasArrived });
+    }
+    if (changed.size > MAX_CHANGES) return undefined;
+    pageToken = page.nextPageToken;
+    if (pageToken === null) return { changed, historyId: page.historyId };
+    if (seenTokens.has(pageToken)) throw invalidResponse();
+    seenTokens.add(pageToken);
+  }
+  return undefined;
+}

@@ -1,0 +1,158 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { type FolderPathChange, isBelow, validPath } from '../../shared/mail/folder.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+import type { FolderList } from './folder-list.ts';
+import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
+import { ALL_MAIL, type GmailFolder } from './gmail-folders.ts';
+import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
+import { isGmailId } from './gmail-values.ts';
+
+const DELIMITER = '/';
+
+/** A label of the user's own, with its whole name. */
+type OwnLabel = GmailFolder & { name: string };
+type Rename = { label: OwnLabel; name: string };
+type Dependencies = { begin: BeginOperation; folders: FolderList };
+type FolderChanges = Pick<
+  MailProvider,
+  'createMailFolder' | 'renameMailFolder' | 'moveMailFolder' | 'deleteMailFolder'
+>;
+
+/** Changes of folders that Gmail is asked for at once. It knows only labels, whose names hold the whole path. */
+export function createLabelChanges({ begin, folders }: Dependencies): FolderChanges {
+  /** Nothing is changed by what was known of the folders before, nor believed of them afterwards. */
+  async function change<Result>(
+    account: MailAccount,
+    accessToken: string | undefined,
+    work: (operation: GmailOperation, list: readonly GmailFolder[]) => Promise<Result>,
+  ): Promise<Result> {
+    const operation = await begin(account, { accessToken });
+    const list = await folders.readAnew(operation);
+    try {
+      return await work(operation, list);
+    } finally {
+      folders.forget(account);
+    }
+  }
+
+  return {
+    createMailFolder: (account, { parentPath, name }, accessToken) =>
+      change(account, accessToken, async ({ ask }, list) => {
+        const path = childName(
+          parentPath === undefined ? undefined : editableLabel(list, parentPath),
+          labelLeaf(name),
+        );
+        availableLabelPath(list, path);
+        const reply = await ask('/labels', { method: 'POST', body: { name: path } });
+        if (!isGmailId(reply.id) || reply.name !== path) throw invalidResponse();
+        return { path };
+      }),
+
+    renameMailFolder: (account, { path, name }, accessToken) =>
+      change(account, accessToken, async (operation, list) => {
+        const label = editableLabel(list, path);
+        const parent = label.name.slice(0, label.name.lastIndexOf(DELIMITER) + 1);
+        return changeLabelPath(operation, list, label, parent + labelLeaf(name));
+      }),
+
+    moveMailFolder: (account, { path, parentPath }, accessToken) =>
+      change(account, accessToken, async (operation, list) => {
+        const label = editableLabel(list, path);
+        const parent = parentPath === undefined ? undefined : editableLabel(list, parentPath);
+        if (parent && (parent === label || isBelow(parent.name, label.name, DELIMITER))) {
+          throw gmailError('Нельзя переместить папку в неё саму или в её вложенную папку.');
+        }
+        const leaf = label.name.slice(label.name.lastIndexOf(DELIMITER) + 1);
+        return changeLabelPath(operation, list, label, childName(parent, leaf));
+      }),
+
+    deleteMailFolder: (account, { path }, accessToken) =>
+      change(account, accessToken, async ({ ask }, list) => {
+        const label = editableLabel(list, path);
+        if (list.some((other) => isBelow(nameOf(other), label.name, DELIMITER))) {
+          throw gmailError('Сначала удалите или переместите вложенные папки.');
+        }
+        await ask(`/labels/${label.label}`, { method: 'DELETE' });
+      }),
+  };
+}
+
+const nameOf = ({ name, path }: GmailFolder) => name ?? path;
+const childName = (parent: OwnLabel | undefined, leaf: string) =>
+  parent ? parent.name + DELIMITER + leaf : leaf;
+const isOwn = (folder: GmailFolder): folder is OwnLabel => folder.name !== undefined;
+
+function editableLabel(list: readonly GmailFolder[], path: string): OwnLabel {
+  validPath(path);
+  const folder = list.find((other) => other.path === path);
+  if (!folder) throw folderMissing();
+  if (!isOwn(folder)) throw gmailError('Служебную папку Gmail изменить нельзя.', 'GMAIL_API_FORBIDDEN');
+  return folder;
+}
+
+function labelLeaf(name: unknown): string {
+  if (typeof name !== 'string' || name.includes(DELIMITER)) {
+    throw gmailError('Название папки Gmail не должно содержать символ «/».');
+  }
+  return validPath(name.trim());
+}
+
+/** Gmail tells names apart without regard to case, and a label can't come between others and their parent. */
+function availableLabelPath(others: readonly GmailFolder[], target: string): void {
+  const name = validPath(target).toLowerCase();
+  const isTaken = [ALL_MAIL, ...others].some((other) => {
+    const taken = nameOf(other).toLowerCase();
+    return taken === name || isBelow(taken, name, DELIMITER);
+  });
+  if (isTaken) throw gmailError('Папка Gmail с таким названием уже существует.');
+}
+
+/** Gmail renames one label at a time, so that those below it have to follow. All do, or none. */
+async function changeLabelPath(
+  { ask }: GmailOperation,
+  list: readonly GmailFolder[],
+  folder: OwnLabel,
+  target: string,
+): Promise<FolderPathChange> {
+  const { path: previousPath, name } = folder;
+  if (target === name) return { path: previousPath, previousPath, renamedPaths: [], delimiter: DELIMITER };
+  const below = list.filter(isOwn).filter((other) => isBelow(other.name, name, DELIMITER));
+  const subtree = [folder, ...below];
+  availableLabelPath(
+    list.filter((other) => !subtree.includes(other as OwnLabel)),
+    target,
+  );
+  const plan = subtree.map((label): Rename => {
+    return { label, name: validPath(target + label.name.slice(name.length)) };
+  });
+  const attempted: Rename[] = [];
+  try {
+    for (const step of plan) {
+      attempted.unshift(step);
+      await rename(ask, step);
+    }
+  } catch (error) {
+    await takeBack(ask, attempted);
+    throw error;
+  }
+  const renamedPaths = plan.map(({ label, name }): [string, string] => [label.path, name]);
+  return { path: target, previousPath, renamedPaths, delimiter: DELIMITER };
+}
+
+async function rename(ask: GmailOperation['ask'], { label, name }: Rename): Promise<void> {
+  const reply = await ask(`/labels/${label.label}`, { method: 'PATCH', body: { name } });
+  if (reply.id !== label.label || reply.name !== name) throw invalidResponse();
+}
+
+/** The last step may have been done although its answer was lost. */
+async function takeBack(ask: GmailOperation['ask'], steps: readonly Rename[]): Promise<void> {
+  try {
+    for (const { label, name } of steps) {
+      const current = await ask(`/labels/${label.label}`);
+      if (current.name === name) await rename(ask, { label, name: label.name });
+    }
+  } catch (error) {
+    const text = 'Gmail не подтвердил изменение всех папок. Обновите список, чтобы увидеть текущие названия.';
+    throw gmailError(text, 'GMAIL_API', error);
+  }
+}

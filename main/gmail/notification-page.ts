@@ -1,0 +1,111 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { parallelMap } from '../kit/parallel-map.ts';
+import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
+import { INBOX } from './gmail-folders.ts';
+import { changesOf, currentHistory, nextPage, readHistory } from './gmail-history.ts';
+import { METADATA_AT_ONCE } from './gmail-listing.ts';
+import { type GmailMessage, getMetadata, messageSummary } from './gmail-message.ts';
+import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
+import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-values.ts';
+
+const RECORDS_PER_PAGE = 25;
+const FIELDS = 'historyId,nextPageToken,history(id,messagesAdded(message(id)))';
+
+/** Gmail has no highest UID to go on from. All up to `historyId` has been told. */
+export type GmailNotificationCursor = InboxPosition & {
+  historyId: string;
+  /** While one look takes several pages: where it began, and its next page. */
+  startHistoryId?: string;
+  pageToken?: string;
+};
+type Options = { includeRead?: boolean; signal?: AbortSignal };
+
+/** What has arrived in the inbox since `position`. Where Gmail no longer knows, the gap is passed over in silence. */
+export async function inboxNotificationPage(
+  begin: BeginOperation,
+  account: MailAccount,
+  position: Partial<GmailNotificationCursor> = {},
+  { includeRead = false, signal }: Options = {},
+): Promise<InboxNotificationPage> {
+  const operation = await begin(account, { signal });
+  const { ask, numbers } = operation;
+  const cursor = (historyId: string): GmailNotificationCursor => ({
+    ...{ uid: 0, uidValidity: numbers.epoch, historyId },
+  });
+  const { historyId: known, uidValidity } = position;
+  const listing =
+    uidValidity === numbers.epoch && isHistoryId(known)
+      ? await addedSince(operation, { ...position, historyId: known })
+      : undefined;
+  if (!listing || !isHistoryId(known)) {
+    const head = cursor(await currentHistory(ask));
+    return { position: head, head, messages: [] };
+  }
+
+  const { reply, start, requested } = listing;
+  const { historyId, records } = readHistory(reply, known);
+  let last = known;
+  /** The last record that tells of each message. */
+  const added = new Map<string, string>();
+  for (const record of records) {
+    const changes = changesOf(record, 'messagesAdded');
+    if (!isLaterHistory(record.id, last)) continue;
+    last = record.id;
+    for (const { message } of changes) {
+      const { id } = Object(message) as { id?: unknown };
+      if (isGmailId(id)) added.set(id, record.id);
+    }
+  }
+  const read = await parallelMap([...added.keys()], METADATA_AT_ONCE, (id) => getMetadata(ask, id));
+  const isNews = (message: GmailMessage | null): message is GmailMessage =>
+    message?.labelIds.includes('INBOX') === true && (includeRead || message.labelIds.includes('UNREAD'));
+  const news = read.filter(isNews);
+  const uids = numbers.assign(news.map(({ id }) => id));
+
+  const head = cursor(historyId);
+  const pageToken = nextPage(reply, requested);
+  return {
+    position: pageToken ? { ...cursor(last), startHistoryId: start, pageToken } : head,
+    head,
+    messages: news.map((message) => ({
+      ...messageSummary(operation, INBOX, message, uids.get(message.id)),
+      historyId: added.get(message.id),
+      ...arrivalOf(message),
+    })),
+  };
+}
+
+type KnownCursor = Partial<GmailNotificationCursor> & { historyId: string };
+
+/** The next page of additions. Undefined when Gmail no longer keeps the history from there. */
+async function addedSince(
+  { ask }: Pick<GmailOperation, 'ask'>,
+  { historyId, startHistoryId, pageToken }: KnownCursor,
+) {
+  const request = async (start: string, requested?: string) => {
+    const query = {
+      ...{ startHistoryId: start, pageToken: requested, maxResults: RECORDS_PER_PAGE },
+      ...{ historyTypes: 'messageAdded', fields: FIELDS },
+    };
+    return { reply: await ask('/history', { query }), start, requested };
+  };
+  try {
+    if (isPageToken(pageToken) && isHistoryId(startHistoryId)) {
+      return await request(startHistoryId, pageToken).catch((error) => {
+        const code = errorCode(error);
+        if (code !== 'GMAIL_API_INVALID' && code !== 'NOT_FOUND') throw error;
+        return request(historyId);
+      });
+    }
+    return await request(historyId);
+  } catch (error) {
+    if (errorCode(error) === 'NOT_FOUND') return undefined;
+    throw error;
+  }
+}
+
+function arrivalOf({ internalDate }: GmailMessage): { arrivalAt?: number } {
+  const time = Number(internalDate);
+  return /^\d+$/.test(String(internalDate)) && Number.isSafeInteger(time) ? { arrivalAt: time } : {};
+}

@@ -1,0 +1,59 @@
+import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
+import { parallelMap } from '../kit/parallel-map.ts';
+import type { FolderList } from './folder-list.ts';
+import { ALL_MAIL, type GmailFolder, inArchiveFolder, inFolder } from './gmail-folders.ts';
+import { flagsOf, getMetadata } from './gmail-message.ts';
+import type { GmailOperation } from './gmail-operation.ts';
+
+const MAX_OBSERVED = 100;
+const AT_ONCE = 6;
+
+type Observed = {
+  refs: readonly MessageRef[];
+  /** The folder that is listed. */
+  folder: GmailFolder;
+  /** All folders, in a listing that shows each message in all of its own. */
+  grouped: readonly GmailFolder[] | undefined;
+};
+
+/** Looks at messages that were listed earlier: whether they are still where they were, read or starred. */
+export async function observe(
+  { folders }: { folders: Pick<FolderList, 'find'> },
+  operation: GmailOperation,
+  { refs, folder, grouped }: Observed,
+): Promise<ObservedMessage[]> {
+  const { account, ask, numbers } = operation;
+  const eligible = refs
+    .filter(({ uidValidity }) => uidValidity === numbers.epoch)
+    .filter((ref) => folder === ALL_MAIL || ref.folder === folder.path)
+    .slice(0, MAX_OBSERVED);
+  const known = eligible.flatMap((ref) => {
+    const id = numbers.lookup(ref.uid);
+    return id === undefined ? [] : [{ ref, id }];
+  });
+  const ids = [...new Set(known.map(({ id }) => id))];
+  const read = await parallelMap(ids, AT_ONCE, (id) => getMetadata(ask, id, { summary: false }));
+  const messages = new Map(ids.map((id, index) => [id, read[index]]));
+
+  /** Null when the folder is gone. */
+  async function folderOf(path: string): Promise<GmailFolder | null> {
+    if (folder !== ALL_MAIL) return folder;
+    if (grouped) return grouped.find((entry) => entry.path === path) ?? null;
+    return folders.find(operation, path, true).catch((error) => {
+      if (errorCode(error) === 'FOLDER_MISSING') return null;
+      throw error;
+    });
+  }
+
+  const isIn = grouped ? inArchiveFolder : inFolder;
+  const observed: ObservedMessage[] = [];
+  for (const { ref, id } of known) {
+    const place = { accountId: account.id, folder: ref.folder, uid: ref.uid, uidValidity: numbers.epoch };
+    const message = messages.get(id);
+    const shown = message && (await folderOf(ref.folder));
+    const isThere = message && shown && isIn(message.labelIds, shown);
+    observed.push(isThere ? { ...place, ...flagsOf(message) } : { ...place, missing: true });
+  }
+  return observed;
+}

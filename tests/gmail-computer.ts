@@ -1,0 +1,43 @@
+import { afterEach, expect } from 'vitest';
+import { validateAccount } from '../main/accounts/mail-account.ts';
+import { createGmail } from '../main/gmail/gmail.ts';
+import { createGoogleServices } from './google-services/google-services.ts';
+import { createSecretsInMemory } from './secrets-in-memory.ts';
+
+/** A mailbox that the sync service lends tokens for, and the program that reads it. */
+export function openGmail(options?: Parameters<typeof createGoogleServices>[0] & { indexFile?: string }) {
+  const google = createGoogleServices(options);
+  const mailbox = google.addMailbox('anna@gmail.com');
+  const account = validateAccount({
+    id: 'anna',
+    provider: 'gmail',
+    email: mailbox.email,
+    oauth: { clientId: '7000-x.apps.googleusercontent.com' },
+    cloudConnection: {
+      id: '00000000-0000-4000-8000-000000000001',
+      ownerId: 'anna',
+      status: 'connected',
+      revision: 1,
+    },
+  });
+  const refusedTokens: string[] = [];
+  const lent: string[] = [];
+  const gmail = createGmail({
+    fetchImpl: google.fetch,
+    secrets: createSecretsInMemory(),
+    indexFile: options?.indexFile ?? ':memory:',
+    async getAccessToken() {
+      const { accessToken } = google.lendToken(mailbox.email);
+      lent.push(accessToken);
+      return accessToken;
+    },
+    rejectAccessToken: async (_account, token) => refusedTokens.push(token),
+  });
+  opened.push(google);
+  return { google, mailbox, account, ...gmail, lent, refusedTokens };
+}
+
+const opened: ReturnType<typeof createGoogleServices>[] = [];
+afterEach(() => {
+  for (const { malformed } of opened.splice(0)) expect(malformed).toEqual([]);
+});
