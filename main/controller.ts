@@ -160,6 +160,8 @@ export function createController(options: ControllerOptions): Controller {
     origin: syncOrigin,
     onChange: accountsChanged,
   });
+  // A window that nobody touches asks for nothing, and still shows what was changed on another device.
+  const settingsLoop = createPeriodicLoop(() => sharedSettings.refresh(), 60_000);
   const accountSync = createAccountSync({
     ...{ load, mutate, dialogs, syncOrigin },
     fetchImpl,
@@ -285,6 +287,7 @@ export function createController(options: ControllerOptions): Controller {
       async startAutomaticSync() {
         accountSync.startAutomaticSync();
         cloudMail.start();
+        settingsLoop.start();
         mailbox.queue.wake();
       },
       ...createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
@@ -329,6 +332,7 @@ export function createController(options: ControllerOptions): Controller {
       newMail.stop();
       scheduleLoop.stop();
       reminderLoop.stop();
+      settingsLoop.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await gmail.close();
