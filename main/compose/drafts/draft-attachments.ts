@@ -1,17 +1,11 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { cipherInto } from '../../kit/cipher-into.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
+import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
 import { isAttachmentId, referencedIds } from './attachment-rules.ts';
-
-const CIPHER = 'aes-256-gcm';
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
-const HEADER_BYTES = NONCE_BYTES + TAG_BYTES;
 
 export type DraftAttachmentStore = ReturnType<typeof createDraftAttachmentStore>;
 
@@ -33,26 +27,13 @@ export function createDraftAttachmentStore(directory: string) {
 
     async write(id: string, content: Buffer, key: Buffer): Promise<void> {
       const path = pathOf(id);
-      const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(id));
-      const sealed = Buffer.allocUnsafe(HEADER_BYTES + content.length);
-      await cipherInto(sealed, HEADER_BYTES, cipher, content);
-      sealed.set(nonce);
-      sealed.set(cipher.getAuthTag(), NONCE_BYTES);
-      await replaceFile(path, sealed);
+      await replaceFile(path, await sealBytes(content, key, id));
     },
 
     async read({ id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>, key: Buffer): Promise<Buffer> {
       const path = pathOf(id);
       try {
-        const sealed = await readWholeFile(path, size + HEADER_BYTES);
-        const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE_BYTES), {
-          authTagLength: TAG_BYTES,
-        });
-        decipher.setAAD(Buffer.from(id)).setAuthTag(sealed.subarray(NONCE_BYTES, HEADER_BYTES));
-        const content = Buffer.allocUnsafe(size);
-        await cipherInto(content, 0, decipher, sealed.subarray(HEADER_BYTES));
-        return content;
+        return await openSealedBytes(await readWholeFile(path, size + SEAL_BYTES), key, id);
       } catch (cause) {
         const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
         throw new UserError(message, { cause });

@@ -1,0 +1,154 @@
+import { randomUUID } from 'node:crypto';
+import { beforeEach, expect, test } from 'vitest';
+import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { connectMailbox } from '../../../tests/sync-service/connections.ts';
+import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
+import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { createDraftClient, type DraftClient } from './draft-client.ts';
+import type { SharedDraft } from './shared-draft.ts';
+
+const HOUR = 60 * 60 * 1000;
+const FILE = { id: randomUUID(), filename: 'смета "май".txt', size: 5 };
+const letter = { to: 'boris@example.org', cc: '', bcc: '', subject: 'Смета', text: 'Тайна', attachments: [] };
+const withFile = { ...letter, attachments: [FILE] };
+const bytes = () => Buffer.from('abcde');
+
+let service: SyncService;
+let user: ReturnType<SyncService['addUser']>;
+let connectionId: string;
+let client: DraftClient;
+let senderName: string | undefined;
+
+beforeEach(() => {
+  service = createSyncService();
+  user = service.addUser({ email: 'anna@example.org', credential: 'x' });
+  connectionId = connectMailbox(user, { provider: 'yandex', email: 'anna@yandex.ru' }).id;
+  senderName = 'Анна';
+  client = openClient();
+});
+
+function openClient(vaultKey = Buffer.alloc(32, 7).toString('base64url')): DraftClient {
+  const { token } = service.openSession(user);
+  return createDraftClient({
+    userId: user.id,
+    vaultKey,
+    transport: (path, { headers, ...options }) =>
+      service.fetch(`${service.origin}/v1/shared-drafts${path}`, {
+        ...options,
+        headers: { ...headers, Authorization: `Bearer ${token}` },
+      }),
+    senderDisplayName: async () => senderName,
+    methodEpoch: async () => undefined,
+  });
+}
+
+function save(changes: Partial<Parameters<DraftClient['save']>[0]> = {}): Promise<SharedDraft> {
+  return client.save({ id: randomUUID(), connectionId, baseRevision: 0, content: letter, ...changes });
+}
+const saveWithFile = () => save({ content: withFile, files: [{ id: FILE.id, bytes: bytes() }] });
+
+test('a draft opens on another device of the person, and the service sees nothing of it', async () => {
+  const saved = await saveWithFile();
+  const other = openClient();
+  const { drafts } = await other.list();
+  expect(drafts).toEqual([saved]);
+  expect(saved).toMatchObject({ revision: 1, state: 'draft', content: withFile });
+  expect((await other.readAttachment(saved, FILE.id)).equals(bytes())).toBe(true);
+  const seen = service.requests.map(({ body }) => (Buffer.isBuffer(body) ? body.toString() : body));
+  expect(JSON.stringify(seen)).not.toMatch(/Тайна|abc|смета/);
+  await expect(openClient(Buffer.alloc(32, 8).toString('base64url')).get(saved.id)).rejects.toThrow(
+    'Не удалось расшифровать общий черновик. Проверьте пароль Velmora Sync.',
+  );
+  expect(service.malformed).toEqual([]);
+});
+
+test('the service can not pass off an older revision or another file', async () => {
+  const first = await saveWithFile();
+  const stored = sharedDrafts(user).drafts.get(first.id);
+  if (!stored) throw new Error('nothing was stored');
+  stored.revision = 2;
+  await expect(client.get(first.id)).rejects.toThrow('Не удалось расшифровать');
+  sharedDrafts(user).files.get(first.id)?.set(randomUUID(), Buffer.alloc(40));
+  const [, other = ''] = sharedDrafts(user).files.get(first.id)?.keys() ?? [];
+  await expect(client.readAttachment(first, other)).rejects.toThrow('Не удалось расшифровать');
+});
+
+test('lost answers while saving double nothing and are no change by somebody else', async () => {
+  service.next('PUT /v1/shared-drafts/{id}/attachments/{fileId}', lost);
+  const id = randomUUID();
+  const files = () => [{ id: FILE.id, bytes: bytes() }];
+  await expect(save({ id, content: withFile, files: files() })).rejects.toThrow();
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  expect(await save({ id, content: withFile, files: files() })).toMatchObject({ revision: 1 });
+
+  // Nothing could be learned until the next save.
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  service.next('GET /v1/shared-drafts/{id}', unreachable());
+  await expect(save({ id, baseRevision: 1 })).rejects.toThrow();
+  expect(await client.latestOwnRevision(id, 1)).toBe(2);
+  expect(await save({ id, baseRevision: 2 })).toMatchObject({ revision: 3 });
+  await expect(save({ id, baseRevision: 1 })).rejects.toMatchObject({ code: 'draft_conflict', status: 409 });
+});
+
+test('another file under a known id is refused', async () => {
+  const { id } = await saveWithFile();
+  const files = [{ id: FILE.id, bytes: Buffer.from('other') }];
+  await expect(save({ id, baseRevision: 1, content: withFile, files })).rejects.toMatchObject({
+    status: 409,
+  });
+});
+
+test.each([
+  { what: '21 files', sizes: Array<number>(21).fill(1) },
+  { what: 'a byte too much', sizes: [20 * 1024 * 1024, 1] },
+])('$what are refused before anything is sent', async ({ sizes }) => {
+  const attachments = sizes.map((size) => ({ id: randomUUID(), filename: 'a', size }));
+  await expect(save({ content: { ...letter, attachments } })).rejects.toMatchObject({
+    code: 'draft_quota_exceeded',
+  });
+  expect(service.requests).toEqual([]);
+});
+
+test('a letter leaves with its files and the name of its mailbox', async () => {
+  await client.send(await saveWithFile());
+  const [sent] = service.sentMail;
+  expect(sent?.message).toEqual({
+    ...letter,
+    displayName: 'Анна',
+    attachments: [{ filename: FILE.filename, contentBase64: bytes().toString('base64') }],
+  });
+  senderName = 'Анна\nBcc: x@example.org';
+  await expect(client.send(await save())).rejects.toThrow('Некорректное имя отправителя.');
+  expect(service.sentMail).toHaveLength(1);
+  expect(service.malformed).toEqual([]);
+});
+
+test.each([
+  { what: 'it left and the answer was lost', plays: [lost], ending: 'Письмо отправлено.', letters: 1 },
+  { what: 'it never arrived', plays: [unreachable()], ending: 'draft_delivery_unknown', letters: 0 },
+  { what: 'the service failed', plays: [refused(502)], ending: 'draft_delivery_unknown', letters: 0 },
+  {
+    what: 'it was refused',
+    plays: [refused(409, { error: 'draft_sending' })],
+    ending: 'draft_sending',
+    letters: 0,
+  },
+])('a letter is never sent twice by itself: $what', async ({ plays, ending, letters }) => {
+  const draft = await save();
+  for (const play of plays) service.next('POST /v1/shared-drafts/{id}/send', play);
+  const end = await client.send(draft).then(
+    ({ warning }) => warning,
+    ({ code }) => code,
+  );
+  expect(end).toBe(ending);
+  expect(service.sentMail).toHaveLength(letters);
+  expect(service.requests.filter(({ route }) => route.endsWith('/send'))).toHaveLength(1);
+});
+
+test('a schedule whose answer was lost is found again', async () => {
+  service.next('POST /v1/shared-drafts/{id}/schedule', lost);
+  const sendAt = new Date(Date.now() + HOUR).toISOString();
+  const { draft, schedule } = await client.schedule(await save(), sendAt);
+  expect([draft.state, schedule.state, schedule.sendAt]).toEqual(['scheduled', 'pending', sendAt]);
+  expect((await client.listSchedules()).schedules).toHaveLength(1);
+});

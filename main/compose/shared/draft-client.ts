@@ -1,0 +1,289 @@
+import { randomUUID } from 'node:crypto';
+import type { DeliveryResult, DraftAttachmentRef } from '../../../shared/compose/draft.ts';
+import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
+import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { deliveryBody } from './delivery-message.ts';
+import { createDraftEnvelope } from './draft-envelope.ts';
+import { askService, type DraftTransport, readReply } from './draft-transport.ts';
+import {
+  receiptNotes,
+  type SharedDraft,
+  type SharedDraftManifest,
+  type SharedDraftSchedule,
+} from './shared-draft.ts';
+import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
+
+type Dependencies = {
+  userId: string;
+  vaultKey: string;
+  transport: DraftTransport;
+  /** The name that a mailbox is sent under. */
+  senderDisplayName(connectionId: string): Promise<string | undefined>;
+  /** Tells the service which way to sign in to the mailbox this computer knows of. */
+  methodEpoch(connectionId: string): Promise<number | undefined>;
+};
+
+export type DraftFile = { id: string; bytes: Buffer };
+type SaveInput = Pick<SharedDraft, 'id' | 'connectionId'> & {
+  /** The revision that the content was written on; 0 for a new draft. */
+  baseRevision: number;
+  content: SharedDraftManifest;
+  /** Files that the service doesn't have yet. */
+  files?: readonly DraftFile[];
+  /** The draft is being moved here from the drafts of this computer. */
+  isMigration?: boolean;
+};
+type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
+export type ScheduledDraft = { draft: SharedDraft; schedule: SharedDraftSchedule };
+export type DraftClient = ReturnType<typeof createDraftClient>;
+
+/** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */
+export function createDraftClient(dependencies: Dependencies) {
+  const { userId, vaultKey, transport, senderDisplayName, methodEpoch } = dependencies;
+  const envelope = createDraftEnvelope(userId, vaultKey);
+  /** Saves that may have been stored though no answer came, by draft. */
+  const unanswered = new Map<string, { baseRevision: number; ciphertext: string }>();
+
+  const ask = askService.bind(undefined, transport);
+  const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
+  const filePath = (id: string, fileId: string) => `${pathOf(id)}/attachments/${encodeURIComponent(fileId)}`;
+
+  async function getSealed(id: string): Promise<unknown> {
+    return (await readReply(await ask('GET', pathOf(id)))).draft;
+  }
+  const get = async (id: string) => envelope.openDraft(await getSealed(id));
+
+  /** Every page of a list, one after the other. */
+  async function* pages(path: string, nextPath: string): AsyncGenerator<JsonRecord> {
+    let reply = await readReply(await ask('GET', path));
+    yield reply;
+    while (reply.nextCursor) {
+      reply = await readReply(
+        await ask('GET', `${nextPath}?cursor=${encodeURIComponent(String(reply.nextCursor))}`),
+      );
+      yield reply;
+    }
+  }
+
+  async function readAttachment(draft: SharedDraft, id: string): Promise<Buffer> {
+    const response = await ask('GET', filePath(draft.id, id));
+    return envelope.openAttachment(draft, id, Buffer.from(await response.arrayBuffer()));
+  }
+
+  async function storeAttachment(
+    draft: SharedDraft,
+    { id, bytes }: DraftFile,
+    headers: Record<string, string>,
+  ) {
+    const sealed = await envelope.sealAttachment(draft, id, bytes);
+    const path = `${filePath(draft.id, id)}?connectionId=${encodeURIComponent(draft.connectionId)}`;
+    try {
+      const response = await ask('PUT', path, sealed, {
+        ...headers,
+        'Content-Type': 'application/octet-stream',
+      });
+      await response.body?.cancel();
+    } catch (error) {
+      // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
+      if (!(error instanceof SharedDraftError) || error.status !== 409) throw error;
+      const stored = await readAttachment(draft, id);
+      const isSame = stored.equals(bytes);
+      stored.fill(0);
+      if (!isSame) throw error;
+    }
+  }
+
+  async function listSchedules() {
+    const schedules: SharedDraftSchedule[] = [];
+    let last: JsonRecord = {};
+    for await (const page of pages('/schedule', '/schedule')) {
+      last = page;
+      schedules.push(...listOf(page.schedules).filter(isSchedule));
+    }
+    return {
+      schedules,
+      enabled: last.enabled === true,
+      managedImapScheduling: last.managedImapScheduling === true,
+    };
+  }
+
+  /** The letter in the clear, which the service needs to send it. */
+  async function handOver(
+    draft: SharedDraft,
+    form: object,
+    scheduledSender?: { displayName?: string | undefined },
+  ): Promise<Buffer<ArrayBuffer>> {
+    const epoch = await methodEpoch(draft.connectionId);
+    if (!draft.content) throw new SharedDraftError('draft_not_found', 404);
+    const { attachments, migrationId, displayName, ...letter } = draft.content;
+    const name = normalizeSenderDisplayName(
+      scheduledSender ? scheduledSender.displayName : await senderDisplayName(draft.connectionId),
+    );
+    if (name === null) throw new UserError('Некорректное имя отправителя.');
+    const files: { filename: string; content: Buffer }[] = [];
+    try {
+      for (const { id, filename, size } of attachments) {
+        const content = await readAttachment(draft, id);
+        files.push({ filename, content });
+        if (content.length !== size) throw new UserError('Размер вложения изменился.');
+      }
+      return await deliveryBody(
+        { baseRevision: draft.revision, ...form, ...(epoch !== undefined && { methodEpoch: epoch }) },
+        { ...letter, ...(name && { displayName: name }) },
+        files,
+      );
+    } finally {
+      for (const { content } of files) content.fill(0);
+    }
+  }
+
+  async function openScheduled(response: Response): Promise<ScheduledDraft> {
+    const { draft, schedule } = await readReply(response);
+    if (!isSchedule(schedule)) throw new SharedDraftError(undefined, 502);
+    return { draft: await envelope.openDraft(draft), schedule };
+  }
+
+  return {
+    get,
+    readAttachment,
+    listSchedules,
+
+    async list() {
+      const drafts: SharedDraft[] = [];
+      let providers: unknown;
+      let migrationPaused = false;
+      for await (const page of pages('', '/')) {
+        for (const record of listOf(page.drafts)) drafts.push(await envelope.openDraft(record));
+        providers = page.providers;
+        migrationPaused ||= page.migrationPaused === true;
+      }
+      return { drafts, providers, migrationPaused };
+    },
+
+    /** The revision to write on: a save of this client whose answer was lost is no change by another device. */
+    async latestOwnRevision(id: string, known: number): Promise<number> {
+      const lost = unanswered.get(id);
+      if (lost?.baseRevision !== known) return known;
+      const stored = await getSealed(id).catch((error: unknown) => {
+        if (isMissing(error)) return undefined;
+        throw error;
+      });
+      unanswered.delete(id);
+      return isRecord(stored) && stored.ciphertext === lost.ciphertext ? known + 1 : known;
+    },
+
+    async save(input: SaveInput): Promise<SharedDraft> {
+      const { id, connectionId, baseRevision, content, files = [], isMigration = false } = input;
+      const { attachments } = content;
+      checkQuota(attachments);
+      const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
+      const draft: SharedDraft = {
+        ...{ id, connectionId, revision: baseRevision + 1 },
+        ...{ state: 'draft', updatedAt: 0 },
+      };
+      for (const file of files) {
+        if (attachments.find((attachment) => attachment.id === file.id)?.size !== file.bytes.length) {
+          throw new UserError('Некорректное вложение общего черновика.');
+        }
+        await storeAttachment(draft, file, headers);
+      }
+      const ciphertext = await envelope.sealManifest(draft, draft.revision, content);
+      const attachmentIds = attachments.map((attachment) => attachment.id);
+      const body = { connectionId, baseRevision, ciphertext, attachmentIds };
+      try {
+        const { draft: saved } = await readReply(await ask('PUT', pathOf(id), body, headers));
+        return await envelope.openDraft(saved);
+      } catch (error) {
+        if (isRefusal(error)) throw error;
+        unanswered.set(id, { baseRevision, ciphertext });
+        const stored = await getSealed(id).catch(() => undefined);
+        if (!isRecord(stored) || stored.ciphertext !== ciphertext) throw error;
+        unanswered.delete(id);
+        return envelope.openDraft(stored);
+      }
+    },
+
+    async schedule(
+      draft: SharedDraft,
+      sendAt: string,
+      operationId: string = randomUUID(),
+      scheduledSender?: { displayName?: string | undefined },
+    ): Promise<ScheduledDraft> {
+      const body = await handOver(draft, { operationId, sendAt }, scheduledSender);
+      try {
+        return await openScheduled(await ask('POST', `${pathOf(draft.id)}/schedule`, body));
+      } catch (error) {
+        if (isRefusal(error)) throw error;
+        const { schedules } = await listSchedules().catch(() => ({ schedules: [] }));
+        const schedule = schedules.find((job) => job.operationId === operationId && job.draftId === draft.id);
+        if (!schedule) throw error;
+        return { draft: await get(draft.id), schedule };
+      } finally {
+        body.fill(0);
+      }
+    },
+
+    async reschedule(id: string, sendAt: string, change: ScheduleChange): Promise<ScheduledDraft> {
+      return openScheduled(await ask('PATCH', `${pathOf(id)}/schedule`, { ...change, sendAt }));
+    },
+    async cancelSchedule(id: string, change: ScheduleChange): Promise<ScheduledDraft> {
+      return openScheduled(await ask('DELETE', `${pathOf(id)}/schedule`, change));
+    },
+
+    async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraft> {
+      const { draft } = await readReply(await ask('DELETE', pathOf(id), { baseRevision, operationId }));
+      return envelope.openDraft(draft);
+    },
+
+    /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
+    async send(draft: SharedDraft): Promise<DeliveryResult> {
+      const operationId = randomUUID();
+      const body = await handOver(draft, { operationId });
+      let reply: JsonRecord;
+      let sent: SharedDraft;
+      try {
+        reply = await readReply(await ask('POST', `${pathOf(draft.id)}/send`, body));
+        sent = await envelope.openDraft(reply.draft);
+      } catch (error) {
+        if (isRefusal(error)) throw error;
+        const now = await get(draft.id).catch(() => undefined);
+        if (now?.state === 'sent' && now.operationId === operationId) return previousDelivery(now);
+        throw new SharedDraftError('draft_delivery_unknown', 409);
+      } finally {
+        body.fill(0);
+      }
+      if (sent.state === 'sending') throw new SharedDraftError('draft_sending', 409);
+      if (sent.state !== 'sent') throw new SharedDraftError('draft_delivery_unknown', 409);
+      return isRecord(reply.result) ? (reply.result as DeliveryResult) : previousDelivery(sent);
+    },
+  };
+}
+
+/** The receipt of a letter names no recipients. */
+function previousDelivery({ receipt }: SharedDraft): DeliveryResult {
+  return {
+    ...{ messageId: '', accepted: [], rejected: [] },
+    sentCopySaved: receipt?.sentCopySaved === true,
+    warning: ['Письмо отправлено.', ...receiptNotes(receipt)].join(' '),
+  };
+}
+
+function checkQuota(attachments: readonly DraftAttachmentRef[]): void {
+  const sizes = attachments.map(({ size }) => size);
+  const fits =
+    attachments.length <= MAX_ATTACHMENTS &&
+    new Set(attachments.map(({ id }) => id)).size === attachments.length &&
+    sizes.every((size) => Number.isSafeInteger(size) && size >= 0) &&
+    sizes.reduce((total, size) => total + size, 0) <= MAX_ATTACHMENT_BYTES;
+  if (!fits) throw new SharedDraftError('draft_quota_exceeded', 413);
+}
+
+const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : []);
+
+function isSchedule(value: unknown): value is SharedDraftSchedule {
+  if (!isRecord(value)) return false;
+  const { draftId, connectionId, operationId, sendAt, state } = value;
+  return [draftId, connectionId, operationId, sendAt, state].every((text) => typeof text === 'string');
+}

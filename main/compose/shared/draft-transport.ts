@@ -1,0 +1,38 @@
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { SharedDraftError } from './shared-draft-error.ts';
+
+type Method = 'GET' | 'PUT' | 'POST' | 'PATCH' | 'DELETE';
+type RequestOptions = {
+  method: Method;
+  headers?: Record<string, string>;
+  body?: string | Buffer<ArrayBuffer>;
+};
+
+/** Sends a request below the address of the shared drafts. */
+export type DraftTransport = (path: string, options: RequestOptions) => Promise<Response>;
+
+const JSON_CONTENT = { 'Content-Type': 'application/json' };
+
+/** The reply of the service, or its refusal as a failure. */
+export async function askService(
+  transport: DraftTransport,
+  method: Method,
+  path: string,
+  body?: object | Buffer<ArrayBuffer>,
+  headers: Record<string, string> = {},
+): Promise<Response> {
+  const response = await transport(path, {
+    method,
+    headers: { ...(body && JSON_CONTENT), ...headers },
+    ...(body && { body: Buffer.isBuffer(body) ? (body as Buffer<ArrayBuffer>) : JSON.stringify(body) }),
+  });
+  if (response.ok) return response;
+  const refusal: unknown = await response.json().catch(() => undefined);
+  const { error, draft } = isRecord(refusal) ? refusal : {};
+  throw new SharedDraftError(typeof error === 'string' ? error : undefined, response.status, draft);
+}
+
+export async function readReply(response: Response): Promise<JsonRecord> {
+  const reply: unknown = await response.json();
+  return isRecord(reply) ? reply : {};
+}

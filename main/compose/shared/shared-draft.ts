@@ -1,0 +1,47 @@
+import type { DraftAttachmentRef, DraftContent } from '../../../shared/compose/draft.ts';
+
+export type SharedDraftState = 'draft' | 'scheduled' | 'sending' | 'sent' | 'uncertain' | 'deleted';
+type DeliveryReceipt = { rejectedCount?: number; sentCopySaved?: boolean };
+
+/** What is sealed: a draft as its writer left it. */
+export type SharedDraftManifest = DraftContent & {
+  attachments: DraftAttachmentRef[];
+  /** The draft was moved here from the drafts of one computer. */
+  migrationId?: string;
+  /** Other clients write it; a letter is sent under the name of its mailbox. */
+  displayName?: string;
+};
+
+/** A draft that the sync service keeps for all devices, opened. */
+export type SharedDraft = {
+  id: string;
+  connectionId: string;
+  /** Each save raises it by one, nothing else does. */
+  revision: number;
+  state: SharedDraftState;
+  updatedAt: number | string;
+  /** Of the send that ended in this state. */
+  operationId?: string;
+  receipt?: DeliveryReceipt;
+  content?: SharedDraftManifest;
+};
+
+/** A letter that the sync service sends at its time. */
+export type SharedDraftSchedule = {
+  draftId: string;
+  connectionId: string;
+  operationId: string;
+  revision: number;
+  scheduleRevision?: number;
+  sendAt: string;
+  state: 'pending' | 'sending' | 'sent' | 'uncertain' | 'rejected' | 'cancelled';
+  receipt?: DeliveryReceipt;
+};
+
+/** What a receipt has to say besides that the letter has left. */
+export function receiptNotes({ rejectedCount, sentCopySaved }: DeliveryReceipt = {}): string[] {
+  return [
+    ...(rejectedCount ? [`Отклонено получателей: ${rejectedCount}.`] : []),
+    ...(sentCopySaved === false ? ['Сохранение копии в «Отправленных» не подтверждено.'] : []),
+  ];
+}

@@ -1,0 +1,36 @@
+import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
+import { cipherInto } from './cipher-into.ts';
+
+const CIPHER = 'aes-256-gcm';
+const NONCE_BYTES = 12;
+const TAG_BYTES = 16;
+/** What sealing adds. */
+export const SEAL_BYTES = NONCE_BYTES + TAG_BYTES;
+
+/** The nonce, the tag and the encrypted content, in this order. It opens only with the same `purpose`. */
+export async function sealBytes(content: Buffer, key: Buffer, purpose: string): Promise<Buffer> {
+  const nonce = randomBytes(NONCE_BYTES);
+  const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(purpose));
+  const sealed = Buffer.allocUnsafe(SEAL_BYTES + content.length);
+  await cipherInto(sealed, SEAL_BYTES, cipher, content);
+  sealed.set(nonce);
+  sealed.set(cipher.getAuthTag(), NONCE_BYTES);
+  return sealed;
+}
+
+/** The caller clears the content after use. */
+export async function openSealedBytes(sealed: Buffer, key: Buffer, purpose: string): Promise<Buffer> {
+  if (sealed.length < SEAL_BYTES) throw new Error('The sealed content is cut off');
+  const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE_BYTES), {
+    authTagLength: TAG_BYTES,
+  });
+  decipher.setAAD(Buffer.from(purpose)).setAuthTag(sealed.subarray(NONCE_BYTES, SEAL_BYTES));
+  const content = Buffer.allocUnsafe(sealed.length - SEAL_BYTES);
+  try {
+    await cipherInto(content, 0, decipher, sealed.subarray(SEAL_BYTES));
+    return content;
+  } catch (error) {
+    content.fill(0);
+    throw error;
+  }
+}
