@@ -58,6 +58,7 @@ import { createAccountSync } from './sync/account-sync.ts';
 import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
+import { createMailTranslation } from './translation/mail-translation.ts';
 
 type ControllerOptions = {
   vault: Vault;
@@ -313,6 +314,10 @@ export function createController(options: ControllerOptions): Controller {
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...composer.operations,
       ...schedule.operations,
+      ...createMailTranslation({
+        ...{ load, fetchImpl, origin: syncOrigin },
+        capabilities: (session) => cloudMail.capabilities(session).mailTranslation,
+      }),
       ...reminders.operations,
       ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
       ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),

@@ -11,9 +11,12 @@ import { foldersOf } from '../model/known-folders.ts';
 import { viewFolderLabel } from '../model/list-texts.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { folderLabelOf } from '../model/standard-folders.ts';
+import { TranslationPanel } from '../translation/translation-panel.tsx';
+import { useMailTranslation } from '../translation/use-mail-translation.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { ImageLine, loadedImages } from './letter-images.tsx';
+import { LinkedText } from './linked-text.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 
@@ -28,6 +31,7 @@ export function Letter({ message }: { message: OpenMessage }) {
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
+  const { translation, translated } = useMailTranslation(message);
   const key = letterKey(message);
   const ownFolder = view.allFolders || !isListed(message, view);
   return (
@@ -38,9 +42,15 @@ export function Letter({ message }: { message: OpenMessage }) {
         </b>
         <span className="ellipsis">{account?.email}</span>
       </p>
-      <h2>
-        <HighlightedText text={message.subject || 'Без темы'} query={highlightQuery} />
-      </h2>
+      {translated ? (
+        <h2 lang={translated.targetLanguage} dir="auto">
+          {translated.subject || 'Без темы'}
+        </h2>
+      ) : (
+        <h2>
+          <HighlightedText text={message.subject || 'Без темы'} query={highlightQuery} />
+        </h2>
+      )}
       <header className="letter-sender">
         <span className="chip" style={{ '--chip': colorAt(message.uid) }}>
           {accountInitials(sender)}
@@ -70,6 +80,7 @@ export function Letter({ message }: { message: OpenMessage }) {
           {formatLetterDate(message.date)}
         </time>
       </header>
+      {translation && <TranslationPanel translation={translation} />}
       <Fragment key={key}>
         {state.reading === 'summary' && (
           <div className="status-line status-alert letter-failure" role="status">
@@ -86,14 +97,21 @@ export function Letter({ message }: { message: OpenMessage }) {
         {loading ? (
           <Loading />
         ) : (
-          <MessageBody
-            document={message.document}
-            appearance={message.documentAppearance}
-            text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
-            openLink={workspace.reading.openLink}
-            externalImages={images}
-            searchQuery={highlightQuery}
-          />
+          <div hidden={translated !== undefined}>
+            <MessageBody
+              document={message.document}
+              appearance={message.documentAppearance}
+              text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
+              openLink={workspace.reading.openLink}
+              externalImages={images}
+              searchQuery={highlightQuery}
+            />
+          </div>
+        )}
+        {translated?.text && (
+          <div className="plain-letter" lang={translated.targetLanguage} dir="auto">
+            <LinkedText text={translated.text} query="" openLink={workspace.reading.openLink} />
+          </div>
         )}
         {attachments.length > 0 && (
           <AttachmentList
@@ -119,7 +137,7 @@ export function Letter({ message }: { message: OpenMessage }) {
         />
       )}
       <ReplyButtons message={message} />
-      <ImageLine message={message} />
+      {!translated && <ImageLine message={message} />}
     </article>
   );
 }

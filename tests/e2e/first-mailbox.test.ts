@@ -38,7 +38,8 @@ test('a first mailbox is connected after a refused password, its folders and pas
   await field('Название папки').fill('Счета и чеки');
   await page.keyboard.press('Enter');
   await page.getByText('Папка переименована').waitFor();
-  await button('Счета и чеки').dragTo(button('Уведомления'));
+  // The rail has a button of the same name.
+  await button('Счета и чеки').dragTo(button('Уведомления').last());
   await page.getByText('Папка перемещена').waitFor();
   await button('Счета и чеки').and(page.getByTitle('Уведомления/Счета и чеки')).waitFor();
   await chooseInMenu('Счета и чеки', 'Удалить папку');

@@ -1,0 +1,44 @@
+import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isRecord } from '../../shared/records.ts';
+import type { MailTranslationCapabilities } from '../../shared/translation/capabilities.ts';
+import { mailTranslationBody, readMailTranslationResult } from '../../shared/translation/mail-translation.ts';
+import { mailTranslationError } from '../../shared/translation/translation-errors.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { createSessionRequests } from '../sync/session-requests.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
+
+const DEADLINE_MS = 45_000;
+const MAX_BYTES = 262_144;
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** What the service offers to this session. */
+  capabilities(session: SyncSession): MailTranslationCapabilities | undefined;
+};
+
+/** Has a letter translated by the sync service. */
+export function createMailTranslation({ load, origin, fetchImpl, capabilities }: Dependencies) {
+  const { requireSession, request } = createSessionRequests({
+    ...{ load, origin, fetchImpl },
+    isServed: (session) => capabilities(session) !== undefined,
+    failures: {
+      ownerChanged: () => mailTranslationError('mail_translation_owner_changed'),
+      unavailable: () => mailTranslationError('mail_translation_unavailable'),
+      timedOut: () => mailTranslationError('mail_translation_timeout'),
+    },
+  });
+
+  return {
+    async translateMail(input) {
+      const session = await requireSession(isRecord(input) ? input.syncOwner : undefined);
+      const body = mailTranslationBody(input, session.userId, capabilities(session) ?? { languages: [] });
+      const reply = await request(session, {
+        ...{ method: 'POST', path: '/v1/mail-translation', body },
+        ...{ timeoutMs: DEADLINE_MS, maxBytes: MAX_BYTES },
+      });
+      if (!reply.ok) throw mailTranslationError(reply.error);
+      return readMailTranslationResult(reply.value, body.targetLanguage);
+    },
+  } satisfies OperationTable;
+}

@@ -1,0 +1,84 @@
+import { DeviceMailTranslationError } from './translation-failure.ts';
+
+/** What a browser offers for translating on the computer itself, where it does. */
+type Monitor = (events: EventTarget) => void;
+type CreateOptions = { signal: AbortSignal; monitor?: Monitor };
+type Pair = { sourceLanguage: string; targetLanguage: string };
+type Measured = {
+  inputQuota?: number;
+  measureInputUsage?(text: string, options: { signal: AbortSignal }): Promise<number>;
+  destroy?(): void;
+};
+export type Translator = Measured & {
+  translate(text: string, options: { signal: AbortSignal }): Promise<unknown>;
+};
+export type LanguageDetector = Measured & {
+  detect(
+    text: string,
+    options: { signal: AbortSignal },
+  ): Promise<{ detectedLanguage?: unknown; confidence?: unknown }[]>;
+};
+type Factory<Model, Options> = {
+  availability(options?: Options): Promise<string>;
+  create(options: Options & CreateOptions): Promise<Model>;
+};
+export type DeviceTranslationEnvironment = {
+  translators?: Factory<Translator, Pair> | undefined;
+  detectors?: Factory<LanguageDetector, object> | undefined;
+  activation?: { isActive: boolean } | undefined;
+};
+
+export function deviceTranslationEnvironment(): DeviceTranslationEnvironment {
+  const host = globalThis as {
+    Translator?: Factory<Translator, Pair>;
+    LanguageDetector?: Factory<LanguageDetector, object>;
+  };
+  return {
+    translators: host.Translator,
+    detectors: host.LanguageDetector,
+    activation: navigator.userActivation,
+  };
+}
+
+export const canCreate = (factory: Partial<Factory<unknown, never>> | undefined): boolean =>
+  typeof factory?.availability === 'function' && typeof factory.create === 'function';
+
+/** A model may first have to be downloaded, which the browser only begins right after a click. */
+export function assertUserActivation(
+  availability: string,
+  { activation }: DeviceTranslationEnvironment,
+  sourceLanguage?: string,
+): void {
+  const isMissing = availability === 'downloadable' || availability === 'downloading';
+  if (isMissing && activation?.isActive === false) {
+    throw new DeviceMailTranslationError('activation-required', sourceLanguage);
+  }
+}
+
+export type ModelStage = 'detection' | 'translation';
+export type OnDownload = (stage: ModelStage, fraction: number) => void;
+
+export function modelCreateOptions(
+  stage: ModelStage,
+  signal: AbortSignal,
+  onDownload: OnDownload | undefined,
+): CreateOptions {
+  if (!onDownload) return { signal };
+  return {
+    signal,
+    monitor: (events) =>
+      events.addEventListener('downloadprogress', (event) => {
+        const { loaded, total } = event as ProgressEvent;
+        const fraction = total > 0 ? loaded / total : loaded;
+        if (!signal.aborted && Number.isFinite(fraction)) {
+          onDownload(stage, Math.min(Math.max(fraction, 0), 1));
+        }
+      }),
+  };
+}
+
+export async function assertInputQuota(model: Measured, text: string, signal: AbortSignal): Promise<void> {
+  if (!Number.isFinite(model.inputQuota) || !model.measureInputUsage) return;
+  const usage = await model.measureInputUsage(text, { signal });
+  if (usage > Number(model.inputQuota)) throw new DeviceMailTranslationError('quota-exceeded');
+}

@@ -1,0 +1,45 @@
+/** The longest piece that a translator gets at once. */
+export const SEGMENT_LENGTH = 1_500;
+const LINE_BREAKS = /((?:\r\n|[\r\n\u0085\u2028\u2029])+)/;
+
+export type TextSegment = { text: string; translate: boolean };
+
+/** Pieces to translate, and what stands between them and stays as it is. Joined, they are the text again. */
+export function splitTranslationSegments(text: string): TextSegment[] {
+  return text
+    .split(LINE_BREAKS)
+    .flatMap(splitLine)
+    .filter((segment) => segment.text !== '');
+}
+
+function splitLine(line: string): TextSegment[] {
+  const space = (text: string): TextSegment => ({ text, translate: false });
+  if (line.trim() === '') return [space(line)];
+  const segments = [space(leadingSpace(line))];
+  const end = line.trimEnd();
+  let rest = end.trimStart();
+  while (rest.length > SEGMENT_LENGTH) {
+    const cut = wordCut(rest);
+    const part = rest.slice(0, cut).trimEnd();
+    const after = rest.slice(cut);
+    segments.push({ text: part, translate: true });
+    segments.push(space(rest.slice(part.length, cut) + leadingSpace(after)));
+    rest = after.trimStart();
+  }
+  return [...segments, { text: rest, translate: true }, space(line.slice(end.length))];
+}
+
+const leadingSpace = (text: string) => text.slice(0, text.length - text.trimStart().length);
+
+/** Between two words, unless that would leave only half a piece. */
+function wordCut(text: string): number {
+  const longest = surrogateSafeCut(text, SEGMENT_LENGTH);
+  let cut = longest;
+  while (cut > longest / 2 && !/\s/.test(text.charAt(cut))) cut -= 1;
+  return cut > longest / 2 ? cut : longest;
+}
+
+/** A position that doesn't split a character. */
+export function surrogateSafeCut(text: string, index: number): number {
+  return /^[\ud800-\udbff][\udc00-\udfff]$/.test(text.slice(index - 1, index + 1)) ? index - 1 : index;
+}

@@ -1,0 +1,41 @@
+import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { offers } from '../kit/bridge.ts';
+import { messageKey } from '../model/message-keys.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import type { OpenMessage } from '../workspace/workspace-state.ts';
+import { canCreate, deviceTranslationEnvironment } from './device-translator.ts';
+import { createLetterTranslation } from './letter-translation.ts';
+
+const NONE = () => undefined;
+const NEVER = () => () => {};
+
+/** The translation of the open letter. Undefined where there is nothing to translate, or nobody to do it. */
+export function useMailTranslation(message: OpenMessage) {
+  const { state, view } = useWorkspace();
+  const { syncOwner } = view;
+  const { subject, text = '' } = message;
+  const canTranslate = !state.demo && state.reading !== 'loading' && `${subject}${text}`.trim() !== '';
+  const offered =
+    syncOwner && offers('translateMail') ? state.snapshot.mailConnections.mailTranslation : undefined;
+  const languages = offered?.languages.join(' ') ?? '';
+  const device = canCreate(deviceTranslationEnvironment().translators);
+  const key = messageKey(message);
+
+  const translation = useMemo(
+    () =>
+      canTranslate && key && (device || languages)
+        ? createLetterTranslation({
+            ...{ subject, text, syncOwner, device },
+            languages: languages ? languages.split(' ') : [],
+          })
+        : undefined,
+    [canTranslate, key, subject, text, syncOwner, device, languages],
+  );
+  useEffect(() => () => translation?.cancel(), [translation]);
+  const shown = useSyncExternalStore(translation?.subscribe ?? NEVER, translation?.get ?? NONE);
+  return {
+    translation,
+    /** In place of the letter. */
+    translated: shown && !shown.original ? shown.result : undefined,
+  };
+}
