@@ -1,7 +1,7 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailboxBinding } from './mail-mutation.ts';
 
-const FIELDS = [
+export const BINDING_FIELDS = [
   'accountId',
   'provider',
   'email',
@@ -28,12 +28,12 @@ export function mailboxBinding(account: MailAccount): MailboxBinding {
 }
 
 export function sameMailbox(one: MailboxBinding, other: MailboxBinding): boolean {
-  return FIELDS.every((field) => one[field] === other[field]);
+  return BINDING_FIELDS.every((field) => one[field] === other[field]);
 }
 
 /** Names the mailbox behind an account; another server, login or sign-in method gives another text. */
 export function mailboxKey(account: MailAccount): string {
-  return JSON.stringify(mailboxBinding(account), [...FIELDS]);
+  return JSON.stringify(mailboxBinding(account), [...BINDING_FIELDS]);
 }
 
 /** Its messages keep their UID in every folder, so a moved message can be named before the server answers. */

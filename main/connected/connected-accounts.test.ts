@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { acceptMethodUpdate, applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
 import { cloudAccount, type MailConnection } from './mail-connection.ts';
 
@@ -136,4 +138,28 @@ test('a sign-in notices what the user changed meanwhile, but not a refreshed tok
   expect(() => check({ ...refreshed, displayName: 'Другое имя' })).toThrow('Настройки ящика изменились.');
   const taken = () => checkPrevious({ accounts: [linked()] }, undefined, 'ANNA@gmail.com', kind);
   expect(taken).toThrow('Эта почта уже добавлена.');
+});
+
+test('changes that wait for the server go on when the sync service signs in to the same mailbox', async () => {
+  const local = validateAccount({
+    ...{ id: 'local', provider: 'custom', email: 'anna@studio.example', password: 'пароль' },
+    imap: { host: 'imap.studio.example', port: 993, secure: true },
+    smtp: { host: 'smtp.studio.example', port: 465, secure: true },
+  });
+  const store = createProfileInMemory({ accounts: [local] });
+  const queue = createMailMutationQueue({
+    ...store,
+    execute: async () => ({ ok: true }),
+    describeError: String,
+    changed: () => {},
+  });
+  await queue.stop();
+  const input = { folder: 'INBOX', uidValidity: '7', uid: 1, starred: true };
+  await queue.queueMessages(local, 'updateFlags', input, { changes: { starred: true } });
+  const waiting = await store.mutate((profile) => {
+    const connection = managed({ email: local.email, archiveMailboxId: mailboxIdentity(local) });
+    const account = applyConnection(profile, connection, OWNER, { preferred: local });
+    return account && queue.jobsFor(profile, account);
+  });
+  expect(waiting).toMatchObject([{ input, connectionId: 'c1', ownerId: OWNER }]);
 });

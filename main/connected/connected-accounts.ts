@@ -1,6 +1,7 @@
 import type { CloudConnection, MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { carryQueuedChanges } from '../changes/carried-changes.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -108,7 +109,11 @@ function store(
 ): MailAccount | undefined {
   const { accounts } = profile;
   if (candidate) {
-    if (!sameJson(candidate, account)) accounts[accounts.indexOf(candidate)] = account;
+    if (sameJson(candidate, account)) return account;
+    accounts[accounts.indexOf(candidate)] = account;
+    // The same mailbox on the same server, which only somebody else signs in to now.
+    const keepsMessages = matchesMailboxIdentity(account, mailboxIdentity(candidate));
+    if (!candidate.cloudConnection && keepsMessages) carryQueuedChanges(profile, candidate, account);
     return account;
   }
   if (accounts.length >= MAX_ACCOUNTS) return undefined;

@@ -1,5 +1,6 @@
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { Badge } from '../../shared/accounts/badge.ts';
 import type { UpdateAccountInput } from '../../shared/accounts/operations.ts';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { TextField } from '../kit/text-field.tsx';
@@ -23,10 +24,15 @@ export function useIdentity(account: PublicMailAccount) {
     fields: { name, setName, mark, setMark },
   };
 }
-export type Identity = ReturnType<typeof useIdentity>;
+type Props = {
+  name: string;
+  setName: (name: string) => void;
+  mark: Required<Badge>;
+  setMark: (mark: Required<Badge>) => void;
+  busy: boolean;
+};
 
-export function IdentityFields({ identity, busy }: { identity: Identity; busy: boolean }) {
-  const { name, setName, mark, setMark } = identity.fields;
+export function IdentityFields({ name, setName, mark, setMark, busy }: Props) {
   return (
     <>
       <TextField

@@ -1,29 +1,60 @@
+import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
+import { accountWays } from './account-ways.ts';
 import { BrowserAccountDialog } from './browser-account-dialog.tsx';
+import { CloudMailboxDialog } from './cloud-mailbox-dialog.tsx';
 import { PasswordAccountDialog } from './password-account-dialog.tsx';
 import './account-forms.css';
 
 export type AccountDialogProps = {
   account: PublicMailAccount;
-  onSaved: () => Promise<void>;
+  onSaved: (message?: string) => Promise<void>;
   onClose: () => void;
+};
+/** Of a mailbox that signs in on this computer. */
+export type LocalAccountDialogProps = AccountDialogProps & {
+  /** Leads to connecting it on all devices, where that is possible. */
+  onAllDevices: (() => void) | undefined;
 };
 
 /** The settings of one mailbox; which ones there are depends on how it signs in. */
 export default function AccountSettingsDialog(props: DialogProps<'accountSettings'>) {
   const { workspace, request, onClose } = props;
-  const account = useWorkspace().state.snapshot.accounts.find(({ id }) => id === request.accountId);
+  const { accounts, mailConnections } = useWorkspace().state.snapshot;
+  const account = accounts.find(({ id }) => id === request.accountId);
+  const [chosen, setChosen] = useState({ browser: false, allDevices: false });
   if (!account) return null;
 
-  async function onSaved() {
+  async function onSaved(message = 'Настройки почтового аккаунта сохранены') {
     await workspace.refreshStateSnapshot();
     workspace.raiseReload();
-    workspace.showToast('Настройки почтового аккаунта сохранены');
+    workspace.showToast(message);
     onClose();
   }
 
-  const Dialog = account.oauth || account.authType ? BrowserAccountDialog : PasswordAccountDialog;
-  return <Dialog account={account} onSaved={onSaved} onClose={onClose} />;
+  const ways = accountWays(account, mailConnections, chosen);
+  const { screen, cloudProvider } = ways;
+  if (screen === 'cloud' && cloudProvider) {
+    return (
+      <CloudMailboxDialog
+        account={account}
+        provider={cloudProvider}
+        isOffered={ways.isOffered}
+        isApproved={ways.isApproved}
+        capabilities={mailConnections}
+        onSaved={onSaved}
+        onClose={account.cloudConnection ? onClose : () => setChosen({ ...chosen, allDevices: false })}
+      />
+    );
+  }
+  const local = {
+    account,
+    onSaved,
+    onClose,
+    onAllDevices: ways.canMoveToAllDevices ? () => setChosen({ ...chosen, allDevices: true }) : undefined,
+  };
+  if (screen !== 'password') return <BrowserAccountDialog {...local} />;
+  return <PasswordAccountDialog {...local} onBrowser={() => setChosen({ ...chosen, browser: true })} />;
 }

@@ -7,17 +7,21 @@ import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
-import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import type { LocalAccountDialogProps } from './account-settings-dialog.tsx';
+import { AllDevicesButton } from './all-devices-button.tsx';
 import { AppPasswordDialog } from './app-password-dialog.tsx';
 import { MicrosoftAppFields } from './microsoft-fields.tsx';
-import { BROWSER_SIGNIN_NAMES, browserSignInProvider } from './provider-presets.ts';
+import { browserSignInProvider, MICROSOFT_DEFAULTS, signInPageName } from './provider-presets.ts';
 
 /** The settings of a mailbox that is opened through the provider's page in the browser. */
-export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialogProps) {
+export function BrowserAccountDialog(props: LocalAccountDialogProps) {
+  const { account, onSaved, onClose, onAllDevices } = props;
   const identity = useIdentity(account);
   const provider = browserSignInProvider(account.provider);
-  const signInName = provider ? BROWSER_SIGNIN_NAMES[provider] : 'Microsoft';
-  const [microsoft, setMicrosoft] = useState(account.oauth);
+  const signInName = signInPageName(account.provider);
+  const [microsoft, setMicrosoft] = useState(provider ? undefined : (account.oauth ?? MICROSOFT_DEFAULTS));
+  /** A mailbox that has had a password until now; its name and mark stay as they are. */
+  const isSwitching = provider !== undefined && !account.authType;
   const [signingIn, setSigningIn] = useState(false);
   const [choosesPassword, setChoosesPassword] = useState(false);
   const { busy, failure, setFailure, run } = useSingleAction();
@@ -78,7 +82,13 @@ export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialo
   return (
     <Modal
       inPlace
-      title={microsoft ? 'Подключение Microsoft' : 'Настройки почтового аккаунта'}
+      title={
+        microsoft
+          ? 'Подключение Microsoft'
+          : isSwitching
+            ? `Вход через ${signInName}`
+            : 'Настройки почтового аккаунта'
+      }
       onClose={close}
     >
       <form className="account-form" onSubmit={signIn}>
@@ -86,8 +96,8 @@ export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialo
           {account.email}
           {needsSignIn && ' · Требуется повторный вход'}
         </p>
-        <IdentityFields identity={identity} busy={busy} />
-        {provider && offers('useMailAppPassword') && (
+        {!isSwitching && <IdentityFields {...identity.fields} busy={busy} />}
+        {provider && !isSwitching && offers('useMailAppPassword') && (
           <button
             type="button"
             className="link-button"
@@ -97,6 +107,7 @@ export function BrowserAccountDialog({ account, onSaved, onClose }: AccountDialo
             Перейти на пароль приложения
           </button>
         )}
+        <AllDevicesButton disabled={busy} onClick={onAllDevices} />
         {microsoft && (
           <MicrosoftAppFields
             value={microsoft}

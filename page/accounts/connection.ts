@@ -8,7 +8,6 @@ import type { AddAccountInput, ConnectMicrosoftInput } from '../../shared/accoun
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import {
-  BROWSER_SIGNIN_NAMES,
   browserSignInProvider,
   cleanLoginOptions,
   DEFAULT_SERVERS,
@@ -16,8 +15,10 @@ import {
   isApprovedImapDomain,
   type LoginOptions,
   type MailServers,
+  MICROSOFT_DEFAULTS,
   type ProviderPreset,
   providerOfAddress,
+  signInPageName,
   trimServerHosts,
   yandexShortLogin,
 } from './provider-presets.ts';
@@ -55,7 +56,7 @@ export const EMPTY_CONNECT_FORM: ConnectForm = {
   managedServers: { imapHost: '', smtpHost: '', smtpPort: 465 },
   loginOptions: {},
   ownServers: false,
-  microsoft: { clientId: '', tenant: '', mailbox: 'personal' },
+  microsoft: MICROSOFT_DEFAULTS,
 };
 
 /**
@@ -113,7 +114,7 @@ export function connectionOf(form: ConnectForm, capabilities: CloudMailCapabilit
   return {
     way,
     choosesMethod: page !== undefined,
-    signInName: provider === 'outlook' ? 'Microsoft' : browser && BROWSER_SIGNIN_NAMES[browser],
+    signInName: signIn && signInPageName(provider),
     placeMatters: inCloud || manageable || capabilities.discovery !== undefined,
     waitsFor: onThisPc ? undefined : capabilities.discovery,
     choosesMailboxType: way === 'cloud' && provider === 'outlook' && outlookWorkEnabled,

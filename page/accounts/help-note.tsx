@@ -25,7 +25,10 @@ const CLOUD_PROVIDER_LABELS: Readonly<Record<CloudProvider, string>> = {
 };
 
 /** The name of a kind of mailbox that is connected on all devices. */
-function cloudProviderLabel(provider: CloudProvider, mailbox?: MicrosoftConfiguration['mailbox']): string {
+export function cloudProviderLabel(
+  provider: CloudProvider,
+  mailbox?: MicrosoftConfiguration['mailbox'],
+): string {
   return provider === 'outlook' && mailbox === 'work' ? 'Microsoft 365' : CLOUD_PROVIDER_LABELS[provider];
 }
 

@@ -15,3 +15,36 @@ export function applyMailboxAppearance(
     ...(color !== undefined && { color }),
   };
 }
+
+/** The name and mark of a mailbox as they are edited; empty texts stand for none. */
+export type EditedAppearance = Required<MailboxAppearance>;
+
+export function shownMailboxAppearance(
+  account: PublicMailAccount,
+  appearance: MailboxAppearance,
+): EditedAppearance {
+  const { displayName, email, emoji = '', color = '' } = applyMailboxAppearance(account, appearance);
+  return { name: displayName || email, emoji, color };
+}
+
+/** Only what was changed: the rest may have been changed on another device meanwhile. */
+export function mailboxAppearancePatch(shown: EditedAppearance, edited: EditedAppearance): MailboxAppearance {
+  const name = edited.name.trim();
+  const emoji = edited.emoji.trim();
+  const color = edited.color.trim().toLowerCase();
+  return {
+    ...(name !== shown.name && { name }),
+    ...(emoji !== shown.emoji && { emoji }),
+    ...(color !== shown.color.toLowerCase() && { color }),
+  };
+}
+
+/** What only this computer shows, because the devices share nothing in its place. */
+export function ownAppearance(shown: EditedAppearance, shared: MailboxAppearance): MailboxAppearance {
+  const name = shown.name.trim();
+  return {
+    ...(shared.name === undefined && name && name.length <= 120 && { name }),
+    ...(shared.emoji === undefined && shown.emoji && { emoji: shown.emoji }),
+    ...(shared.color === undefined && shown.color && { color: shown.color }),
+  };
+}

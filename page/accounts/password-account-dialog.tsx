@@ -7,12 +7,20 @@ import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { TextField } from '../kit/text-field.tsx';
 import { IdentityFields, useIdentity } from './account-identity.tsx';
-import type { AccountDialogProps } from './account-settings-dialog.tsx';
-import { DEFAULT_SERVERS, type MailServers, trimServerHosts } from './provider-presets.ts';
+import type { LocalAccountDialogProps } from './account-settings-dialog.tsx';
+import { AllDevicesButton } from './all-devices-button.tsx';
+import { DEFAULT_SERVERS, type MailServers, signInPageName, trimServerHosts } from './provider-presets.ts';
 import { ImapSmtpServerFields } from './server-fields.tsx';
 
+type Props = LocalAccountDialogProps & {
+  /** Leads to the sign-in in the browser. */
+  onBrowser: () => void;
+};
+
 /** The settings of a mailbox that is opened with a password: its name, its servers and a new password. */
-export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDialogProps) {
+export function PasswordAccountDialog(props: Props) {
+  const { account, onSaved, onClose, onAllDevices, onBrowser } = props;
+  const signInName = signInPageName(account.provider);
   const identity = useIdentity(account);
   const saved: MailServers = {
     imap: account.imap ?? DEFAULT_SERVERS.imap,
@@ -53,7 +61,7 @@ export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDial
     <Modal inPlace title="Настройки почтового аккаунта" onClose={close}>
       <form className="account-form" onSubmit={submit}>
         <p className="note">{account.email}</p>
-        <IdentityFields identity={identity} busy={busy} />
+        <IdentityFields {...identity.fields} busy={busy} />
         <TextField
           label="Имя пользователя"
           maxLength={320}
@@ -79,6 +87,12 @@ export function PasswordAccountDialog({ account, onSaved, onClose }: AccountDial
           busy={busy}
           savedSmtpPort={account.smtp !== undefined}
         />
+        <AllDevicesButton disabled={busy} onClick={onAllDevices} />
+        {signInName && (
+          <button type="button" className="link-button" disabled={busy} onClick={onBrowser}>
+            Перейти на вход через {signInName}
+          </button>
+        )}
         {failure && <InlineError>{failure}</InlineError>}
         <FormButtons cancel="Назад" busy={busy} disabled={identity.displayName === ''} onCancel={close}>
           {busy && <LoaderCircle className="spin" />}

@@ -1,8 +1,10 @@
 import type {
   BrowserSignInProvider,
   MailProviderKey,
+  MicrosoftConfiguration,
   PersonalImapServers,
   PresetProvider,
+  PublicMailAccount,
   ServerConfig,
 } from '../../shared/accounts/account.ts';
 import { PRESETS } from '../../shared/accounts/presets.ts';
@@ -42,8 +44,45 @@ export function findProviderPreset(provider: MailProviderKey): ProviderPreset | 
   return PROVIDER_PRESETS.find((preset) => preset.provider === provider);
 }
 
+const YANDEX_INTERNATIONAL = { imapHost: 'imap.yandex.com', smtpHost: 'smtp.yandex.com' };
+
+/** Whose servers these are. */
+export function matchProviderPreset(servers: PersonalImapServers): ProviderPreset | undefined {
+  return PROVIDER_PRESETS.find(({ provider, servers: own }) => {
+    const hosts = provider === 'yandex' ? [own, YANDEX_INTERNATIONAL] : [own];
+    const takesStartTls = provider === 'yandex' || provider === 'gmail';
+    return (
+      hosts.some(
+        ({ imapHost, smtpHost }) => imapHost === servers.imapHost && smtpHost === servers.smtpHost,
+      ) &&
+      (servers.smtpPort === own.smtpPort || (takesStartTls && servers.smtpPort === 587))
+    );
+  });
+}
+
+/** The servers of a stored mailbox as the sync service would use them. */
+export function accountManagedServers({
+  cloudConnection,
+  imap,
+  smtp,
+}: PublicMailAccount): PersonalImapServers {
+  return (
+    cloudConnection?.imapServers ?? {
+      imapHost: imap?.host ?? '',
+      smtpHost: smtp?.host ?? '',
+      smtpPort: smtp?.port === 587 ? 587 : 465,
+    }
+  );
+}
+
 export function browserSignInProvider(provider: MailProviderKey): BrowserSignInProvider | undefined {
   return provider === 'gmail' || provider === 'yandex' ? provider : undefined;
+}
+
+/** Whose page in the browser opens the provider's mailboxes; absent when only a password does. */
+export function signInPageName(provider: MailProviderKey): string | undefined {
+  const page = browserSignInProvider(provider);
+  return provider === 'outlook' ? 'Microsoft' : page && BROWSER_SIGNIN_NAMES[page];
 }
 
 const MAIL_DOMAINS: Readonly<Record<PresetProvider, readonly string[]>> = {
@@ -91,6 +130,8 @@ export const DEFAULT_SERVERS: MailServers = {
   imap: { host: '', port: 993, secure: true },
   smtp: { host: '', port: 465, secure: true },
 };
+
+export const MICROSOFT_DEFAULTS: MicrosoftConfiguration = { clientId: '', tenant: '', mailbox: 'personal' };
 
 export function trimServerHosts({ imap, smtp }: MailServers): MailServers {
   return {

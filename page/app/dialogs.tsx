@@ -26,6 +26,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   senderName: lazy(() => import('../sync/sender-name-dialog.tsx')),
   scheduled: lazy(() => import('../compose/schedule/scheduled-mail-dialog.tsx')),
   settings: lazy(() => import('../settings/settings-dialog.tsx')),
+  shareMailboxes: lazy(() => import('../accounts/share-mailboxes-dialog.tsx')),
   workspaceConflict: lazy(() => import('../sync/settings-conflict-dialog.tsx')),
 };
 

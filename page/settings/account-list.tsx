@@ -6,6 +6,7 @@ import { colorAt } from '../accounts/account-colors.ts';
 import { CLOUD_STATUS_LABELS } from '../accounts/connection-status.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { RailChip } from '../accounts/rail/account-entry.tsx';
+import { useShareableMailboxes } from '../accounts/shareable-mailboxes.ts';
 import { ArchiveSection, archiveProgress } from '../archive/archive-section.tsx';
 import { useArchiveStatus } from '../archive/archive-status.ts';
 import { OfflineReadingSection } from '../archive/offline-reading-section.tsx';
@@ -26,6 +27,7 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
   const [removing, setRemoving] = useState<string>();
   const disabled = state.demo || busy;
   const showsArchive = !state.demo && offers('getMailArchiveStatus');
+  const shareable = useShareableMailboxes();
   const archive = useArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
 
   async function remove({ id, email }: PublicMailAccount) {
@@ -52,15 +54,27 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
         title="Ваши почтовые аккаунты"
         actions={
           accounts.length > 0 && (
-            <button
-              type="button"
-              className="button primary"
-              disabled={disabled}
-              onClick={workspace.openAddAccount}
-            >
-              <Plus />
-              Добавить
-            </button>
+            <>
+              {shareable && (
+                <button
+                  type="button"
+                  className="button"
+                  disabled={disabled}
+                  onClick={() => workspace.openDialog('shareMailboxes', shareable)}
+                >
+                  Подключить на всех устройствах
+                </button>
+              )}
+              <button
+                type="button"
+                className="button primary"
+                disabled={disabled}
+                onClick={workspace.openAddAccount}
+              >
+                <Plus />
+                Добавить
+              </button>
+            </>
           )
         }
       >

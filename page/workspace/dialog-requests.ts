@@ -1,6 +1,7 @@
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { PublicDraft } from '../../shared/compose/draft.ts';
+import type { ShareableMailbox } from '../../shared/connected/operations.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
@@ -63,6 +64,8 @@ const DIALOG_KINDS = {
   searchOptions: side(),
   senderName: side<{ accountId: string }>(),
   settings: full<{ tab: SettingsTab; fromCalendar: boolean }>(),
+  /** For whom the mailboxes were listed goes along: another person may be signed in a moment later. */
+  shareMailboxes: side<{ mailboxes: ShareableMailbox[]; syncOwner: string; syncEmail: string }>(),
   workspaceConflict: full(),
 };
 

@@ -1,3 +1,5 @@
+import dns from 'node:dns';
+
 /** How a program that runs by itself reaches the stand-ins, without loading them. */
 
 /** Where a program says which page it opens in the browser. No real service has such a path. */
@@ -20,4 +22,12 @@ export function askGoogleAt(origin: string): void {
     const local = `${origin}/${address.host}${address.pathname}${address.search}`;
     return ordinary(input instanceof Request ? new Request(local, input) : local, options);
   };
+}
+
+/** From now on this process finds every server of the domain on this computer. */
+export function findHere(domain: string): void {
+  const ordinary = dns.lookup;
+  const lookup = (host: string, ...rest: unknown[]) =>
+    Reflect.apply(ordinary, dns, [host.endsWith(`.${domain}`) ? 'localhost' : host, ...rest]);
+  dns.lookup = lookup as typeof dns.lookup;
 }

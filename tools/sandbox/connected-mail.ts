@@ -9,6 +9,7 @@ import { archiveMailboxId } from '../../tests/sync-service/mail-settings.ts';
 import type { SyncService } from '../../tests/sync-service/sync-service.ts';
 import type { User } from '../../tests/sync-service/users.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { MAIL_DOMAIN, namedServers } from './mail-names.ts';
 
 /** Mailboxes that no computer knows the passwords of. */
 export const connectedUsers: MailUser[] = [house, annaForFriends].map(({ address }) => {
@@ -30,11 +31,8 @@ type Servers = { imap: Dovecot; smtp: Awaited<ReturnType<typeof startSmtp>> };
  * one of the house is connected, the one at Yandex can be.
  */
 export function connectMail({ mail }: SyncService, user: User, { imap, smtp }: Servers): void {
-  const profile = {
-    imap: { host: 'imap.example.test', port: 993, secure: true },
-    smtp: { host: 'smtp.example.test', port: 465, secure: true },
-  };
-  mail.domains = { 'example.test': profile };
+  const profile = namedServers(imap, smtp);
+  mail.domains = { [MAIL_DOMAIN]: profile };
   mail.providers = ['yandex', 'gmail'];
   for (const { email, password } of [...sampleAccounts, ...connectedUsers]) {
     const account: PasswordAccount = testAccount({ email, password }, imap, smtp);

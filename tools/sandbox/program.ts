@@ -1,7 +1,8 @@
 import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
 import { runProgram } from '../../main/start-up.ts';
-import { askGoogleAt, isAnsweredBy } from '../../tests/stand-ins/program-access.ts';
+import { askGoogleAt, findHere, isAnsweredBy } from '../../tests/stand-ins/program-access.ts';
 import { buildPageIfOlder } from '../build-page.ts';
+import { MAIL_DOMAIN } from './mail-names.ts';
 
 /**
  * The program as ever, except that it says on its output where others may look into its window, and that it uses the
@@ -11,6 +12,7 @@ import { buildPageIfOlder } from '../build-page.ts';
 const [syncOrigin, googleOrigin] = process.argv.slice(2);
 await buildPageIfOlder();
 if (googleOrigin) askGoogleAt(googleOrigin);
+findHere(MAIL_DOMAIN);
 const shell = createLinuxShell({ onDevToolsAddress: (address) => console.log(address) });
 
 async function openAddress(address: string) {

@@ -11,6 +11,7 @@ import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { connectedUsers, connectMail, fillConnectedMail } from './connected-mail.ts';
 import { startDesktopSession } from './desktop-session.ts';
 import { addGoogleAccount, calendarClient, connectGoogle } from './google-account.ts';
+import { namedServers } from './mail-names.ts';
 import { addSyncAccount } from './sync-account.ts';
 import { callBridge, type StandInOrigins, startProgram } from './window-access.ts';
 
@@ -95,10 +96,7 @@ export async function startSandbox(options: Options = {}) {
   connectMail(service, user, { imap, smtp });
   const [first] = devices;
   if (!first) throw new Error('A sandbox has at least one device');
-  const servers = {
-    imap: { host: imap.host, port: imap.port, secure: true },
-    smtp: { host: smtp.host, port: smtp.port, secure: smtp.secure },
-  };
+  const servers = namedServers(imap, smtp);
   if (account) {
     for (const { email, password, displayName } of sampleAccounts) {
       const mailbox = { provider: 'custom', email, password, displayName, ...servers } as const;

@@ -1,0 +1,12 @@
+type Props = { disabled: boolean; onClick: (() => void) | undefined };
+
+/** From the settings of a mailbox of this computer to those of all devices. */
+export function AllDevicesButton({ disabled, onClick }: Props) {
+  return (
+    onClick && (
+      <button type="button" className="link-button" disabled={disabled} onClick={onClick}>
+        Подключить на всех устройствах
+      </button>
+    )
+  );
+}

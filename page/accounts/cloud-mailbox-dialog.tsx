@@ -1,0 +1,237 @@
+import { LoaderCircle } from 'lucide-react';
+import { type FormEvent, useState } from 'react';
+import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
+import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { confirmStep } from '../kit/confirm.tsx';
+import { errorMessage } from '../kit/error-message.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { IdentityFields } from './account-identity.tsx';
+import type { AccountDialogProps } from './account-settings-dialog.tsx';
+import { connectionForm, type ReconnectFields, reconnectCall } from './cloud-reconnect.ts';
+import { ReconnectForm } from './cloud-reconnect-form.tsx';
+import { CLOUD_STATUS_LABELS } from './connection-status.ts';
+import { type CloudProvider, cloudProviderLabel } from './help-note.tsx';
+import { mailboxAppearancePatch, ownAppearance, shownMailboxAppearance } from './mailbox-appearance.ts';
+import { accountManagedServers } from './provider-presets.ts';
+
+type Props = AccountDialogProps & {
+  provider: CloudProvider;
+  /** The sync service takes such mailboxes now. */
+  isOffered: boolean;
+  /** The sync service knows the servers of the mailbox's domain. */
+  isApproved: boolean;
+  capabilities: CloudMailCapabilities;
+};
+
+type Action = 'connect' | 'disconnect' | 'appearance';
+
+const APPEARANCE_CHANGED = 'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
+
+/** A mailbox that the sync service signs in to for all devices, or that is being handed over to it. */
+export function CloudMailboxDialog(props: Props) {
+  const { account, provider, isOffered, onSaved, onClose } = props;
+  const { mailboxAppearance } = useWorkspace().state.snapshot;
+  const { id: accountId, email, cloudConnection } = account;
+  const [base, setBase] = useState<MailboxAppearance>(mailboxAppearance[accountId] ?? {});
+  const [edited, setEdited] = useState(() => shownMailboxAppearance(account, base));
+  const [fields, setFields] = useState<ReconnectFields>({
+    password: '',
+    servers: accountManagedServers(account),
+    login: {},
+    ownServers: false,
+  });
+  const [opened, setOpened] = useState(false);
+  const [action, setAction] = useState<Action>();
+  const { busy, failure, setFailure, run } = useSingleAction();
+
+  const isManaged = provider === 'custom';
+  const form = connectionForm({ ...props, fields });
+  const showsForm = form.canConnect && (cloudConnection?.status !== 'connected' || opened);
+  /** Then Enter connects; otherwise it saves the name and the mark. */
+  const takesPassword = isManaged && showsForm;
+  const isConnected = cloudConnection !== undefined && cloudConnection.status !== 'disconnected';
+  const waitsForBrowser = busy && action === 'connect' && !isManaged;
+
+  const shown = shownMailboxAppearance(account, base);
+  const patch = mailboxAppearancePatch(shown, edited);
+  const isChanged = Object.keys(patch).length > 0;
+  const own = offers('setMailboxAppearance') ? ownAppearance(shown, base) : {};
+
+  function start(kind: Action, work: () => Promise<string | undefined>): void {
+    void run(async () => {
+      setAction(kind);
+      await onSaved(await work());
+    });
+  }
+
+  function connect() {
+    if (form.needsPassword && fields.password === '') return;
+    start('connect', async () => {
+      const { operation, input } = reconnectCall(account, provider, fields, form);
+      // The operation and its input belong together; the type of a lookup by name can't say so.
+      const call = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;
+      await call(input);
+      setFields({ ...fields, password: '' });
+      return 'Ящик подключён на всех устройствах';
+    });
+  }
+
+  async function disconnect() {
+    const question = `Отключить ${email} на всех устройствах? Скачанные письма и локальные черновики сохранятся.`;
+    if (!(await confirmStep(question, { confirm: 'Отключить', destructive: true }))) return;
+    start('disconnect', async () => {
+      await requireDesktopBridge().disconnectCloudMailbox({ accountId });
+      return 'Ящик отключён на всех устройствах';
+    });
+  }
+
+  function saveAppearance(appearance: MailboxAppearance) {
+    start('appearance', async () => {
+      await requireDesktopBridge().setMailboxAppearance({ accountId, appearance, base });
+      return undefined;
+    });
+  }
+
+  function loadAppearance() {
+    void run(async () => {
+      setAction('appearance');
+      const { accounts, mailboxAppearance: stored } = await requireDesktopBridge().getState();
+      const current = accounts.find(({ id }) => id === accountId);
+      if (!current) throw new Error('Почтовый ящик больше недоступен.');
+      setBase(stored[accountId] ?? {});
+      setEdited(shownMailboxAppearance(current, stored[accountId] ?? {}));
+    });
+  }
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (takesPassword) connect();
+    else if (isConnected && isChanged) saveAppearance(patch);
+  }
+
+  /** A sign-in that waits in the browser is ended instead; its own failure then says so. */
+  async function close() {
+    if (!busy) return onClose();
+    if (!waitsForBrowser) return;
+    try {
+      await requireDesktopBridge().cancelCloudMailboxAuth();
+    } catch (error) {
+      setFailure(errorMessage(error));
+    }
+  }
+
+  const label = cloudProviderLabel(provider, form.mailbox);
+  return (
+    <Modal
+      inPlace
+      title={cloudConnection ? `Подключение ${label}` : 'Подключить на всех устройствах'}
+      onClose={close}
+    >
+      <form className="account-form" onSubmit={submit}>
+        <p className="note">
+          {email}
+          {cloudConnection && ` · ${CLOUD_STATUS_LABELS[cloudConnection.status]}`}
+        </p>
+        {isConnected && (
+          <IdentityFields
+            name={edited.name}
+            setName={(name) => setEdited({ ...edited, name })}
+            mark={edited}
+            setMark={(mark) => setEdited({ ...edited, ...mark })}
+            busy={busy}
+          />
+        )}
+        {showsForm && (
+          <ReconnectForm
+            provider={provider}
+            form={form}
+            fields={fields}
+            isReconnected={cloudConnection !== undefined}
+            busy={busy}
+            onChange={(changed) => setFields({ ...fields, ...changed })}
+          />
+        )}
+        {!isOffered && (
+          <InlineError>
+            Подключение сейчас недоступно. Проверьте вход в Velmora Sync в разделе «Синхронизация и резервная
+            копия».
+          </InlineError>
+        )}
+        {isOffered && !form.canConnect && (
+          <InlineError>
+            Вход в Microsoft 365 на всех устройствах пока недоступен на сервере Velmora Sync.
+          </InlineError>
+        )}
+        {form.canConnect && !showsForm && (
+          <button
+            type="button"
+            className="link-button"
+            disabled={busy}
+            onClick={isManaged ? () => setOpened(true) : connect}
+          >
+            Переподключить ящик
+          </button>
+        )}
+        {isOffered && isConnected && (
+          <button type="button" className="link-button danger" disabled={busy} onClick={disconnect}>
+            Отключить ящик везде
+          </button>
+        )}
+        {busy && action && <ProgressLine>{progress(action, isManaged)}</ProgressLine>}
+        {failure && <InlineError>{failure}</InlineError>}
+        {failure === APPEARANCE_CHANGED && (
+          <button type="button" className="link-button" onClick={loadAppearance}>
+            Загрузить сохранённое оформление
+          </button>
+        )}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={busy && !waitsForBrowser} onClick={close}>
+            {waitsForBrowser ? 'Отменить вход' : 'Назад'}
+          </button>
+          {isConnected && isChanged && (
+            <button
+              type={takesPassword ? 'button' : 'submit'}
+              className={showsForm ? 'button' : 'button primary'}
+              disabled={busy || edited.name.trim() === ''}
+              onClick={takesPassword ? () => saveAppearance(patch) : undefined}
+            >
+              Сохранить оформление
+            </button>
+          )}
+          {isConnected && !isChanged && Object.keys(own).length > 0 && (
+            <button
+              type="button"
+              className={showsForm ? 'button' : 'button primary'}
+              disabled={busy}
+              onClick={() => saveAppearance(own)}
+            >
+              Синхронизировать оформление
+            </button>
+          )}
+          {showsForm && (
+            <button
+              type={isManaged ? 'submit' : 'button'}
+              className="button primary"
+              disabled={busy || (form.needsPassword && fields.password === '')}
+              onClick={isManaged ? undefined : connect}
+            >
+              {busy && action === 'connect' && <LoaderCircle className="spin" />}
+              {cloudConnection ? 'Подключить снова' : 'Подключить на всех устройствах'}
+            </button>
+          )}
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+function progress(action: Action, isManaged: boolean): string {
+  if (action === 'disconnect') return 'Отключаем ящик…';
+  if (action === 'appearance') return 'Сохраняем настройки…';
+  return isManaged ? 'Проверяем подключение…' : 'Завершите вход в браузере.';
+}

@@ -1,0 +1,95 @@
+import type { PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
+import type { ConnectCloudMailboxInput, ConnectManagedImapInput } from '../../shared/connected/operations.ts';
+import type { CloudProvider } from './help-note.tsx';
+import { cleanLoginOptions, findProviderPreset, type LoginOptions } from './provider-presets.ts';
+
+/** What is typed to hand a stored mailbox over to the sync service. */
+export type ReconnectFields = {
+  password: string;
+  servers: PersonalImapServers;
+  login: LoginOptions;
+  /** Own servers although the sync service knows those of the domain. */
+  ownServers: boolean;
+};
+
+export type ConnectionForm = {
+  canConnect: boolean;
+  /** Of an Outlook mailbox. */
+  mailbox: 'personal' | 'work';
+  choosesServers: boolean;
+  /** The servers go along and can be changed here. */
+  sendsServers: boolean;
+  /** The provider's own servers need no fields. */
+  hasPreset: boolean;
+  needsPassword: boolean;
+};
+
+type Circumstances = {
+  account: PublicMailAccount;
+  provider: CloudProvider;
+  isOffered: boolean;
+  isApproved: boolean;
+  capabilities: CloudMailCapabilities;
+  fields: ReconnectFields;
+};
+
+export function connectionForm(circumstances: Circumstances): ConnectionForm {
+  const { account, provider, isOffered, isApproved, capabilities, fields } = circumstances;
+  const { personalImap = false, outlookWorkEnabled = false } = capabilities;
+  const { cloudConnection, oauth } = account;
+  const isManaged = provider === 'custom';
+  const mailbox = (provider === 'outlook' && (cloudConnection?.mailbox ?? oauth?.mailbox)) || 'personal';
+  const choosesServers = isManaged && isApproved && personalImap && !cloudConnection?.imapServers;
+  const ownServers = isManaged && personalImap && (!choosesServers || fields.ownServers);
+  return {
+    canConnect: isOffered && (mailbox !== 'work' || outlookWorkEnabled),
+    mailbox,
+    choosesServers,
+    sendsServers: ownServers && cloudConnection?.methodEpoch === undefined,
+    hasPreset: findProviderPreset(account.provider) !== undefined,
+    needsPassword:
+      isManaged &&
+      (cloudConnection !== undefined || (ownServers && !areSavedServers(account, fields.servers))),
+  };
+}
+
+/** The stored password may only go where it went until now. */
+function areSavedServers({ imap, smtp }: PublicMailAccount, typed: PersonalImapServers): boolean {
+  return (
+    imap?.host === typed.imapHost.trim().toLowerCase() &&
+    imap.port === 993 &&
+    imap.secure &&
+    smtp?.host === typed.smtpHost.trim().toLowerCase() &&
+    smtp.port === typed.smtpPort &&
+    smtp.secure === (typed.smtpPort === 465)
+  );
+}
+
+type ReconnectCall =
+  | { operation: 'connectCloudMailbox'; input: ConnectCloudMailboxInput }
+  | { operation: 'connectManagedImapMailbox'; input: ConnectManagedImapInput };
+
+export function reconnectCall(
+  account: PublicMailAccount,
+  provider: CloudProvider,
+  { password, servers, login }: ReconnectFields,
+  { mailbox, sendsServers }: ConnectionForm,
+): ReconnectCall {
+  const { id: accountId, cloudConnection } = account;
+  if (provider !== 'custom') {
+    const isNewOutlook = provider === 'outlook' && !cloudConnection;
+    return {
+      operation: 'connectCloudMailbox',
+      input: { provider, accountId, ...(isNewOutlook && { mailbox }) },
+    };
+  }
+  return {
+    operation: 'connectManagedImapMailbox',
+    input: {
+      accountId,
+      ...(password && { password }),
+      ...(sendsServers && { servers, login: cleanLoginOptions(login) }),
+    },
+  };
+}

@@ -1,0 +1,120 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import type { MailboxShareResult } from '../../shared/connected/operations.ts';
+import { MailWorkspace } from '../app/mail-workspace.tsx';
+import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
+import { initialStateSnapshot } from '../workspace/workspace-state.ts';
+
+const button = (name: string) => page.getByRole('button', { name, exact: true });
+const signedIn = { email: 'anna@example.test', connected: true, userId: 'anna' };
+
+async function openSettings(change: Partial<StateSnapshot>, served: Partial<DesktopBridge>) {
+  await page.viewport(1440, 900);
+  const snapshot: StateSnapshot = {
+    ...initialStateSnapshot,
+    accounts: [testAccount],
+    sync: signedIn,
+    mailConnections: { providers: ['gmail'], personalImap: true },
+    ...change,
+  };
+  window.velmora = scriptedBridge([], {
+    getState: async () => ({ ...snapshot }),
+    updateAccount: async () => testAccount,
+    ...served,
+  });
+  await render(<MailWorkspace />);
+  await button('Настройки').click();
+  return snapshot;
+}
+
+test('a mailbox that lost its sign-in is connected again with its password, and only with one', async () => {
+  const connectManagedImapMailbox = vi.fn(async (_: object) => testAccount);
+  await openSettings(
+    {
+      accounts: [
+        { ...testAccount, cloudConnection: { id: 'c', status: 'reconnect_required', methodEpoch: 1 } },
+      ],
+    },
+    { connectManagedImapMailbox },
+  );
+  await button('Настроить аккаунт anna@example.test').click();
+  await expect.element(page.getByText('anna@example.test · Требуется повторный вход')).toBeVisible();
+  await expect.element(button('Подключить снова')).toBeDisabled();
+  await page.getByLabelText('Пароль для почтовой программы').fill('secret');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('Ящик подключён на всех устройствах')).toBeVisible();
+  expect(connectManagedImapMailbox.mock.calls).toEqual([[{ accountId: 'a', password: 'secret' }]]);
+});
+
+test('a sign-in that waits in the browser is ended from the dialog, which stays and says so', async () => {
+  const signIn = Promise.withResolvers<never>();
+  const cancelCloudMailboxAuth = async () => signIn.reject(new Error('Подключение почты отменено.'));
+  const cloudConnection = { id: 'c', status: 'disconnected' } as const;
+  await openSettings(
+    { accounts: [{ ...testAccount, provider: 'gmail', cloudConnection }] },
+    { connectCloudMailbox: () => signIn.promise, cancelCloudMailboxAuth },
+  );
+  await button('Настроить аккаунт anna@example.test').click();
+  await button('Подключить снова').click();
+  await expect.element(page.getByText('Завершите вход в браузере.')).toBeVisible();
+  await button('Отменить вход').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Подключение почты отменено.');
+  await expect.element(button('Подключить снова')).toBeEnabled();
+});
+
+test('a look that was changed on another device is loaded before it can be replaced', async () => {
+  const changedElsewhere = 'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
+  const setMailboxAppearance = vi.fn<DesktopBridge['setMailboxAppearance'] & object>();
+  setMailboxAppearance.mockRejectedValueOnce(new Error(changedElsewhere)).mockResolvedValue(undefined);
+  const cloudConnection = { id: 'c', status: 'connected' } as const;
+  const snapshot = await openSettings(
+    { accounts: [{ ...testAccount, cloudConnection }], mailboxAppearance: { a: { name: 'Работа' } } },
+    { setMailboxAppearance },
+  );
+  await button('Настроить аккаунт anna@example.test').click();
+  const name = page.getByLabelText('Название аккаунта');
+  await name.fill('Студия');
+  await userEvent.keyboard('{Enter}');
+  snapshot.mailboxAppearance = { a: { name: 'Мастерская', emoji: '🎨' } };
+  await button('Загрузить сохранённое оформление').click();
+  await expect.element(name).toHaveValue('Мастерская');
+  await name.fill(' Студия ');
+  await button('Сохранить оформление').click();
+  await expect.element(page.getByText('Настройки почтового аккаунта сохранены')).toBeVisible();
+  expect(setMailboxAppearance).toHaveBeenLastCalledWith({
+    accountId: 'a',
+    appearance: { name: 'Студия' },
+    base: { name: 'Мастерская', emoji: '🎨' },
+  });
+});
+
+test('of several mailboxes only those that failed are tried again, and not for somebody else', async () => {
+  const mailboxes = ['a', 'b', 'c'].map((id) => ({ id, email: `${id}@example.test`, displayName: '' }));
+  const answers: MailboxShareResult[][] = [
+    [
+      { accountId: 'a', status: 'connected' },
+      { accountId: 'b', status: 'failed', error: 'Почтовый сервер отклонил сохранённый пароль.' },
+    ],
+    [{ accountId: 'b', status: 'connected' }],
+  ];
+  const shareMailboxes = vi.fn(async (_: object) => answers.shift() ?? []);
+  const listShareableMailboxes = vi.fn(async () => mailboxes);
+  const snapshot = await openSettings({}, { listShareableMailboxes, shareMailboxes });
+  await button('Подключить на всех устройствах').click();
+  await button('Подключить выбранные').click();
+  await expect.element(page.getByText('Подключено ящиков: 1 из 3')).toBeVisible();
+  await expect.element(page.getByText('Сервер не подтвердил подключение.')).toBeVisible();
+  await expect.element(button('Повторить неудачные')).toHaveFocus();
+
+  listShareableMailboxes.mockResolvedValue(mailboxes.slice(1, 2));
+  snapshot.sync = { ...signedIn, userId: 'boris' };
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByText('Ящик больше недоступен для подключения.')).toBeVisible();
+  expect(shareMailboxes).toHaveBeenLastCalledWith({ accountIds: ['b'], syncOwner: 'anna' });
+
+  await expect.element(page.getByText('Аккаунт Velmora Sync изменился.')).toBeVisible();
+  await expect.element(button('Повторить неудачные')).toBeDisabled();
+});

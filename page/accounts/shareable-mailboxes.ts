@@ -1,0 +1,32 @@
+import { useEffect, useState } from 'react';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import type { DialogRequests } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+type Shareable = DialogRequests['shareMailboxes'];
+
+/** The saved mailboxes that could work on all devices of the person who is signed in; undefined when there are none. */
+export function useShareableMailboxes(): Shareable | undefined {
+  const { demo, dialogs, snapshot } = useWorkspace().state;
+  const { accounts, sync } = snapshot;
+  const isSharing = dialogs.some(({ key }) => key === 'shareMailboxes');
+  const isOffered = !demo && sync.connected && offers('listShareableMailboxes', 'shareMailboxes');
+  const syncOwner = isOffered && !isSharing ? sync.userId : undefined;
+  const [listed, setListed] = useState<Omit<Shareable, 'syncEmail'>>();
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another list of accounts has other mailboxes to share
+  useEffect(() => {
+    if (!syncOwner) return setListed(undefined);
+    let isCurrent = true;
+    requireDesktopBridge()
+      .listShareableMailboxes()
+      .catch(() => [])
+      .then((mailboxes) => isCurrent && setListed({ mailboxes, syncOwner }));
+    return () => {
+      isCurrent = false;
+    };
+  }, [syncOwner, accounts]);
+
+  const isForOwner = listed?.syncOwner === syncOwner && listed !== undefined;
+  return isForOwner && listed.mailboxes.length > 0 ? { ...listed, syncEmail: sync.email } : undefined;
+}
