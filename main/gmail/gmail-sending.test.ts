@@ -1,0 +1,57 @@
+import { expect, test } from 'vitest';
+import { openGmail } from '../../tests/gmail-computer.ts';
+import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
+import { refusedFor } from '../../tests/google-services/refusals.ts';
+import { lost, refused } from '../../tests/stand-ins/plays.ts';
+
+function outgoing({ subject = 'Re: Привет', size = 0, inReplyTo = '' } = {}) {
+  const more = inReplyTo ? [`In-Reply-To: ${inReplyTo}`] : [];
+  const letter = { from: 'anna@gmail.com', to: 'boris@example.org', subject, more };
+  const raw = Buffer.from(plainLetter({ ...letter, text: 'а'.repeat(size) }));
+  return { raw, messageId: '<new@gmail.com>', recipients: ['boris@example.org'], inReplyTo };
+}
+
+test('a letter leaves whole, whatever its size, and Gmail keeps the copy', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  for (const size of [0, 1, 2, 500_000]) {
+    const letter = outgoing({ size });
+    expect(await mail.sendRawMessage(account, letter)).toEqual({
+      ...{ messageId: letter.messageId, accepted: letter.recipients, rejected: [], sentCopySaved: true },
+    });
+    expect(Buffer.from(google.sent.at(-1)?.source ?? '').equals(letter.raw)).toBe(true);
+  }
+  expect(mailbox.newestFirst().map(({ labelIds }) => labelIds)).toEqual(Array(4).fill(['SENT']));
+});
+
+test('an answer joins the conversation of the one letter that it answers', async () => {
+  const { mailbox, mail, account } = openGmail();
+  const question = { source: plainLetter({ more: ['Message-ID: <one@example.org>'] }) };
+  const { threadId } = mailbox.receive(question);
+  const answer = outgoing({ inReplyTo: '<one@example.org>' });
+  await mail.sendRawMessage(account, answer);
+  expect(mailbox.thread(threadId)).toHaveLength(2);
+});
+
+test.each([
+  ['is lost', lost, 'GMAIL_API_SEND_UNCERTAIN'],
+  ['is that Gmail has failed', refused(503), 'GMAIL_API_SEND_UNCERTAIN'],
+  ['can not be read', refused(200, 'ok'), 'GMAIL_API_SEND_UNCERTAIN'],
+  ['is that the letter is too large', refused(413), 'TOO_LARGE'],
+  ['is a refusal', refused(400), 'GMAIL_API_INVALID'],
+  ['names a limit', refusedFor('rateLimitExceeded', 429), 'GMAIL_API_RATE'],
+])(
+  'when the answer to a sent letter %s, the failure is %s and nothing is sent again',
+  async (_, play, code) => {
+    const { google, mail, account } = openGmail();
+    google.next('POST /messages/send', play);
+    await expect(mail.sendRawMessage(account, outgoing())).rejects.toMatchObject({ code });
+    expect(google.countRequests()).toEqual({ 'POST /messages/send': 1 });
+  },
+);
+
+test('a letter that Gmail would not take is not sent at all', async () => {
+  const { google, mail, account } = openGmail();
+  const letter = { ...outgoing(), raw: Buffer.alloc(31_457_281) };
+  await expect(mail.sendRawMessage(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
+  expect(google.countRequests()).toEqual({});
+});
