@@ -1,4 +1,5 @@
 import { randomBytes } from 'node:crypto';
+import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { setImmediate } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
@@ -76,7 +77,7 @@ const trickling: Play = async (answer) => {
       vi.advanceTimersByTime(5_000);
     }
   }
-  return new Response(ReadableStream.from(slowly()));
+  return new Response(Readable.toWeb(Readable.from(slowly())) as ReadableStream);
 };
 
 test('a letter on a slow line gets the time it needs, and one that never comes ends the request', async () => {
