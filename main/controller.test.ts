@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
+import { connectMailbox } from '../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../tests/sync-service/sync-service.ts';
 import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
 import type { Vault } from './accounts/vault.ts';
@@ -96,22 +97,26 @@ test('the program waits for what is being written also when the archive can not 
   expect(written).toHaveLength(1);
 });
 
+const account = { email: 'anna@example.org', password: 'очень длинный пароль' };
+
+function vaultInMemory(): Pick<Vault, 'read' | 'write'> {
+  let document: VaultData = { accounts: [] };
+  return {
+    read: async () => document,
+    async write(next) {
+      document = next;
+      return { ok: true };
+    },
+  };
+}
+
 test('a look chosen on one computer is there on the other', async () => {
   const service = createSyncService();
   await using first = await openTestArchive();
   await using second = await openTestArchive();
-  const [here, there] = [first, second].map((computer) => {
-    let document: VaultData = { accounts: [] };
-    const vault = {
-      read: async () => document,
-      async write(next: VaultData) {
-        document = next;
-        return { ok: true as const };
-      },
-    };
-    return controllerOn(computer, vault, service).operations;
-  });
-  const account = { email: 'anna@example.org', password: 'очень длинный пароль' };
+  const [here, there] = [first, second].map(
+    (computer) => controllerOn(computer, vaultInMemory(), service).operations,
+  );
   await here?.syncAuth?.({ mode: 'register', ...account });
   await there?.syncAuth?.({ mode: 'login', ...account });
   await here?.setAppearance?.({ preferences: { theme: 'cosmos' } });
@@ -119,4 +124,15 @@ test('a look chosen on one computer is there on the other', async () => {
   await there?.syncRunAuto?.();
   expect(await there?.getState?.()).toMatchObject({ appearance: { theme: 'cosmos' } });
   expect(service.malformed).toEqual([]);
+});
+
+test('a mailbox that was connected elsewhere while the computer slept is there when it wakes', async () => {
+  const service = createSyncService();
+  await using computer = await openTestArchive();
+  const { operations, resume, stop } = controllerOn(computer, vaultInMemory(), service);
+  await operations.syncAuth?.({ mode: 'register', ...account });
+  connectMailbox(service.user(account.email), { provider: 'custom', email: 'studio@example.org' });
+  await resume();
+  expect(await operations.getState?.()).toMatchObject({ accounts: [{ email: 'studio@example.org' }] });
+  await stop();
 });

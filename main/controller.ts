@@ -92,6 +92,8 @@ export type Controller = {
   warmUp(): Promise<void>;
   /** Begins the background work, once the page has loaded. */
   start(): void;
+  /** The computer has slept: mailboxes may have changed on other devices, and what waited can go on. */
+  resume(): Promise<void>;
   /** Ends the background work and settles when everything is stored. */
   stop(): Promise<void>;
 };
@@ -331,6 +333,11 @@ export function createController(options: ControllerOptions): Controller {
     start() {
       // A locked keyring asks the user for its password at every try: only the page may try again.
       void store.opened.then(startBackgroundWork);
+    },
+    async resume() {
+      reminderLoop.wake();
+      await Promise.allSettled([accountSync.renewDeviceSession(), cloudMail.refresh()]);
+      mailbox.queue.wake();
     },
     async stop() {
       isStopped = true;

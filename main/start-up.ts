@@ -86,7 +86,9 @@ async function runWindow(program: Program): Promise<void> {
     await loadPage(program, window, controller);
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     controller.start();
+    const stopListening = shell.on('resume', controller.resume);
     await mainWindow.closed;
+    stopListening();
   } finally {
     changes.stop();
     await opening.then((window) => window.destroy()).catch(() => {});

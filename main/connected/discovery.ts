@@ -155,16 +155,14 @@ function readOffer(reply: unknown): Offer {
   const listed: readonly unknown[] = reply.providers;
   const providers = OFFERED.filter((provider) => listed.includes(provider));
   const imapDomains = readDomains(reply.imapDomains ?? []);
-  const connections = (Array.isArray(reply.connections) ? reply.connections : []).filter(
-    ({ provider }) => provider === 'custom' || providers.includes(provider),
+  const reported: unknown[] = Array.isArray(reply.connections) ? reply.connections : [];
+  const connections = reported.filter(
+    (connection) => !isRecord(connection) || isKnownProvider(connection.provider, providers),
   );
   const isAny =
-    providers.length > 0 ||
-    imapDomains.length > 0 ||
-    personalImap === true ||
-    connections.some(({ provider }) => provider === 'custom');
-  if (isAny && (!Array.isArray(reply.connections) || !connections.every(isMailConnection)))
-    throw invalidResponse();
+    providers.length > 0 || imapDomains.length > 0 || personalImap === true || connections.length > 0;
+  if (isAny && !Array.isArray(reply.connections)) throw invalidResponse();
+  if (!connections.every(isMailConnection)) throw invalidResponse();
   const translation = readMailTranslationCapabilities(mailTranslation);
   return {
     isAny,
@@ -185,6 +183,9 @@ function readOffer(reply: unknown): Offer {
     },
   };
 }
+
+const isKnownProvider = (provider: unknown, offered: readonly unknown[]) =>
+  provider === 'custom' || offered.includes(provider);
 
 function requiredOwner({ ownerId }: Offer): string {
   if (!isIdentifier(ownerId)) throw invalidResponse();

@@ -1,17 +1,30 @@
 import type { ReactNode } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { needsSignIn } from '../accounts/connection-status.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorLine } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
+import type { WorkspaceState } from '../workspace/workspace-state.ts';
 
 /** The lines above the list that tell what went wrong, each with the one thing to do about it. */
 export function ListStatus() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, feed, errorText } = state;
   const error = errorLine(state, view);
+  const unopened = errorText ? undefined : unopenedAccount(state);
   const refreshState = () => workspace.reporting(workspace.refreshStateSnapshot());
   return (
     <>
-      {error && (
+      {error && unopened && (
+        <StatusLine
+          alert
+          action="Открыть настройки"
+          onAction={() => workspace.openDialog('accountSettings', { accountId: unopened.id })}
+        >
+          {error}
+        </StatusLine>
+      )}
+      {error && !unopened && (
         <StatusLine
           alert
           action={errorText ? 'Закрыть' : 'Повторить'}
@@ -46,6 +59,12 @@ export function ListStatus() {
       )}
     </>
   );
+}
+
+/** The first of the mailboxes that failed, when trying again helps none of them. */
+function unopenedAccount({ feed, snapshot }: WorkspaceState): PublicMailAccount | undefined {
+  const failed = feed.errors.map(({ accountId }) => snapshot.accounts.find(({ id }) => id === accountId));
+  return failed.every((account) => account && needsSignIn(account)) ? failed[0] : undefined;
 }
 
 type Props = {
