@@ -1,3 +1,4 @@
+import libmime from 'libmime';
 import { createHistory } from './gmail-history.ts';
 import { createLabels, isGivenByHand } from './gmail-label-store.ts';
 import { headerValue, letterHeaders } from './gmail-letter.ts';
@@ -128,4 +129,8 @@ export type GmailMailbox = ReturnType<typeof createGmailMailbox>;
 export const isOlder = (one: GmailMessage, other: GmailMessage) =>
   one.internalDate === other.internalDate ? one.id < other.id : one.internalDate < other.internalDate;
 
-const plainSubject = (subject: string) => subject.replace(/^(?:(?:re|fwd?):\s*)+/i, '').trim();
+const plainSubject = (subject: string) =>
+  libmime
+    .decodeWords(subject)
+    .replace(/^(?:(?:re|fwd?):\s*)+/i, '')
+    .trim();
