@@ -1,4 +1,3 @@
-import { afterEach, expect } from 'vitest';
 import { validateAccount } from '../main/accounts/mail-account.ts';
 import { createGmail } from '../main/gmail/gmail.ts';
 import { createGoogleServices } from './google-services/google-services.ts';
@@ -23,7 +22,12 @@ export function openGmail(options?: Parameters<typeof createGoogleServices>[0] &
   const refusedTokens: string[] = [];
   const lent: string[] = [];
   const gmail = createGmail({
-    fetchImpl: google.fetch,
+    async fetchImpl(...request) {
+      const reply = await google.fetch(...request);
+      // Gmail would only refuse these, and some refusals have an ordinary meaning.
+      if (google.malformed.length > 0) throw new Error(google.malformed.join('\n'));
+      return reply;
+    },
     secrets: createSecretsInMemory(),
     indexFile: options?.indexFile ?? ':memory:',
     async getAccessToken() {
@@ -33,11 +37,5 @@ export function openGmail(options?: Parameters<typeof createGoogleServices>[0] &
     },
     rejectAccessToken: async (_account, token) => refusedTokens.push(token),
   });
-  opened.push(google);
   return { google, mailbox, account, ...gmail, lent, refusedTokens };
 }
-
-const opened: ReturnType<typeof createGoogleServices>[] = [];
-afterEach(() => {
-  for (const { malformed } of opened.splice(0)) expect(malformed).toEqual([]);
-});

@@ -2,6 +2,7 @@ import { archiveDownload } from './archive-download.ts';
 import { archiveGrowth } from './archive-growth.ts';
 import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
+import { gmailRequests } from './gmail-requests.ts';
 import { selectInLongList } from './long-list.ts';
 import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
 import { readingPause } from './reading-pause.ts';
@@ -12,7 +13,7 @@ import { typeInBlocks, typeInPlainText } from './typing.ts';
 export type Measurement = {
   name: string;
   value: number;
-  unit?: 'kB' | 'MB';
+  unit?: 'kB' | 'MB' | 'requests';
   /** The same, or what it is compared with, without the program. */
   yardstick?: number;
   /** The most that the value may be. */
@@ -22,6 +23,7 @@ export type Measurement = {
 const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   startToFirstList,
   firstPage,
+  gmailRequests,
   readingPause,
   oneMoreChange,
   queuedProfileSize,
@@ -52,5 +54,5 @@ for (const measure of measurements.filter(({ name }) => name.toLowerCase().inclu
 process.exit();
 
 function printLine(name: string, ...figures: string[]): void {
-  console.log(name.padEnd(68) + figures.map((figure) => figure.padStart(11)).join(''));
+  console.log(name.padEnd(68) + figures.map((figure) => figure.padStart(14)).join(''));
 }
