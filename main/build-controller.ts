@@ -18,7 +18,10 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
-  const notices = createDesktopNotices({ notices: shell.notices, mainWindow });
+  const notices = createDesktopNotices({
+    ...{ notices: shell.notices, mainWindow, openAddress: shell.openAddress },
+    appName: profile.appName,
+  });
   return createController({
     vault: createVault({
       path: inProfile('accounts.vault'),
@@ -36,6 +39,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     clipboard: shell.clipboard,
     showNewMail: notices.showNewMail,
     showReminder: notices.showReminder,
+    showAnnouncement: notices.showAnnouncement,
     openAddress: shell.openAddress,
     oauthEnv: await readMailOAuthEnvironment({
       buildFile: join(RESOURCES, 'mail-oauth.json'),

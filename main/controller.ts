@@ -38,6 +38,7 @@ import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
+import { createAnnouncementPoll, type ProductAnnouncement } from './notices/announcement-poll.ts';
 import { createNotificationPoll, type NewMailNotice } from './notices/new-mail-poll.ts';
 import { createNotificationPreferenceOperations } from './notices/notification-preference-operations.ts';
 import { createRuleOutcomes } from './notices/rule-outcomes.ts';
@@ -73,6 +74,7 @@ type ControllerOptions = {
   syncOrigin?: string | undefined;
   /** Announces a new message on the desktop. Without it only the rules look at new mail. */
   showNewMail?: (notice: NewMailNotice) => Promise<void>;
+  showAnnouncement?: (announcement: ProductAnnouncement) => Promise<void>;
   showReminder?: (notice: MailReminderNotice) => Promise<void>;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
@@ -173,7 +175,10 @@ export function createController(options: ControllerOptions): Controller {
       if (sections.includes('mailRules') || sections.includes('notificationPreferences')) newMail.wake();
       accountsChanged();
     },
-    sessionChanged: accountsChanged,
+    sessionChanged() {
+      announcements.wake();
+      accountsChanged();
+    },
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
       await cloudMail.refresh().catch(() => {});
       if (refreshWorkspace) await sharedSettings.refresh(true);
@@ -220,11 +225,20 @@ export function createController(options: ControllerOptions): Controller {
     }),
     cloud: createCloudMailReminders({
       ...{ load, mutate, fetchImpl, origin: syncOrigin },
+      gmail: gmail.reminders,
       enabled: (session) => cloudMail.capabilities(session).mailReminders === true,
     }),
     notify: options.showReminder ?? (async () => {}),
   });
   const reminderLoop = createPeriodicLoop(reminders.poll, 15_000);
+  const announcements = createPeriodicLoop(
+    createAnnouncementPoll({
+      ...{ load, mutate, request: accountSync.request, authGeneration: accountSync.authGeneration },
+      notify: options.showAnnouncement ?? (async () => {}),
+    }),
+    300_000,
+  );
+  const loops = [newMail, scheduleLoop, reminderLoop, announcements];
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
@@ -238,9 +252,7 @@ export function createController(options: ControllerOptions): Controller {
     archiveSync.start();
     mailbox.queue.wake();
     composer.start();
-    newMail.start();
-    scheduleLoop.start();
-    reminderLoop.start();
+    for (const loop of loops) loop.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
 
@@ -280,7 +292,12 @@ export function createController(options: ControllerOptions): Controller {
         withLocalRuleOutcomes: rules.withLocalRuleOutcomes,
         notificationsChanged: newMail.wake,
       }),
-      ...createNotificationPreferenceOperations({ load, mutate, notificationsChanged: newMail.wake }),
+      ...createNotificationPreferenceOperations({
+        load,
+        mutate,
+        notificationsChanged: newMail.wake,
+        wakeAnnouncements: announcements.wake,
+      }),
       ...accountSync.operations,
       ...createConnectedOperations({ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto }),
       async syncLogout() {
@@ -341,10 +358,7 @@ export function createController(options: ControllerOptions): Controller {
     },
     async stop() {
       isStopped = true;
-      newMail.stop();
-      scheduleLoop.stop();
-      reminderLoop.stop();
-      settingsLoop.stop();
+      for (const loop of [...loops, settingsLoop]) loop.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await gmail.close();

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { normalizeEvent } from './calendar-events.ts';
 import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
@@ -32,5 +32,5 @@ function differentCopy(event: StoredEvent, known: StoredEvent, userId: string): 
   // The same edit always gets the same id, so a repeated copy finds it.
   const { title, start, end, allDay, location, description } = fields;
   const identity = JSON.stringify([userId, event.id, { title, start, end, allDay, location, description }]);
-  return { ...fields, id: `calendar-copy-${createHash('sha256').update(identity).digest('hex')}` };
+  return { ...fields, id: `calendar-copy-${hash('sha256', identity)}` };
 }

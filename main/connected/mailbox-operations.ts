@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
@@ -45,7 +45,7 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
       const body = {
         ...epochOf(connection),
         ...(tokenValue(refusedToken) && {
-          rejectedAccessTokenHash: createHash('sha256').update(refusedToken).digest('hex'),
+          rejectedAccessTokenHash: hash('sha256', refusedToken),
         }),
       };
       let reply: unknown;

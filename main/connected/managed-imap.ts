@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
 import { PRESETS } from '../../shared/accounts/presets.ts';
@@ -166,7 +166,7 @@ export function savedManagedImapFingerprint(
     imap.port === 993 && smtp.port === 587 && !smtp.secure
       ? [1, domain, imapHost, smtpHost]
       : [3, domain, imapHost, imap.port, smtpHost, smtp.port, smtp.secure ? 'tls' : 'starttls'];
-  return createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+  return hash('sha256', JSON.stringify(parts));
 }
 
 export function personalLogin(input: unknown): Logins {

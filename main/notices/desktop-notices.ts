@@ -1,16 +1,19 @@
 import type { MailReminderNotice } from '../reminders/reminder-poll.ts';
-import type { Notices } from '../shell/desktop-shell.ts';
+import type { Notices, OpenAddress } from '../shell/desktop-shell.ts';
 import type { MainWindow } from '../window/main-window.ts';
+import type { ProductAnnouncement } from './announcement-poll.ts';
 import type { NewMailNotice } from './new-mail-poll.ts';
 import { noticeText } from './notice-text.ts';
 
 type Dependencies = {
+  appName: string;
+  openAddress: OpenAddress;
   notices: Notices;
   mainWindow: Pick<MainWindow, 'reveal' | 'send' | 'current' | 'isEnding'>;
 };
 
 /** Shows notices on the desktop. A click brings the user to what the notice is about. */
-export function createDesktopNotices({ notices, mainWindow }: Dependencies) {
+export function createDesktopNotices({ notices, mainWindow, openAddress, appName }: Dependencies) {
   async function show(title: string, body: string, onClick: () => unknown): Promise<void> {
     if (!(await notices.supported())) return;
     await notices.show({
@@ -23,6 +26,13 @@ export function createDesktopNotices({ notices, mainWindow }: Dependencies) {
   }
   return {
     show,
+    showAnnouncement({ title, body, url }: ProductAnnouncement): Promise<void> {
+      return show(`${appName} · ${title}`, body, async () => {
+        if (mainWindow.isEnding() || !mainWindow.current()) return;
+        if (url) await openAddress(url).catch(() => {});
+        else await mainWindow.reveal();
+      });
+    },
     /** The page learns of a letter that is unread again even when no notice may be shown. */
     async showReminder(reminder: MailReminderNotice): Promise<void> {
       const { syncOwner, id, message, subject = '', showNative, refreshMailbox } = reminder;

@@ -5,7 +5,7 @@ import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createCloudMailReminders } from './cloud-mail-reminders.ts';
+import { createCloudMailReminders, type GmailReminders } from './cloud-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 
 const HOUR = 3_600_000;
@@ -48,6 +48,7 @@ function computer({ connected = true } = {}) {
     origin: service.origin,
     fetchImpl: service.fetch,
     enabled: () => true,
+    gmail: {} as GmailReminders,
   });
   const message = { ...letter, accountId: account.id };
   return {

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { CloudConnection, MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
@@ -50,8 +50,7 @@ export type GmailReminders = {
 type Dependencies = ProfileStore & {
   origin: string;
   fetchImpl: typeof fetch;
-  /** Absent where this build has no Gmail interface; its mailboxes then can't be reminded of. */
-  gmail?: GmailReminders;
+  gmail: GmailReminders;
   /** Whether the service keeps reminders for this session. */
   enabled(session: SyncSession): boolean;
 };
@@ -108,7 +107,6 @@ export function createCloudMailReminders(dependencies: Dependencies) {
     locator: MailReminderLocator & { kind: 'gmail' },
   ) {
     const { folder, emailId, methodEpoch } = locator;
-    if (!gmail) throw mailReminderError('mail_reminders_unavailable');
     const found = await gmail
       .resolveMailReminder(account, { folder, emailId }, AbortSignal.timeout(DEADLINE_MS))
       .catch(async (error: unknown) => {
@@ -135,7 +133,7 @@ export function createCloudMailReminders(dependencies: Dependencies) {
     const due = readMailReminders(isRecord(listed) ? listed.reminders : undefined).filter(
       ({ status, unreadMarked }) => status === 'due' && unreadMarked,
     );
-    const owner = createHash('sha256').update(session.userId).digest('hex');
+    const owner = hash('sha256', session.userId);
     const keys = new Set(due.map(announcementKey));
     let fresh: MailReminder[] = [];
     await changeIf(mutate, (document) => {
@@ -181,11 +179,10 @@ export function createCloudMailReminders(dependencies: Dependencies) {
         const { id: connectionId, methodEpoch } = cloudConnection;
         if (message.methodEpoch !== methodEpoch) throw mailReminderError('mail_method_epoch_changed');
         const isGmail = provider === 'gmail';
-        if (isGmail && !gmail) throw mailReminderError('mail_reminders_unavailable');
         const { uid, uidValidity = '', emailId } = message;
         const ref = { uid, uidValidity, ...(emailId !== undefined && { emailId }) };
         const located = isGmail
-          ? { ...message, emailId: await gmail?.reminderEmailId(account, ref) }
+          ? { ...message, emailId: await gmail.reminderEmailId(account, ref) }
           : message;
         const creation = mailReminderCreation(
           input,

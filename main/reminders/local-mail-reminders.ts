@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isUid, type MessageRef } from '../../shared/mail/message.ts';
@@ -245,7 +245,7 @@ function validAccount(profile: ProfileDocument, entry: StoredReminder): MailAcco
 
 function identityOf({ provider, email, username, imap }: MailAccount): string {
   const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
-  return createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+  return hash('sha256', JSON.stringify(parts));
 }
 
 function readPlace(message: unknown): LocalLocator {

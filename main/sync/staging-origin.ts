@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { isHttpsOrigin, SYNC_ORIGIN } from './sync-origin.ts';
@@ -26,6 +26,6 @@ export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown
 
 /** How the program is called when it is built for a test service, and the folder of that service's profile. */
 export function stagingProfile(origin: string): { appName: string; folder: string } {
-  const folder = createHash('sha256').update(validateStagingOrigin(origin)).digest('hex').slice(0, 24);
+  const folder = hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
   return { appName: STAGING_PRODUCT_NAME, folder };
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { isManagedImap, type MailAccount, type ServerConfig } from '../../../shared/accounts/account.ts';
 import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from '../../accounts/yandex-login.ts';
 
@@ -57,5 +57,5 @@ function serverLogin(login: string | undefined, imap: ServerConfig | undefined):
 }
 
 function fingerprint(parts: unknown[]): string {
-  return createHash('sha256').update(JSON.stringify(parts)).digest('hex');
+  return hash('sha256', JSON.stringify(parts));
 }

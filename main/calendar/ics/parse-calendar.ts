@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { setImmediate as otherWork } from 'node:timers/promises';
 import type { CalendarEvent } from '../../../shared/calendar/calendar-event.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -122,7 +122,7 @@ function sourceKey(event: CalendarEvent, description: EventPart, main: EventPart
   const uid = main.text('uid');
   const { title, start, end, location } = event;
   const identity = uid ? ['uid', uid, recurrenceKey()] : ['value', title, start, end, location];
-  return createHash('sha256').update(JSON.stringify(identity)).digest('hex');
+  return hash('sha256', JSON.stringify(identity));
 
   function recurrenceKey(): string {
     if (!main.has('rrule')) return '';

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import {
   type MessageSignature,
   normalizeMessageSignature,
@@ -19,7 +19,7 @@ export function storeDraftSignature(profile: ProfileDocument, value: unknown): S
   const blocks = signature.blocks.map((block): StoredBlock => {
     if (block.type !== 'image') return block;
     const { content, ...rest } = block;
-    const imageKey = createHash('sha256').update(content).digest('hex');
+    const imageKey = hash('sha256', content);
     profile.draftSignatureImages = { ...profile.draftSignatureImages, [imageKey]: content };
     return { ...rest, imageKey };
   });

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import {
@@ -52,6 +52,6 @@ function entriesOf<Entry>(
 }
 
 function revised(settings: SignatureSettings): RevisedSignatureSettings {
-  const revision = createHash('sha256').update(JSON.stringify(settings)).digest('hex');
+  const revision = hash('sha256', JSON.stringify(settings));
   return { ...settings, revision };
 }

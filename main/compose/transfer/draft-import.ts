@@ -1,4 +1,4 @@
-import { createHash, randomUUID } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { DRAFT_IMPORT_ACTIONS } from '../../../shared/compose/draft-transfer.ts';
@@ -182,7 +182,7 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
 function counterpart(profile: ProfileDocument, { id, accountEmail }: FiledDraft): Counterpart {
   const accountId = profile.accounts.find(({ email }) => email.toLowerCase() === accountEmail)?.id;
   const local = profile.drafts?.find((draft) => draft.id === id);
-  const revision = local && createHash('sha256').update(JSON.stringify(local)).digest('hex');
+  const revision = local && hash('sha256', JSON.stringify(local));
   // A draft whose sending nobody could confirm must keep its warning.
   const isBound = scheduledDraft(profile, id) || local?.sendingSince !== undefined;
   const status = !accountId ? 'unavailable' : isBound ? 'protected' : local ? 'conflict' : 'new';

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { type AppearancePreferences, normalizeAppearance } from '../../../shared/appearance/appearance.ts';
@@ -48,7 +48,7 @@ type SettingsSource = {
 
 /** The same for an address on every computer, and of no use for finding the address out of a short list. */
 export function accountReference({ email }: Pick<MailAccount, 'email'>): string {
-  return createHash('sha256').update(email.toLowerCase()).digest('hex');
+  return hash('sha256', email.toLowerCase());
 }
 
 /** The usable part of settings from anywhere, in the fixed order of sections, with the ids of their accounts translated. */
