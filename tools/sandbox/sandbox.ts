@@ -9,6 +9,7 @@ import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { connectedUsers, connectMail, fillConnectedMail } from './connected-mail.ts';
+import { buildPageIfOlder } from '../build-page.ts';
 import { startDesktopSession } from './desktop-session.ts';
 import { addGoogleAccount, calendarClient, connectGoogle } from './google-account.ts';
 import { namedServers } from './mail-names.ts';
@@ -76,6 +77,8 @@ export async function startSandbox(options: Options = {}) {
       started.defer(display.close);
       env = { ...env, DISPLAY: display.name, WAYLAND_DISPLAY: undefined };
     }
+    // Each program would build it, all at once into the same folder.
+    await buildPageIfOlder();
     const starting = Array.from({ length: deviceCount }, (_, index) =>
       startDevice(env, [service.origin, google.origin], index),
     );
