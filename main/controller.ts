@@ -120,7 +120,9 @@ export function createController(options: ControllerOptions): Controller {
       }),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
-        if (!isDeepStrictEqual(before.accounts, after.accounts)) accountsChanged();
+        const isSame = isDeepStrictEqual(before.accounts, after.accounts);
+        // The page also shows when the computers no longer agree.
+        if (!isSame || before.sync?.auto?.status !== after.sync?.auto?.status) accountsChanged();
       },
       (before, after) => sharedSettings.localChanged(before, after),
     ],

@@ -1,4 +1,4 @@
-import { CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
+import { CloudAlert, CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
 import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
 import { offers } from '../kit/bridge.ts';
@@ -149,14 +149,18 @@ function HiddenFolders() {
 
 function SyncStatus() {
   const { workspace, state } = useWorkspace();
-  const { connected, lastSynced } = state.snapshot.sync;
+  const { connected, lastSynced, auto } = state.snapshot.sync;
   const synced = connected && !state.demo;
-  const detail = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
+  // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
+  const conflict = synced && auto?.status === 'conflict';
+  const lastTime = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
+  const detail = conflict ? 'Изменения на обоих компьютерах' : lastTime;
+  const Icon = conflict ? CloudAlert : synced ? CloudCheck : CloudOff;
   return (
     <footer className="sidebar-foot">
       {offers('syncAuth') && (
         <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
-          {synced ? <CloudCheck /> : <CloudOff />}
+          <Icon />
           <span>
             {synced ? 'Синхронизация' : 'Почта на всех устройствах'}
             <small>{synced ? detail : 'Настроить синхронизацию'}</small>

@@ -38,9 +38,13 @@ export function useSyncControl({ busy, run }: Pick<SettingsSectionProps, 'busy' 
   /** A step after which accounts and settings may be others than before. */
   const change = (next: SyncStep, work: () => Promise<unknown>) =>
     take(next, async () => {
+      const { connected } = workspace.get().snapshot.sync;
       await work();
-      await workspace.refreshStateSnapshot();
+      const { sync } = await workspace.refreshStateSnapshot();
       workspace.raiseReload();
+      if (connected && !sync.connected && next !== 'logout') {
+        throw new Error('Сессия синхронизации завершилась. Войдите снова.');
+      }
     });
 
   return { take, change, step, busy, disabled: busy || state.demo };

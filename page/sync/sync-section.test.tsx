@@ -64,6 +64,9 @@ test('signing in by keyboard: a refusal keeps the address and drops the password
     syncAuth,
     listSyncDevices: async () => ({ devices }),
     revokeSyncDevice,
+    syncRunAuto: async () => {
+      service.sync = SIGNED_OUT;
+    },
   });
   await expectAccessible();
 
@@ -83,6 +86,13 @@ test('signing in by keyboard: a refusal keeps the address and drops the password
   await button('Отключить').click();
   await expect.element(page.getByText('Ноутбук')).not.toBeInTheDocument();
   expect(revokeSyncDevice).toHaveBeenCalledWith({ id: 'there' });
+
+  // Another computer has done the same to this one.
+  await button('Синхронизировать сейчас').click();
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent('Сессия синхронизации завершилась. Войдите снова.');
+  await expect.element(button('Войти в аккаунт')).toBeVisible();
 });
 
 test('a new account is made in the browser, or here where the service has no page for it', async () => {

@@ -1,10 +1,12 @@
+import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { callBridge } from '../../tools/sandbox/window-access.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
+import { unreachable } from '../stand-ins/plays.ts';
 import { openProgram } from './harness.ts';
 
-test('a mailbox that is added on one computer appears on the other one of the same person', async () => {
+test('a mailbox appears on the other computer of the same person; renamed on both, the user chooses', async () => {
   await using app = await openProgram({ devices: 2, account: false, messages: 1 });
   const [here, there] = app.devices.map(({ page }) => page);
   const [anna] = sampleAccounts;
@@ -17,5 +19,24 @@ test('a mailbox that is added on one computer appears on the other one of the sa
   for (const page of [here, there]) await callBridge(page, 'syncRunAuto');
   const { accounts } = await callBridge(there, 'getState');
   expect(accounts.map(({ email }) => email)).toContain(anna.email);
+
+  async function rename(page: Page, displayName: string) {
+    const own = (await callBridge(page, 'getState')).accounts.find(({ email }) => email === anna?.email);
+    await callBridge(page, 'updateAccount', { id: own?.id ?? '', displayName, ...servers });
+  }
+  const restore = app.syncService.always('*', unreachable());
+  await rename(here, 'Анна дома');
+  await rename(there, 'Анна в студии');
+  restore();
+  for (const page of [here, there]) await callBridge(page, 'syncRunAuto');
+  const button = (name: string | RegExp) => there.getByRole('button', { name });
+  await button(/Изменения на обоих компьютерах/).click();
+  await button('Получить с сервера').click();
+  await button('Взять из копии').click();
+  await button('Применить').click();
+  await there.getByText('Заменено: 1').waitFor();
+  expect((await callBridge(there, 'getState')).accounts).toContainEqual(
+    expect.objectContaining({ email: anna.email, displayName: 'Анна дома' }),
+  );
   expect(app.syncService.malformed).toEqual([]);
 });
