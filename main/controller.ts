@@ -1,6 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../shared/bridge/operations.ts';
-import { mailRules } from '../shared/rules/mail-rule.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
 import { createAccountRemoval } from './accounts/account-removal.ts';
@@ -56,6 +55,7 @@ import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
+import { createSharedMailRules } from './sync/shared-rules/shared-mail-rules.ts';
 import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
@@ -199,9 +199,13 @@ export function createController(options: ControllerOptions): Controller {
   });
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
   const ruleOutcomes = createRuleOutcomes();
+  const sharedRules = createSharedMailRules({
+    ...{ load, mutate, fetchImpl, origin: syncOrigin },
+    onHandoff: () => newMail.wake(),
+  });
   const newMail = createPeriodicLoop(
     createNotificationPoll({
-      readState: load,
+      readState: sharedRules.notificationState,
       mail: mailbox.notificationMail,
       notify: options.showNewMail ?? (async () => {}),
       reportRule: ruleOutcomes.report,
@@ -211,10 +215,7 @@ export function createController(options: ControllerOptions): Controller {
   );
   const rules = createMailRuleView({
     load,
-    readRules: async () => {
-      const profile = await load();
-      return mailRules(profile.mailRules, profile.accounts);
-    },
+    readRules: sharedRules.read,
     mutations: mailbox.queue,
     ruleOutcome: ruleOutcomes.outcomeOf,
   });
@@ -292,6 +293,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createMailRuleSaving({
         ...{ load, mutate, queue: mailbox.queue },
         withLocalRuleOutcomes: rules.withLocalRuleOutcomes,
+        saveRules: sharedRules.save,
         notificationsChanged: newMail.wake,
       }),
       ...createNotificationPreferenceOperations({

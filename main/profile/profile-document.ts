@@ -17,6 +17,7 @@ import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { StoredReminder } from '../reminders/local-mail-reminders.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
+import type { PendingRules } from '../sync/shared-rules/rule-scopes.ts';
 import type {
   SharedSettingsRecord,
   UnansweredWrite,
@@ -45,6 +46,10 @@ export type ProfileDocument = {
   mailRules?: MailRule[];
   /** Account id to a mark that changes with the account's rules. */
   mailRuleRevisions?: Record<string, string>;
+  /** Mailboxes whose rules the sync service has taken over: account id to connection id. */
+  mailRulesCloudAccounts?: Record<string, string>;
+  /** A change of rules here and on the sync service that is not settled yet. */
+  mailRulesPending?: PendingRules;
   localMailReminders?: StoredReminder[];
   /** The sync service's reminders that this computer has announced, by the hash of the user id. */
   notifiedCloudMailReminders?: Record<string, string[]>;

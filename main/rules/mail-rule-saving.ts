@@ -1,29 +1,19 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { type MailRule, mailRules } from '../../shared/rules/mail-rule.ts';
+import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { storeMailRules } from './stored-mail-rules.ts';
 
-type Dependencies = ProfileStore & {
+type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: Pick<MailMutationQueue, 'listingFolder'>;
   /** The rules as the page shows them. */
   withLocalRuleOutcomes: (rules: readonly MailRule[]) => Promise<MailRule[]>;
-  /** Checks and keeps the rules, here or on the sync service; on this computer alone by default. */
-  saveRules?: (rules: MailRule[]) => Promise<MailRule[]>;
+  /** Checks and keeps the rules, here or on the sync service. */
+  saveRules: (rules: MailRule[]) => Promise<MailRule[]>;
   notificationsChanged?: () => void;
 };
 
 export function createMailRuleSaving(dependencies: Dependencies) {
-  const { load, mutate, queue, withLocalRuleOutcomes, notificationsChanged } = dependencies;
-  const { saveRules = saveLocally } = dependencies;
-
-  async function saveLocally(rules: MailRule[]): Promise<MailRule[]> {
-    return mutate((profile) => {
-      const checked = mailRules(rules, profile.accounts, true);
-      storeMailRules(profile, checked);
-      return checked;
-    });
-  }
+  const { load, queue, withLocalRuleOutcomes, saveRules, notificationsChanged } = dependencies;
 
   /** Rules name folders as the server has them now; they follow when a queued change is done. */
   async function withServerFolders(rules: MailRule[]): Promise<MailRule[]> {

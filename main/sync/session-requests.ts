@@ -7,7 +7,6 @@ import { validateSyncOrigin } from './sync-origin.ts';
 import type { SyncSession } from './sync-session.ts';
 
 const TOKEN = /^[A-Za-z0-9_-]{43}$/;
-const REFUSAL_BYTES = 8_192;
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   origin: string;
@@ -20,11 +19,16 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
     /** No usable session, no connection, or an answer that can't be read. */
     unavailable(): Error;
     timedOut?(): Error;
+    /** The service can't be reached. */
+    unreachable?(): Error;
+    /** Its answer is too long, or no JSON. */
+    unreadable?(cause: unknown): Error;
   };
+  maxRefusalBytes?: number;
 };
 
 type ServiceRequest = {
-  method: 'GET' | 'POST' | 'PATCH' | 'DELETE';
+  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
   path: string;
   body?: object;
   headers?: Record<string, string>;
@@ -39,7 +43,9 @@ export type ServiceReply = { ok: true; value: unknown } | { ok: false; status: n
  * else has signed in, is never used.
  */
 export function createSessionRequests({ load, fetchImpl, isServed = () => true, ...rest }: Dependencies) {
-  const { ownerChanged, unavailable, timedOut = unavailable } = rest.failures;
+  const { maxRefusalBytes = 8_192 } = rest;
+  const { ownerChanged, unavailable, unreachable = unavailable, unreadable = unavailable } = rest.failures;
+  const { timedOut = unreachable } = rest.failures;
   const origin = validateSyncOrigin(rest.origin);
 
   function isUsable(session: SyncSession): boolean {
@@ -66,7 +72,7 @@ export function createSessionRequests({ load, fetchImpl, isServed = () => true, 
     const { method, path, body, headers, timeoutMs, maxBytes } = options;
     await requireSame(session);
     const deadline = AbortSignal.timeout(timeoutMs);
-    const failure = () => (deadline.aborted ? timedOut() : unavailable());
+    const failure = () => (deadline.aborted ? timedOut() : unreachable());
     const response = await fetchImpl(`${origin}${path}`, {
       method,
       headers: {
@@ -84,12 +90,15 @@ export function createSessionRequests({ load, fetchImpl, isServed = () => true, 
       const { ok, status } = response;
       // A deletion answers nothing of interest.
       if (ok && method === 'DELETE') return { ok, value: undefined };
-      const value = await readLimited(response, ok ? maxBytes : REFUSAL_BYTES).catch(() => undefined);
+      const read = await readLimited(response, ok ? maxBytes : maxRefusalBytes).then(
+        (value) => ({ value }),
+        (cause: unknown) => ({ value: undefined, cause }),
+      );
       await requireSame(session);
       if (deadline.aborted) throw timedOut();
-      if (!ok) return { ok, status, error: isRecord(value) ? String(value.error) : '' };
-      if (value === undefined) throw unavailable();
-      return { ok, value };
+      if (!ok) return { ok, status, error: isRecord(read.value) ? String(read.value.error) : '' };
+      if ('cause' in read) throw unreadable(read.cause);
+      return { ok, value: read.value };
     } finally {
       if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
     }

@@ -1,0 +1,99 @@
+import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { SyncSession } from '../sync-session.ts';
+import { connectedAccounts } from './rule-scopes.ts';
+import { connectionChanged, type createRulesClient, type SharedMailRulesSnapshot } from './rules-client.ts';
+
+const AT_ONCE = 100;
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  client: Pick<ReturnType<typeof createRulesClient>, 'handOver'>;
+  onHandoff?: () => void;
+};
+
+/** Gives the service the rules of newly connected mailboxes, once. From then on it applies them, and not this computer. */
+export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependencies) {
+  /** The rules of a mailbox that the service had no room for, and its revision then: no use in asking again. */
+  const refused = new Map<string, string>();
+
+  async function record(
+    session: SyncSession,
+    mailboxes: readonly [connectionId: string, accountId: string][],
+    isTaken: boolean,
+  ): Promise<void> {
+    await mutate((profile) => {
+      if (profile.sync?.token !== session.token) throw connectionChanged();
+      const present = connectedAccounts(profile);
+      const taken = { ...profile.mailRulesCloudAccounts };
+      for (const [connectionId, accountId] of mailboxes) {
+        if (present.get(connectionId) !== accountId) continue;
+        if (isTaken) taken[accountId] = connectionId;
+        else delete taken[accountId];
+      }
+      profile.mailRulesCloudAccounts = taken;
+    });
+    onHandoff?.();
+  }
+
+  return async (
+    session: SyncSession,
+    snapshot: SharedMailRulesSnapshot,
+  ): Promise<SharedMailRulesSnapshot> => {
+    const profile = await load();
+    if (profile.sync?.token !== session.token) throw connectionChanged();
+    const stored = mailRules(profile.mailRules, profile.accounts);
+    const rulesOf = (accountId: string) => stored.filter((rule) => rule.accountId === accountId);
+    const state = (accountId: string, { revision }: SharedMailRulesSnapshot) =>
+      JSON.stringify([revision, rulesOf(accountId)]);
+    const staysHere = (accountId: string) =>
+      refused.get(accountId) === state(accountId, snapshot) ||
+      (!snapshot.contactFolderRules && rulesOf(accountId).some(({ fromMatch }) => fromMatch));
+    const candidates = [...connectedAccounts(profile)].filter(
+      ([connectionId, accountId]) => snapshot.accountIds.includes(connectionId) && !staysHere(accountId),
+    );
+    const isRecorded = ([connectionId, accountId]: [string, string]) =>
+      profile.mailRulesCloudAccounts?.[accountId] === connectionId;
+    const unrecorded = candidates.filter((mailbox) => !isRecorded(mailbox));
+    if (unrecorded.length > 0) await record(session, unrecorded, true);
+
+    const waiting = candidates.filter(
+      ([connectionId, accountId]) =>
+        !snapshot.imported.includes(connectionId) && rulesOf(accountId).length > 0,
+    );
+    let latest = snapshot;
+    for (let index = 0; index < waiting.length; index += AT_ONCE) {
+      const mailboxes = waiting.slice(index, index + AT_ONCE);
+      const rules = sharedRules(await load(), session, mailboxes);
+      if (!latest.contactFolderRules && rules.some(({ fromMatch }) => fromMatch)) {
+        throw new UserError('Для папок контактов требуется обновление сервера Velmora Sync.');
+      }
+      try {
+        const connectionIds = mailboxes.map(([connectionId]) => connectionId);
+        latest = (await client.handOver(session, connectionIds, rules)) ?? latest;
+      } catch (error) {
+        if (errorCode(error) !== 'mail_rules_limit') throw error;
+        // A clear refusal: the rules go on working here, where they can also be cleared out.
+        await record(session, mailboxes, false);
+        for (const [, accountId] of mailboxes) refused.set(accountId, state(accountId, latest));
+      }
+    }
+    return latest;
+  };
+}
+
+/** The stored rules of these mailboxes as the service names them, if they are still the same mailboxes. */
+function sharedRules(
+  profile: ProfileDocument,
+  session: SyncSession,
+  mailboxes: readonly [connectionId: string, accountId: string][],
+): MailRule[] {
+  const present = connectedAccounts(profile);
+  const areSame = mailboxes.every(([connectionId, accountId]) => present.get(connectionId) === accountId);
+  if (profile.sync?.token !== session.token || !areSame) throw connectionChanged();
+  const connections = new Map(mailboxes.map(([connectionId, accountId]) => [accountId, connectionId]));
+  return mailRules(profile.mailRules, profile.accounts).flatMap((rule) => {
+    const accountId = connections.get(rule.accountId);
+    return accountId === undefined ? [] : [{ ...rule, accountId }];
+  });
+}

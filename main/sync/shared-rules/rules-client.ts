@@ -1,0 +1,100 @@
+import { isRecord } from '../../../shared/records.ts';
+import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
+import { createSessionRequests } from '../session-requests.ts';
+import type { SyncSession } from '../sync-session.ts';
+
+const PATH = '/v1/mail-rules';
+const DEADLINE_MS = 15_000;
+const MAX_BYTES = 262_144;
+const TEXTS: Readonly<Record<string, string>> = {
+  mail_rules_conflict: 'Правила изменились на другом устройстве. Обновите список перед сохранением.',
+  mail_rules_limit: 'Объединение превысит лимит в 50 правил. Удалите лишние правила.',
+};
+
+/** The rules that the sync service applies, also while every device is off. `accountId` is the id of a connection. */
+export type SharedMailRulesSnapshot = {
+  /** The connected mailboxes whose rules the service keeps. */
+  accountIds: string[];
+  /** Those that have handed their rules over. */
+  imported: string[];
+  revision: number;
+  rules: MailRule[];
+  /** Whether the service knows rules for the folder of a contact. */
+  contactFolderRules?: boolean;
+};
+
+export const connectionChanged = () => new UserError('Подключение изменилось. Откройте правила снова.');
+export const rulesConflict = () => new UserError(TEXTS.mail_rules_conflict ?? '');
+
+type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: typeof fetch };
+
+export function createRulesClient(dependencies: Dependencies) {
+  const { isUsable, request } = createSessionRequests({
+    ...dependencies,
+    isServed: ({ dataKeyLocked, userId }) => !dataKeyLocked && userId !== undefined,
+    maxRefusalBytes: 16_384,
+    failures: {
+      ownerChanged: connectionChanged,
+      unavailable: connectionChanged,
+      unreachable: () => new UserError('Не удалось связаться с сервером правил почты. Повторите попытку.'),
+      unreadable: (cause) => (cause instanceof Error ? cause : new Error(String(cause))),
+    },
+  });
+
+  async function ask(
+    session: SyncSession,
+    method: 'GET' | 'POST' | 'PUT',
+    body?: object,
+  ): Promise<SharedMailRulesSnapshot | undefined> {
+    const reply = await request(session, {
+      ...{ method, path: PATH, timeoutMs: DEADLINE_MS, maxBytes: MAX_BYTES },
+      ...(body && { body }),
+    });
+    if (reply.ok) return readSnapshot(reply.value);
+    const { error, status } = reply;
+    if (method === 'GET' && (status === 404 || status === 405)) return undefined;
+    const text = TEXTS[error];
+    if (text) throw new UserError(text, { code: error });
+    if (status === 401) throw new UserError('Войдите в Velmora Sync снова, чтобы открыть правила.');
+    throw new UserError('Не удалось обновить общие правила почты.');
+  }
+
+  return {
+    isUsable,
+    /** Undefined where the service keeps no rules. */
+    read: (session: SyncSession) => ask(session, 'GET'),
+    handOver: (session: SyncSession, accountIds: string[], rules: MailRule[]) =>
+      ask(session, 'POST', { accountIds, rules }),
+    save: (session: SyncSession, baseRevision: number, rules: MailRule[]) =>
+      ask(session, 'PUT', { baseRevision, rules }),
+  };
+}
+
+/** The rules as they are compared: their known fields only. */
+export function checkedRules({ rules, accountIds }: SharedMailRulesSnapshot): MailRule[] {
+  return mailRules(
+    rules,
+    accountIds.map((id) => ({ id })),
+    true,
+  );
+}
+
+function readSnapshot(value: unknown): SharedMailRulesSnapshot {
+  const { accountIds, imported, revision, rules } = isRecord(value) ? value : {};
+  const areTexts = (list: unknown): list is string[] =>
+    Array.isArray(list) && list.every((entry) => typeof entry === 'string');
+  const isSound =
+    areTexts(accountIds) &&
+    new Set(accountIds).size === accountIds.length &&
+    areTexts(imported) &&
+    imported.every((id) => accountIds.includes(id)) &&
+    Number.isSafeInteger(revision) &&
+    Number(revision) >= 0 &&
+    Array.isArray(rules);
+  if (!isSound) throw new UserError('Сервер вернул некорректные правила почты.');
+  const snapshot = value as SharedMailRulesSnapshot;
+  checkedRules(snapshot);
+  return snapshot;
+}

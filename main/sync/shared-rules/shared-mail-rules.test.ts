@@ -1,0 +1,182 @@
+import fc from 'fast-check';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailRule } from '../../../shared/rules/mail-rule.ts';
+import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { lost, type Play, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { connectMailbox } from '../../../tests/sync-service/connections.ts';
+import { keptRules } from '../../../tests/sync-service/mail-rules.ts';
+import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { createSharedMailRules } from './shared-mail-rules.ts';
+
+const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
+const login = testAccount(anna, { host: 'localhost', port: 1 });
+let service: SyncService;
+let connectionId: string;
+let userId: string;
+const kept = () => keptRules(service.user(anna.email));
+
+beforeEach(() => {
+  service = createSyncService();
+  service.mail.contactFolderRules = true;
+  const user = service.addUser({ email: anna.email, credential: 'x'.repeat(43) });
+  userId = user.id;
+  connectionId = connectMailbox(user, { provider: 'yandex', email: anna.email }, login).id;
+});
+afterEach(() => expect(service.malformed).toEqual([]));
+
+const rule = (id: string, accountId = 'shared', more: Partial<MailRule> = {}): MailRule => ({
+  ...{ id, accountId, from: `${id}@shop.ru`, subject: '', enabled: true, action: 'read', ...more },
+});
+
+/** A computer with one mailbox of its own and one that all devices share. */
+function computer(rules: MailRule[] = []) {
+  const { token } = service.openSession(service.user(anna.email));
+  const { email, displayName, username, imap, smtp } = login;
+  const shared: MailAccount = {
+    ...{ id: 'shared', provider: 'yandex', email, displayName, username, imap, smtp },
+    oauth: { clientId: 'service' },
+    cloudConnection: { id: connectionId, ownerId: userId, status: 'connected', revision: 1 },
+  };
+  const store = createProfileInMemory({
+    accounts: [{ ...login, id: 'own' }, shared],
+    sync: { serverUrl: service.origin, token, userId, credentialVersion: 2 },
+    mailRules: rules,
+  });
+  return { store, ...start(store) };
+}
+const start = (store: ProfileInMemory) =>
+  createSharedMailRules({ ...store, origin: service.origin, fetchImpl: service.fetch });
+const ids = (rules: MailRule[]) => rules.map(({ id, accountId }) => `${accountId}/${id}`);
+
+test('a connected mailbox hands its rules over once, and they are no longer applied here', async () => {
+  const first = computer([rule('one'), rule('two', 'own')]);
+  expect(ids(await first.read())).toEqual(['own/two', 'shared/one']);
+  expect(ids((await first.notificationState()).mailRules ?? [])).toEqual(['own/two']);
+  expect(ids(await computer().read())).toEqual(['shared/one']);
+});
+
+test('one list is saved in its two halves, also when the answer is lost', async () => {
+  const first = computer([rule('one', 'own')]);
+  await first.read();
+  const edited = [rule('one', 'shared'), rule('two', 'own')];
+  service.next('PUT /v1/mail-rules', lost);
+  await expect(first.save(edited)).rejects.toThrow('Не удалось связаться с сервером правил почты.');
+  // The service had it, and the other half follows.
+  expect(ids(await start(first.store).read())).toEqual(['own/two', 'shared/one']);
+  expect((await first.store.load()).mailRulesPending).toBeUndefined();
+});
+
+test('when the service refuses its half, the other is not saved either', async () => {
+  const first = computer([rule('one', 'own')]);
+  await first.read();
+  service.next('PUT /v1/mail-rules', refused(409, { error: 'mail_rules_conflict' }));
+  await expect(first.save([rule('one'), rule('two', 'own')])).rejects.toThrow('на другом устройстве');
+  expect(ids(await first.read())).toEqual(['own/one']);
+});
+
+test('rules that the service has no room for go on here, and the editor stays open', async () => {
+  kept().rules = Array.from({ length: 49 }, (_, index) => rule(`r${index}`, connectionId));
+  kept().imported.clear();
+  const first = computer([rule('one'), rule('two')]);
+  const rules = await first.read();
+  expect(ids(rules).slice(0, 2)).toEqual(['shared/one', 'shared/two']);
+  expect(ids((await first.notificationState()).mailRules ?? [])).toEqual(['shared/one', 'shared/two']);
+  await first.save(rules.filter(({ id }) => id !== 'two'));
+  expect(await first.read()).toHaveLength(50);
+  expect(kept().rules).toHaveLength(50);
+});
+
+test('a folder for a contact stays here while the service does not know such rules', async () => {
+  service.mail.contactFolderRules = false;
+  const contact = rule('c', 'shared', { action: 'move', destination: 'Люди', fromMatch: 'address' });
+  const first = computer([contact, rule('one', 'own')]);
+  const rules = await first.read();
+  await first.save(rules.map((other) => ({ ...other, enabled: other.id === 'c' })));
+  expect((await first.read()).map(({ id, enabled }) => [id, enabled])).toEqual([
+    ['c', true],
+    ['one', false],
+  ]);
+});
+
+test('a rule of the service behind an id of this computer survives a change of the others', async () => {
+  kept().rules = [rule('one', connectionId), rule('two', connectionId)];
+  const first = computer([rule('one', 'own')]);
+  const rules = await first.read();
+  expect(ids(rules)).toEqual(['own/one', 'shared/two']);
+  await first.save(rules.map((other) => ({ ...other, enabled: false })));
+  expect(kept().rules.map(({ id, enabled }) => [id, enabled])).toEqual([
+    ['two', false],
+    ['one', true],
+  ]);
+});
+
+const NETWORK = {
+  works: (answer) => answer(),
+  'loses the answer': lost,
+  'is down': unreachable(),
+  refuses: refused(500),
+} satisfies Record<string, Play>;
+
+/** What a user does with the list that a computer shows, and what the network does to it. */
+const step = fc.record({
+  device: fc.nat(1),
+  action: fc.constantFrom('add here', 'add shared', 'remove', 'switch', 'move over', 'restart', 'read'),
+  rule: fc.nat(5),
+  network: fc.constantFrom(...(Object.keys(NETWORK) as (keyof typeof NETWORK)[]), 'works' as const),
+});
+
+test('two computers edit the rules at once: none that was saved vanishes or doubles, and the editor never locks', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { maxLength: 30 }), async (steps) => {
+      Object.assign(kept(), { rules: [], revision: 0 });
+      kept().imported.clear();
+      const stores = [computer([rule('a'), rule('b', 'own')]), computer([rule('c')])].map(
+        ({ store }) => store,
+      );
+      const devices = stores.map(start);
+      /** Whether a rule must be there, as far as it is known. */
+      const known = new Map<string, boolean>();
+      let added = 0;
+      for (const { device, action, rule: index, network } of steps) {
+        const [rules, store] = [devices[device], stores[device]];
+        if (!rules || !store) continue;
+        if (action === 'restart') devices[device] = start(store);
+        if (action === 'restart' || action === 'read') continue;
+        const shown = await rules.read();
+        const chosen = shown[index % Math.max(shown.length, 1)];
+        const edited = edit(shown, action, chosen, `n${added}`);
+        added += 1;
+        const end = service.always('PUT /v1/mail-rules', NETWORK[network]);
+        const wasSaved = await rules.save(edited).then(
+          () => true,
+          () => false,
+        );
+        end();
+        for (const { id } of [...shown, ...edited]) {
+          const isThere = edited.some((other) => other.id === id);
+          if (wasSaved) known.set(id, isThere);
+          else if (isThere !== known.get(id)) known.delete(id);
+        }
+      }
+      const lists = await Promise.all(devices.map((rules) => rules.read()));
+      for (const list of lists) expect(new Set(ids(list)).size).toBe(list.length);
+      const present = new Set(lists.flat().map(({ id }) => id));
+      for (const [id, isThere] of known) expect([id, present.has(id)]).toEqual([id, isThere]);
+      for (const [index, rules] of devices.entries()) await rules.save(lists[index] ?? []);
+    }),
+    { numRuns: 150 },
+  );
+});
+
+function edit(shown: MailRule[], action: string, chosen: MailRule | undefined, id: string): MailRule[] {
+  if (action === 'add here') return [...shown, rule(id, 'own')];
+  if (action === 'add shared') return [...shown, rule(id)];
+  if (action === 'remove') return shown.filter((other) => other !== chosen);
+  return shown.map((other) => {
+    if (other !== chosen) return other;
+    if (action === 'switch') return { ...other, enabled: !other.enabled };
+    return { ...other, accountId: other.accountId === 'own' ? 'shared' : 'own' };
+  });
+}

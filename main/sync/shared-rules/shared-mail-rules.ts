@@ -1,0 +1,155 @@
+import { isDeepStrictEqual } from 'node:util';
+import { isRecord } from '../../../shared/records.ts';
+import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { changeIf } from '../../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { storeMailRules } from '../../rules/stored-mail-rules.ts';
+import type { SyncSession } from '../sync-session.ts';
+import { createRuleHandOver } from './rule-hand-over.ts';
+import { connectedAccounts, isHandedOver, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
+import {
+  checkedRules,
+  connectionChanged,
+  createRulesClient,
+  rulesConflict,
+  type SharedMailRulesSnapshot,
+} from './rules-client.ts';
+
+const REFRESH_MS = 60_000;
+const MAX_EDITED = 100;
+
+type Dependencies = ProfileStore & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** The service has taken rules over that this computer applied so far. */
+  onHandoff?: () => void;
+  now?: () => number;
+};
+/** What the user's list was made of. */
+type Shown = { token: string | undefined; snapshot: SharedMailRulesSnapshot | undefined; local: MailRule[] };
+
+/** The rules for new mail as one list, whether this computer applies them or the sync service. */
+export function createSharedMailRules(dependencies: Dependencies) {
+  const { load, mutate, now = Date.now } = dependencies;
+  const client = createRulesClient(dependencies);
+  const handOver = createRuleHandOver({ ...dependencies, client });
+  const inTurn = createSerialQueue();
+  let shown: Shown | undefined;
+  let refreshed: { token: string | undefined; at: number } | undefined;
+
+  async function refresh(): Promise<SharedMailRulesSnapshot | undefined> {
+    const profile = await load();
+    const { sync: session } = profile;
+    if (!session || !client.isUsable(session) || connectedAccounts(profile).size === 0) return undefined;
+    const snapshot = await client.read(session);
+    if (!snapshot) return undefined;
+    await settle(session, snapshot);
+    return handOver(session, snapshot);
+  }
+
+  /** Ends a change of both halves: it counts when the service has exactly its half, else for neither. */
+  async function settle(session: SyncSession, snapshot: SharedMailRulesSnapshot): Promise<void> {
+    const { mailRulesPending: pending } = await load();
+    if (!pending || pending.userId !== session.userId || snapshot.revision < pending.baseRevision) return;
+    const isApplied =
+      snapshot.revision > pending.baseRevision && isDeepStrictEqual(checkedRules(snapshot), pending.cloud);
+    await changeIf(mutate, (profile) => {
+      if (profile.sync?.token !== session.token) throw connectionChanged();
+      if (!isDeepStrictEqual(profile.mailRulesPending, pending)) return false;
+      delete profile.mailRulesPending;
+      if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));
+      return true;
+    });
+  }
+
+  async function show(snapshot: SharedMailRulesSnapshot | undefined, token: string | undefined) {
+    const profile = await load();
+    if (profile.sync?.token !== token) throw connectionChanged();
+    const local = localRulesOf(profile);
+    shown = { token, snapshot, local };
+    return visibleRules(profile, local, snapshot);
+  }
+
+  async function save(edited: MailRule[]): Promise<MailRule[]> {
+    const profile = await load();
+    const { sync: session = {} } = profile;
+    if (shown && shown.token !== session.token) throw connectionChanged();
+    const isList = Array.isArray(edited) && edited.length <= MAX_EDITED && edited.every(isRecord);
+    if (!isList || new Set(edited.map(({ id }) => id)).size !== edited.length) {
+      throw new UserError('Некорректный список правил почты.');
+    }
+    const snapshot = shown?.snapshot;
+    const current = localRulesOf(profile);
+    const split = splitRules(profile, edited, shown?.local ?? current, snapshot);
+    if (split.local.some((rule) => isHandedOver(profile, rule?.accountId))) {
+      throw new UserError('Войдите в Velmora Sync, чтобы изменить общие правила.');
+    }
+    const local = mailRules(split.local, profile.accounts, true);
+    mailRules(split.shared, profile.accounts, true);
+    if (shown && !isDeepStrictEqual(shown.local, current)) throw rulesConflict();
+
+    const cloud = snapshot && checkedRules({ ...snapshot, rules: split.cloud });
+    const changesCloud = snapshot !== undefined && !isDeepStrictEqual(cloud, checkedRules(snapshot));
+    const changesLocal = !isDeepStrictEqual(local, current);
+    if (changesCloud && !snapshot.contactFolderRules && cloud?.some(({ fromMatch }) => fromMatch)) {
+      throw new UserError('Для папок контактов требуется обновление сервера Velmora Sync.');
+    }
+    if (profile.mailRulesPending) {
+      throw new UserError('Откройте правила снова, чтобы проверить предыдущее сохранение.');
+    }
+
+    /** A write that counts only while nobody else has changed the rules of this computer. */
+    const changeLocal = (change: (document: ProfileDocument) => void) =>
+      mutate((document) => {
+        const isSame =
+          document.sync?.token === session.token && isDeepStrictEqual(localRulesOf(document), current);
+        if (!isSame) throw rulesConflict();
+        change(document);
+      });
+
+    let saved = snapshot;
+    if (changesCloud && cloud) {
+      const { revision: baseRevision } = snapshot;
+      if (changesLocal) {
+        const moved = new Set(cloud.map(({ id }) => id));
+        const suspended = current.filter(({ id }) => moved.has(id)).map(({ id }) => id);
+        await changeLocal((document) => {
+          document.mailRulesPending = { userId: session.userId ?? '', baseRevision, cloud, local, suspended };
+        });
+      }
+      try {
+        saved = await client.save(session, baseRevision, cloud);
+      } catch (error) {
+        if (changesLocal) await refresh().catch(() => {});
+        throw error;
+      }
+      if (changesLocal && saved) await settle(session, saved);
+    } else if (changesLocal) {
+      await changeLocal((document) => storeMailRules(document, mailRules(local, document.accounts, true)));
+    }
+    return show(saved, session.token);
+  }
+
+  return {
+    read: () =>
+      inTurn(async () => {
+        const { sync } = await load();
+        return show(await refresh(), sync?.token);
+      }),
+    save: (edited: MailRule[]) => inTurn(() => save(edited)),
+
+    /** The profile with the rules that this computer applies itself. */
+    async notificationState(): Promise<ProfileDocument> {
+      const { sync } = await load();
+      const isDue = refreshed?.token !== sync?.token || now() - (refreshed?.at ?? 0) >= REFRESH_MS;
+      if (sync && client.isUsable(sync) && isDue) {
+        refreshed = { token: sync.token, at: now() };
+        await inTurn(refresh).catch(() => {});
+      }
+      const profile = await load();
+      return { ...profile, mailRules: localRulesOf(profile) };
+    },
+  };
+}
