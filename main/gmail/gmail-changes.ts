@@ -1,18 +1,14 @@
 import { errorCode } from '../../shared/user-error.ts';
+import { ACTION_FOLDERS } from '../mail/mail-folder-roles.ts';
 import type { BatchResult, MailProvider } from '../mail/mail-provider.ts';
+import { FLAG_CHANGES } from '../mailbox/change-submission.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone } from './gmail-errors.ts';
 import { ALL_MAIL } from './gmail-folders.ts';
 import { LABEL_FIELDS } from './gmail-message.ts';
 import type { BeginOperation } from './gmail-operation.ts';
 import { checkedMessage } from './gmail-references.ts';
-import {
-  FLAG_CHANGES,
-  flagLabels,
-  MOVE_TARGETS,
-  movedLabels,
-  requireOtherFolder,
-} from './label-arithmetic.ts';
+import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
 import { modify } from './modify-labels.ts';
 
 type Dependencies = { begin: BeginOperation; folders: FolderList };
@@ -34,7 +30,7 @@ export function createGmailChanges({ begin, folders }: Dependencies) {
       const operation = await begin(account, { signal });
       const { ask } = operation;
       const { id, folder: from, labels } = await checkedMessage(folders, operation, input);
-      const target = input.destination ?? MOVE_TARGETS[input.action ?? ''];
+      const target = input.destination ?? ACTION_FOLDERS[input.action ?? ''];
       const to = target ? await folders.find(operation, target, input.exactDestination) : ALL_MAIL;
       if (to === ALL_MAIL) throw gmailError('Укажите целевую папку.');
       requireOtherFolder(from, to, 'GMAIL_API');

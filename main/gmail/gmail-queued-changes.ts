@@ -2,19 +2,15 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { FlagInput } from '../changes/mail-mutation.ts';
+import { ACTION_FOLDERS } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
+import { FLAG_CHANGES } from '../mailbox/change-submission.ts';
 import type { GmailMail } from '../mailbox/mailbox-route.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
 import { ALL_MAIL, type GmailFolder, systemFolder } from './gmail-folders.ts';
 import type { MailboxNumbers } from './identity-index.ts';
-import {
-  FLAG_CHANGES,
-  flagLabels,
-  MOVE_TARGETS,
-  movedLabels,
-  requireOtherFolder,
-} from './label-arithmetic.ts';
+import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
 
 /** A change of labels as the sync service carries it out. It knows labels of the user's own by their folders. */
 type GmailMove = {
@@ -51,7 +47,7 @@ export function createQueuedChanges({
     const changes = 'action' in job ? FLAG_CHANGES[job.action] : job;
     const { mutation, destination, options } =
       'action' in job && !changes
-        ? moveDescriptor(job.folder, job.destination ?? MOVE_TARGETS[job.action])
+        ? moveDescriptor(job.folder, job.destination ?? ACTION_FOLDERS[job.action])
         : { mutation: 'gmailModify', destination: undefined, options: flagLabels(changes ?? {}) };
 
     const uids = [...new Set('uids' in job ? job.uids : [job.uid])];

@@ -1,20 +1,6 @@
 import { gmailError } from './gmail-errors.ts';
 import { ARCHIVE, type GmailFolder, INBOX } from './gmail-folders.ts';
 
-/** Where an action puts a message. */
-export const MOVE_TARGETS: Partial<Record<string, string>> = {
-  archive: 'Archive',
-  trash: 'Trash',
-  spam: 'Junk',
-};
-
-export const FLAG_CHANGES: Partial<Record<string, { read?: boolean; starred?: boolean }>> = {
-  read: { read: true },
-  unread: { read: false },
-  star: { starred: true },
-  unstar: { starred: false },
-};
-
 /** Gmail keeps an unread mark and no read one. */
 export function flagLabels({ read, starred }: { read?: unknown; starred?: unknown }) {
   if (![read, starred].every((flag) => flag === undefined || typeof flag === 'boolean')) {

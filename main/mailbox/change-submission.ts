@@ -18,7 +18,8 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 import type { SubmitBatch } from './mail-actions.ts';
 import { isVersionedRef } from './message-reference.ts';
 
-const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
+/** The actions that leave a message where it is. */
+export const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
   read: { read: true },
   unread: { read: false },
   star: { starred: true },
