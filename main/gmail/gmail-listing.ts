@@ -13,15 +13,13 @@ import {
   inFolder,
   messageFolder,
 } from './gmail-folders.ts';
-import { type GmailMessage, getMetadata, messageSummary } from './gmail-message.ts';
+import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 import { isPageToken } from './gmail-values.ts';
 import { observe } from './observe-messages.ts';
 
 const PAGE_SIZE = 60;
 const MAX_PAGE_SIZE = 100;
-/** Each listed message takes a request, and Gmail counts them. */
-export const METADATA_AT_ONCE = 6;
 
 type Dependencies = { folders: Pick<FolderList, 'read' | 'find'> };
 

@@ -34,6 +34,9 @@ export function asGmailMessage(value: unknown): GmailMessage {
   return { ...value, id, labelIds };
 }
 
+/** Each message takes a request of its own, and Gmail counts how many come at a time. */
+export const METADATA_AT_ONCE = 6;
+
 /** Null when Gmail no longer has the message. Without a summary only its labels are asked for. */
 export async function getMetadata(
   ask: AskGmail,

@@ -4,8 +4,7 @@ import { parallelMap } from '../kit/parallel-map.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
 import { INBOX } from './gmail-folders.ts';
 import { changesOf, currentHistory, nextPage, readHistory } from './gmail-history.ts';
-import { METADATA_AT_ONCE } from './gmail-listing.ts';
-import { type GmailMessage, getMetadata, messageSummary } from './gmail-message.ts';
+import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
 import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-values.ts';
 

@@ -3,11 +3,10 @@ import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import type { FolderList } from './folder-list.ts';
 import { ALL_MAIL, type GmailFolder, inArchiveFolder, inFolder } from './gmail-folders.ts';
-import { flagsOf, getMetadata } from './gmail-message.ts';
+import { flagsOf, getMetadata, METADATA_AT_ONCE } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 
 const MAX_OBSERVED = 100;
-const AT_ONCE = 6;
 
 type Observed = {
   refs: readonly MessageRef[];
@@ -33,7 +32,7 @@ export async function observe(
     return id === undefined ? [] : [{ ref, id }];
   });
   const ids = [...new Set(known.map(({ id }) => id))];
-  const read = await parallelMap(ids, AT_ONCE, (id) => getMetadata(ask, id, { summary: false }));
+  const read = await parallelMap(ids, METADATA_AT_ONCE, (id) => getMetadata(ask, id, { summary: false }));
   const messages = new Map(ids.map((id, index) => [id, read[index]]));
 
   /** Null when the folder is gone. */
