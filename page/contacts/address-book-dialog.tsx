@@ -158,7 +158,7 @@ function AddressBookDialog({ accounts, syncOwner, onClose, onUnlock }: Props) {
           <EmptyState icon={texts.icon}>{query.trim() ? 'Ничего не найдено.' : texts.empty}</EmptyState>
         )}
         {entries && entries.length > 0 && (
-          <LongList key={tab} items={entries} query={query}>
+          <LongList key={tab} items={entries} question={query}>
             {(entry) => (
               <ListedEntry
                 key={entry.value.id}

@@ -107,7 +107,7 @@ function GroupMembers({ book, members, disabled, onChange }: MembersProps) {
           <div onKeyDown={(event) => event.key === 'Enter' && event.preventDefault()}>
             <FindField label="Найти контакт" value={query} onChange={setQuery} />
           </div>
-          <LongList items={entries} query={query}>
+          <LongList items={entries} question={query}>
             {(entry) => {
               const isMember = members.includes(entry.value.id);
               return (

@@ -99,7 +99,7 @@ export function AddressBookRecipientPicker({ onClose, onAdd, onUnlock, disabled 
             {entries.length === 0 && (
               <p className="note">{query.trim() ? 'Ничего не найдено.' : EMPTY[tab]}</p>
             )}
-            <LongList key={tab} items={entries} query={query}>
+            <LongList key={tab} items={entries} question={query}>
               {(entry) => <OfferedEntry key={entry.value.id} entry={entry} disabled={disabled} onAdd={add} />}
             </LongList>
           </div>

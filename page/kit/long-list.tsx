@@ -11,25 +11,26 @@ const watchBlocks = watchNearness('300px');
 
 type Props<Item> = {
   items: readonly Item[];
-  /** What the list was narrowed by. Another search begins at the top. */
-  query: string;
+  label?: string;
+  /** What the list answers: a search, a file. The answer to another one is read from its top. */
+  question: unknown;
   /** An `EntryRow` with a key. Where one searches it is memoised: most rows stay from letter to letter. */
   children: (item: Item) => ReactNode;
 };
 
 /** Thousands of entries, of which only those near the visible part have their rows. */
-export function LongList<Item>({ items, query, children }: Props<Item>) {
+export function LongList<Item>({ items, label, question, children }: Props<Item>) {
   const list = useRef<HTMLUListElement>(null);
   const blocks = useMemo(() => inParts(items, BLOCK_SIZE), [items]);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another search begins at the top
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another question begins at the top
   useLayoutEffect(() => {
     for (let place: HTMLElement | null = list.current; place; place = place.parentElement)
       place.scrollTop = 0;
-  }, [query]);
+  }, [question]);
 
   return (
-    <ul ref={list} className="entries long-list" onKeyDown={handleRowKeys}>
+    <ul ref={list} className="entries long-list" aria-label={label} onKeyDown={handleRowKeys}>
       {blocks.map((block, index) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
         <Block key={index} items={block} isFirst={index < FIRST_BLOCKS} row={children} />

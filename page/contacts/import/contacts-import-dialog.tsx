@@ -10,6 +10,7 @@ import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useKeptFocus } from '../../kit/kept-focus.ts';
+import { LongList } from '../../kit/long-list.tsx';
 import { Modal } from '../../kit/modal.tsx';
 import { ProgressLine } from '../../kit/progress-line.tsx';
 import { BookEntry } from '../book-entry.tsx';
@@ -20,6 +21,7 @@ import {
   newContacts,
 } from './contacts-import.ts';
 import { CONTACT_PROVIDER_LABELS } from './provider-texts.ts';
+import '../../accounts/account-forms.css';
 
 type Props = {
   syncOwner: string;
@@ -66,7 +68,32 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
       tools={
         <>
           <Sources state={state} importing={importing} isBusy={isBusy} />
+          {found && (
+            <p className="contact-source note">
+              <FileText />
+              <span className="ellipsis">
+                {found.source === 'file' ? found.label : `Контакты из ${found.label}`}
+              </span>
+            </p>
+          )}
           <Hint state={state} isBusy={isBusy} />
+          {waitingFor && (
+            <ProgressLine>
+              {`Подтвердите доступ к контактам ${CONTACT_PROVIDER_LABELS[waitingFor]} в браузере. Затем вернитесь в Velmora Mail.`}
+            </ProgressLine>
+          )}
+          {operation === 'reading' && <ProgressLine>Читаем файл…</ProgressLine>}
+          {error && <InlineError>{error}</InlineError>}
+          {conflict && (
+            <>
+              <InlineError>
+                Адресная книга изменилась на другом устройстве. Обновите список перед сохранением.
+              </InlineError>
+              <button type="button" className="button" disabled={isBusy} onClick={() => importing.refresh()}>
+                {operation === 'refreshing' ? 'Обновляем список…' : 'Обновить список контактов'}
+              </button>
+            </>
+          )}
           {found && <Summary found={found} newCount={fresh.length} />}
         </>
       }
@@ -91,29 +118,12 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
         </>
       }
     >
-      {waitingFor && (
-        <ProgressLine>
-          {`Подтвердите доступ к контактам ${CONTACT_PROVIDER_LABELS[waitingFor]} в браузере. Затем вернитесь в Velmora Mail.`}
-        </ProgressLine>
-      )}
-      {operation === 'reading' && <ProgressLine>Читаем файл…</ProgressLine>}
-      {error && <InlineError>{error}</InlineError>}
-      {conflict && (
-        <>
-          <InlineError>
-            Адресная книга изменилась на другом устройстве. Обновите список перед сохранением.
-          </InlineError>
-          <button type="button" className="button" disabled={isBusy} onClick={() => importing.refresh()}>
-            {operation === 'refreshing' ? 'Обновляем список…' : 'Обновить список контактов'}
-          </button>
-        </>
-      )}
       {fresh.length > 0 && (
-        <ul className="entries" aria-label="Новые контакты">
-          {fresh.slice(0, shownCount).map((contact) => (
+        <LongList items={fresh.slice(0, shownCount)} label="Новые контакты" question={found}>
+          {(contact) => (
             <BookEntry key={contact.email} entry={{ kind: 'contact', value: { id: '', ...contact } }} />
-          ))}
-        </ul>
+          )}
+        </LongList>
       )}
       {found && fresh.length === 0 && (
         <p>
@@ -197,8 +207,8 @@ function Hint({ state, isBusy }: PartProps) {
 }
 
 function Summary({ found, newCount }: { found: FoundContacts; newCount: number }) {
-  const { source, label, preview } = found;
-  const isFile = source === 'file';
+  const { preview } = found;
+  const isFile = found.source === 'file';
   const totals = [
     ['К добавлению', newCount],
     ['Уже в книге', preview.contacts.length - newCount],
@@ -206,22 +216,16 @@ function Summary({ found, newCount }: { found: FoundContacts; newCount: number }
     ['Пропущено', preview.skipped],
   ];
   return (
-    <>
-      <p className="contact-source note">
-        <FileText />
-        <span className="ellipsis">{isFile ? label : `Контакты из ${label}`}</span>
-      </p>
-      <dl
-        className="contact-totals"
-        aria-label={isFile ? 'Результат проверки файла' : 'Результат загрузки контактов'}
-      >
-        {totals.map(([name, count]) => (
-          <div key={name}>
-            <dt>{name}</dt>
-            <dd>{count}</dd>
-          </div>
-        ))}
-      </dl>
-    </>
+    <dl
+      className="contact-totals"
+      aria-label={isFile ? 'Результат проверки файла' : 'Результат загрузки контактов'}
+    >
+      {totals.map(([name, count]) => (
+        <div key={name}>
+          <dt>{name}</dt>
+          <dd>{count}</dd>
+        </div>
+      ))}
+    </dl>
   );
 }
