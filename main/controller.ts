@@ -23,6 +23,7 @@ import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import { createDesktopSharedDrafts } from './compose/shared/desktop-shared-drafts.ts';
 import { createDraftExport } from './compose/transfer/draft-export.ts';
 import { createDraftImport } from './compose/transfer/draft-import.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
@@ -197,6 +198,10 @@ export function createController(options: ControllerOptions): Controller {
       return accountSenderDisplayName(profile, accountId) ?? account.displayName;
     },
   });
+  const sharedDrafts = createDesktopSharedDrafts({
+    ...{ load, mutate, composer, schedule, fetchImpl, accountsChanged },
+    origin: syncOrigin,
+  });
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
   const ruleOutcomes = createRuleOutcomes();
   const sharedRules = createSharedMailRules({
@@ -269,6 +274,7 @@ export function createController(options: ControllerOptions): Controller {
         accountSync,
         cloudMail: { capabilities: ({ sync }) => cloudMail.capabilities(sync) },
         sharedSettings,
+        sharedDrafts,
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
@@ -341,6 +347,7 @@ export function createController(options: ControllerOptions): Controller {
         ...{ load, fetchImpl, origin: syncOrigin },
         capabilities: (session) => cloudMail.capabilities(session).mailTranslation,
       }),
+      ...sharedDrafts.operations,
       ...reminders.operations,
       ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
       ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),

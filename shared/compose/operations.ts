@@ -27,9 +27,9 @@ export type DraftImportPreview = { token: string; items: DraftImportItem[] };
 export const composeOperations = {
   saveDraft: operation<DraftInput, PublicDraft>(),
   deleteDraft: operation<string | { id: string; revision: number; operationId?: string }, void>(),
-  getSharedDraft: operation<string, PublicDraft>(),
+  getSharedDraft: operation<string, PublicDraft | undefined>(),
   listDraftRecovery: operation<void, DraftRecoveryEntry[]>(),
-  restoreDraftRecovery: operation<string, PublicDraft>(),
+  restoreDraftRecovery: operation<string, void>(),
   sendMessage: operation<SendMessageInput, DeliveryResult>(),
   selectAttachments: operation<void, DraftAttachmentRef[]>(),
   releaseAttachments: operation<string[], void>(),
@@ -47,11 +47,12 @@ export const composeOperations = {
   discardDraftImport: operation<string, void>(),
   scheduleDraft: operation<
     { id: string; sendAt: string; revision?: number },
-    ScheduledMailItem | ScheduledMailView
+    ScheduledMailItem | undefined
   >(),
   listScheduledMail: operation<void, ScheduledMailView[]>(),
   cancelScheduledMail: operation<
-    string | { draftId: string; operationId: string; revision: number; scheduleRevision: number },
+    | string
+    | { draftId: string; operationId: string; revision: number; scheduleRevision?: number | undefined },
     void
   >(),
   rescheduleScheduledMail: operation<

@@ -16,7 +16,6 @@ export type ScheduledMailItem = {
 export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'cloudTransfer' | 'status'> & {
   /** The last two only come from the sync service. */
   status: ScheduledMailStatus | 'rejected' | 'cancelled';
-  scheduleRevision: number;
   hasDraft: boolean;
   transferPending?: true;
   shared?: true;

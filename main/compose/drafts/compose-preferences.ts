@@ -1,22 +1,11 @@
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import {
-  type ComposePreferences,
-  type ComposeTemplate,
-  MAX_PLAIN_SIGNATURE_LENGTH,
-  MAX_TEMPLATES,
-  TEMPLATE_LENGTHS,
-} from '../../../shared/compose/compose-preferences.ts';
+import type { ComposePreferences } from '../../../shared/compose/compose-preferences.ts';
 import { isMailAddress } from '../../../shared/mail/mail-address.ts';
-import { isRecord } from '../../../shared/records.ts';
-import { UserError } from '../../../shared/user-error.ts';
 import { findAccount, findChangedAccount } from '../../accounts/stored-account.ts';
-import { inputText } from '../../kit/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 
-const MAX_TEMPLATES_BYTES = 64 * 1024;
 const MAX_RECIPIENTS = 100;
-
-type Preferences = Pick<ComposePreferences, 'signature' | 'templates'>;
 
 export function createComposePreferences({ load, mutate }: ProfileStore) {
   /** Puts the changed entry first. */
@@ -44,33 +33,6 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
       return change(accountId, { recipients: [] });
     },
   } satisfies OperationTable;
-}
-
-/** The settings of one account as they may be stored, whoever sends them. */
-export function validatePreferences(input: { signature?: unknown; templates?: unknown }): Preferences {
-  const signature = inputText(input.signature, 'подпись', MAX_PLAIN_SIGNATURE_LENGTH).trim();
-  if (!Array.isArray(input.templates) || input.templates.length > MAX_TEMPLATES) {
-    throw new UserError('Можно сохранить не более 20 шаблонов для одного аккаунта.');
-  }
-  const ids = new Set<string>();
-  const templates = input.templates.map((value: unknown): ComposeTemplate => {
-    const source = isRecord(value) ? value : {};
-    const template = {
-      id: inputText(source.id, 'идентификатор шаблона', 100),
-      name: inputText(source.name, 'название шаблона', TEMPLATE_LENGTHS.name).trim(),
-      subject: inputText(source.subject, 'тема шаблона', TEMPLATE_LENGTHS.subject).trim(),
-      text: inputText(source.text, 'текст шаблона', TEMPLATE_LENGTHS.text),
-    };
-    if (!template.id || !template.name || ids.has(template.id) || /[\r\n]/.test(template.subject)) {
-      throw new UserError('Проверьте название и тему шаблона.');
-    }
-    ids.add(template.id);
-    return template;
-  });
-  if (Buffer.byteLength(JSON.stringify(templates)) > MAX_TEMPLATES_BYTES) {
-    throw new UserError('Сократите общий объём шаблонов аккаунта до 64 КБ.');
-  }
-  return { signature, templates };
 }
 
 /** Remembers whom the mail server took mail for, newest first, to suggest them next time. */

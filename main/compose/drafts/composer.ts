@@ -27,6 +27,8 @@ import { storeDraftSignature } from './draft-signature.ts';
 import { createPickedAttachments } from './picked-attachments.ts';
 import { assertNotScheduled, draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
 
+export type Composer = ReturnType<typeof createComposer>;
+
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
@@ -117,6 +119,8 @@ export function createComposer(dependencies: Dependencies) {
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
     sendScheduled: sending.send,
     isSending: sending.isSending,
+    /** The user chose this file here, and no draft has taken it yet. */
+    isPicked: (attachmentId: string) => picks.find(attachmentId) !== undefined,
     /** Goes on with what an earlier run of the program has left. */
     start: sentCopies.start,
     /** Settles when no letter is on its way any more. */

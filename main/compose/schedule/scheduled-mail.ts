@@ -23,6 +23,7 @@ type Dependencies = ProfileStore & {
   describeError(error: unknown): string;
   now?(): number;
 };
+export type ScheduledMail = ReturnType<typeof createScheduledMail>;
 type Claimed = { item: ScheduledMailItem; draft: StoredDraft };
 
 /** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */

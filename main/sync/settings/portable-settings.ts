@@ -16,8 +16,8 @@ import {
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { publicSavedSearches, type SavedSearch } from '../../../shared/search/saved-search.ts';
-import { validatePreferences } from '../../compose/drafts/compose-preferences.ts';
 import { cleanFolderAppearances } from '../../settings/folder-appearances.ts';
+import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
 export type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;

@@ -3,8 +3,8 @@ import { normalizeAppearancePatch } from '../../../shared/appearance/appearance.
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { publicSavedSearches } from '../../../shared/search/saved-search.ts';
-import { validatePreferences } from '../../compose/drafts/compose-preferences.ts';
 import { cleanFolderAppearances } from '../../settings/folder-appearances.ts';
+import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import { translateSettings } from '../settings/portable-settings.ts';
 import type { SharedDocument } from './sealed-document.ts';
 import { type SharedSettings, unreadableSettings } from './shared-settings-record.ts';

@@ -6,8 +6,8 @@ import {
   type SignatureTemplate,
 } from '../../../shared/compose/signature.ts';
 import { MAX_SEARCHES, type SavedSearch, sameSearchName } from '../../../shared/search/saved-search.ts';
-import { validatePreferences } from '../../compose/drafts/compose-preferences.ts';
 import { sameJson } from '../../kit/json-document.ts';
+import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import { inOrderOfAccounts, type PortableComposePreferences } from '../settings/portable-settings.ts';
 import {
   hasMailboxes,

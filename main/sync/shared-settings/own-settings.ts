@@ -7,7 +7,6 @@ import {
 } from '../../../shared/appearance/appearance.ts';
 import { normalizeExternalImagePreferences } from '../../../shared/mail/external-images.ts';
 import { publicSavedSearches } from '../../../shared/search/saved-search.ts';
-import { validatePreferences } from '../../compose/drafts/compose-preferences.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountFolderAppearances, cleanFolderAppearances } from '../../settings/folder-appearances.ts';
@@ -16,6 +15,7 @@ import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
 import { readSharedEntries } from '../../settings/mailbox-scope.ts';
 import { portableAppearance } from '../../settings/portable-appearance.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
 import { translateSettings } from '../settings/portable-settings.ts';
 import { NO_SIGNATURES, recordOf, unlessEmpty } from './document-settings.ts';
 import { hasMailboxes, type SharedSettings } from './shared-settings-record.ts';

@@ -90,6 +90,7 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
       if (!form || isOutdated(form, rows)) return;
       const { row, text } = form;
       const { draftId, scheduleRevision } = row;
+      if (scheduleRevision === undefined) return;
       if (text === toLocalDateTimeInput(new Date(row.sendAt))) {
         store.set({ form: undefined, actionError: '' });
         return;

@@ -1,0 +1,303 @@
+import { mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { held, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { connectMailbox, type MailConnection } from '../../../tests/sync-service/connections.ts';
+import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { testDraft } from '../../../tests/test-draft.ts';
+import { validateAccount } from '../../accounts/mail-account.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { SyncSession } from '../../sync/sync-session.ts';
+import { createComposer } from '../drafts/composer.ts';
+import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
+import { createScheduledMail } from '../schedule/scheduled-mail.ts';
+import { createDesktopSharedDrafts } from './desktop-shared-drafts.ts';
+
+const HOUR = 60 * 60 * 1000;
+const letter = { accountId: 'anna', to: 'boris@example.org', subject: 'Смета', text: 'Тайна' };
+const signature = {
+  blocks: [{ type: 'text' as const, text: 'С уважением, Анна', style: 'normal' as const }],
+};
+
+let folder: string;
+let service: SyncService;
+let user: ReturnType<SyncService['addUser']>;
+let connection: MailConnection;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'shared-drafts-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  service = createSyncService();
+  user = service.addUser({ email: 'anna@example.org', credential: 'x' });
+  connection = connectMailbox(user, { provider: 'custom', email: 'anna@velmora.test' });
+});
+
+/** One computer of the person, signed in. */
+function startComputer(more: Partial<ProfileDocument> = {}) {
+  const { token } = service.openSession(user);
+  const sync: SyncSession = {
+    ...{ email: user.email, token, userId: user.id, serverUrl: service.origin },
+    ...{ vaultKey: Buffer.alloc(32, 7).toString('base64url'), credentialVersion: 2, managedDataKey: true },
+  };
+  const { id, revision } = connection;
+  const cloudConnection = { id, ownerId: user.id, status: 'connected', revision };
+  const profile = createProfileInMemory({
+    accounts: [validateAccount({ id: 'anna', provider: 'custom', email: connection.email, cloudConnection })],
+    sync,
+    ...more,
+  });
+  const { load, mutate } = profile;
+  const sendMessage = vi.fn();
+  const composer = createComposer({
+    ...{ load, mutate },
+    dialogs: { open: async () => [join(folder, 'smeta.txt')] },
+    attachmentStore: createDraftAttachmentStore(join(folder, token)),
+    mail: { readAttachments: async () => [], sendMessage, fileSentCopy: async () => {} },
+  });
+  const schedule = createScheduledMail({
+    ...{ load, mutate, send: composer.sendScheduled },
+    senderDisplayName: () => 'Анна',
+    describeError: String,
+  });
+  let ahead = 0;
+  const accountsChanged = vi.fn();
+  const drafts = createDesktopSharedDrafts({
+    ...{ load, mutate, composer, schedule, accountsChanged },
+    ...{ origin: service.origin, fetchImpl: service.fetch, now: () => Date.now() + ahead },
+  });
+  return {
+    ...drafts.operations,
+    ...{ profile, accountsChanged, sendMessageHere: sendMessage, tick: schedule.tick },
+    state: async () => drafts.state(await load()),
+    later(milliseconds: number) {
+      ahead += milliseconds;
+    },
+    async pickFile(content: string): Promise<string> {
+      await writeFile(join(folder, 'smeta.txt'), content);
+      const [file] = await composer.operations.selectAttachments();
+      return file?.id ?? '';
+    },
+  };
+}
+type Computer = ReturnType<typeof startComputer>;
+
+/** The state once everything has moved that can be moved. */
+async function afterMoves(computer: Computer) {
+  await computer.state();
+  await vi.waitFor(() => expect(computer.accountsChanged).toHaveBeenCalled());
+  return computer.state();
+}
+
+test('a letter begun on one computer goes on on another, with its files and signature, and leaves once', async () => {
+  const [here, there] = [startComputer(), startComputer()];
+  const file = await here.pickFile('итого 5');
+  const saved = await here.saveDraft({
+    ...{ ...letter, id: crypto.randomUUID(), shared: true, revision: 0 },
+    ...{ mailSignature: signature, attachmentIds: [file] },
+  });
+  const [seen] = (await there.state()).drafts;
+  expect(seen).toEqual(saved);
+  expect(seen?.mailSignature).toMatchObject(signature);
+
+  const { id, revision = 0 } = saved;
+  const edit = { ...letter, id, shared: true, revision, attachmentIds: [file] };
+  const next = await there.saveDraft({ ...edit, text: 'Дописано там' });
+  await expect(here.saveDraft({ ...edit, text: 'Дописано здесь' })).rejects.toMatchObject({
+    code: 'draft_conflict',
+  });
+  const copy = await here.saveDraft({
+    ...{ ...edit, text: 'Дописано здесь', id: crypto.randomUUID(), revision: 0 },
+    copyFrom: { id, revision: 1 },
+  });
+  const { drafts } = await there.state();
+  expect(drafts.map(({ text }) => text).toSorted()).toEqual(['Дописано здесь', 'Дописано там']);
+  expect(copy.attachments[0]?.id).not.toBe(file);
+
+  const send = { ...letter, draftId: id, revision: next.revision ?? 0 };
+  await there.sendMessage(send);
+  await expect(here.sendMessage(send)).rejects.toMatchObject({ code: 'draft_conflict' });
+  await here.sendMessage({ ...letter, draftId: copy.id, revision: 1 });
+  const contents = service.sentMail.map(({ message }) => message.attachments[0]?.contentBase64);
+  expect(contents).toEqual(Array(2).fill(Buffer.from('итого 5').toString('base64')));
+  expect(service.malformed).toEqual([]);
+});
+
+test('what was typed can be kept after another device has sent or deleted the draft', async () => {
+  const [here, there] = [startComputer(), startComputer()];
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  await there.deleteDraft({ id, revision: 1 });
+  const file = await here.pickFile('новое');
+  const copy = await here.saveDraft({
+    ...{ ...letter, id: crypto.randomUUID(), shared: true, revision: 0, copyFrom: { id, revision: 1 } },
+    attachmentIds: [crypto.randomUUID(), file],
+  });
+  expect(copy).toMatchObject({ text: 'Тайна', attachments: [{ id: file }] });
+});
+
+test('a save whose answer was lost is no conflict', async () => {
+  const here = startComputer();
+  const id = crypto.randomUUID();
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  service.next('GET /v1/shared-drafts/{id}', unreachable());
+  await expect(here.saveDraft({ ...letter, id, shared: true, revision: 0 })).rejects.toThrow();
+  const saved = await here.saveDraft({ ...letter, id, text: 'Дальше', shared: true, revision: 0 });
+  expect(saved).toMatchObject({ revision: 2, text: 'Дальше' });
+});
+
+test.each([
+  { status: 404, enabled: false, count: 0, error: undefined },
+  { status: 500, enabled: true, count: 1, error: 'Не удалось обновить общие черновики. Повторите попытку.' },
+])('a list answered with $status', async ({ status, enabled, count, error }) => {
+  const here = startComputer();
+  await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  service.next('GET /v1/shared-drafts', refused(status));
+  const state = await here.state();
+  expect([state.enabled, state.drafts.length, state.error]).toEqual([enabled, count, error]);
+});
+
+test('the page does not wait for a slow list, and is told when it has come', async () => {
+  const here = startComputer();
+  const list = held();
+  service.next('GET /v1/shared-drafts', list.play);
+  expect((await here.state()).enabled).toBe(false);
+  expect(here.accountsChanged).not.toHaveBeenCalled();
+  list.release();
+  await vi.waitFor(() => expect(here.accountsChanged).toHaveBeenCalledOnce());
+  expect((await here.state()).ids).toEqual(['anna']);
+});
+
+test('a shared letter can be scheduled, moved and taken back', async () => {
+  const here = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  const inHours = (hours: number) => new Date(Date.now() + hours * HOUR).toISOString();
+  await here.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
+  const [row] = await here.listScheduledMail();
+  expect(row).toMatchObject({ draftId: id, subject: 'Смета', status: 'pending', accountId: 'anna' });
+  const { operationId = '', scheduleRevision = 0 } = row ?? {};
+  const change = { draftId: id, operationId, revision: 1, scheduleRevision };
+  await here.rescheduleScheduledMail({ ...change, sendAt: inHours(2) });
+  await expect(here.cancelScheduledMail(change)).rejects.toMatchObject({ code: 'draft_conflict' });
+  await here.cancelScheduledMail({ ...change, scheduleRevision: scheduleRevision + 1 });
+  expect((await here.state()).drafts).toMatchObject([{ id, revision: 1 }]);
+});
+
+test('without a signed-in person nothing is asked for, and local drafts work as ever', async () => {
+  const here = startComputer({ sync: {} });
+  expect(await here.state()).toMatchObject({ enabled: false, ids: [], drafts: [] });
+  const { id } = await here.saveDraft(letter);
+  await expect(here.saveDraft({ ...letter, id, shared: true, revision: 0 })).rejects.toThrow(
+    'Операция с общим черновиком не выполнена.',
+  );
+  await here.deleteDraft(id);
+  expect(service.requests).toEqual([]);
+});
+
+test('local drafts move to the service whole, and stay here for recovery', async () => {
+  const here = startComputer({ drafts: [] });
+  const stopped = service.always('GET /v1/shared-drafts', refused(404));
+  await here.state();
+  const file = await here.pickFile('итого 5');
+  const { id } = await here.saveDraft({ ...letter, mailSignature: signature, attachmentIds: [file] });
+  stopped();
+  here.later(20_000);
+
+  // The first try ends after the copy is stored and before this computer knows.
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  service.next('GET /v1/shared-drafts/{id}', unreachable());
+  const failed = await afterMoves(here);
+  expect(failed.error).toContain('Некоторые локальные черновики пока не перенесены.');
+  expect((await here.profile.load()).drafts).toHaveLength(1);
+
+  here.accountsChanged.mockClear();
+  here.later(31_000);
+  const { drafts, error } = await afterMoves(here);
+  expect(error).toBeUndefined();
+  expect(drafts).toMatchObject([{ text: 'Тайна', mailSignature: signature, attachments: [{ id: file }] }]);
+  expect((await here.profile.load()).drafts).toEqual([]);
+  expect(await here.listDraftRecovery()).toMatchObject([{ id, subject: 'Смета', attachmentCount: 1 }]);
+
+  // The composer may have been open all the time.
+  const typed = { ...letter, id, text: 'Ещё', attachmentIds: [file] };
+  await expect(here.saveDraft(typed)).rejects.toMatchObject({ code: 'draft_conflict' });
+  const copyFrom = { id, revision: 0 };
+  const copy = await here.saveDraft({
+    ...typed,
+    id: crypto.randomUUID(),
+    shared: true,
+    revision: 0,
+    copyFrom,
+  });
+  expect(copy).toMatchObject({ text: 'Ещё', attachments: [{ size: 12 }] });
+
+  await here.restoreDraftRecovery(id);
+  here.later(31_000);
+  await here.state();
+  expect((await here.profile.load()).drafts).toMatchObject([{ id, keepLocal: true }]);
+  expect(service.malformed).toEqual([]);
+});
+
+const scheduled = (changes = {}) => ({
+  drafts: [testDraft('one')],
+  scheduledMail: [
+    {
+      ...{ draftId: 'one', accountId: 'anna', subject: 'Письмо', status: 'pending' as const },
+      ...{ sendAt: new Date(Date.now() + HOUR).toISOString(), ...changes },
+    },
+  ],
+});
+
+test('a scheduled letter moves with its schedule and leaves once, though answers are lost', async () => {
+  const here = startComputer(scheduled());
+  service.next('POST /v1/shared-drafts/{id}/schedule', lost);
+  service.next('GET /v1/shared-drafts/schedule', (answer) => answer());
+  service.next('GET /v1/shared-drafts/schedule', unreachable());
+  await afterMoves(here);
+  expect((await here.profile.load()).scheduledMail).toMatchObject([{ cloudTransfer: { ownerId: user.id } }]);
+  expect(await here.listScheduledMail()).toMatchObject([{ draftId: 'one', transferPending: true }]);
+
+  here.accountsChanged.mockClear();
+  here.later(31_000);
+  await afterMoves(here);
+  expect(await here.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
+  service.advance(2 * HOUR);
+  here.later(2 * HOUR);
+  await here.tick();
+  await here.state();
+  expect(service.sentMail).toHaveLength(1);
+  expect(here.sendMessageHere).not.toHaveBeenCalled();
+});
+
+test.each([
+  {
+    what: 'the service refuses it',
+    prepare: () =>
+      service.next('PUT /v1/shared-drafts/{id}', refused(413, { error: 'draft_quota_exceeded' })),
+    wait: 0,
+  },
+  {
+    what: 'its time has passed without an answer',
+    prepare: () => service.always('PUT /v1/shared-drafts/{id}', unreachable()),
+    wait: 2 * HOUR,
+  },
+])('a scheduled letter that can not move is given back: $what', async ({ prepare, wait }) => {
+  const here = startComputer(scheduled());
+  prepare();
+  await afterMoves(here);
+  here.later(wait);
+  const [row] = await here.listScheduledMail();
+  expect(row).toMatchObject({ status: 'attention', note: expect.stringContaining('требует проверки') });
+  await here.cancelScheduledMail('one');
+});
+
+test('a paused move goes on as soon as the service allows it', async () => {
+  service.draftSettings.migrationPaused = true;
+  const here = startComputer({ drafts: [testDraft('one')] });
+  expect((await here.state()).error).toBeUndefined();
+  expect((await here.profile.load()).drafts).toHaveLength(1);
+  service.draftSettings.migrationPaused = false;
+  here.later(16_000);
+  await afterMoves(here);
+  expect((await here.profile.load()).drafts).toEqual([]);
+});

@@ -1,0 +1,144 @@
+import { setTimeout as wait } from 'node:timers/promises';
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { SharedDraftState } from '../../state-snapshot.ts';
+import type { Composer } from '../drafts/composer.ts';
+import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
+import { createDraftMigration } from './draft-migration.ts';
+import { createDraftRecovery } from './draft-recovery.ts';
+import { createDraftSessions, type DraftSession } from './draft-session.ts';
+import { createDraftTurns } from './draft-turns.ts';
+import { createSharedDraftOperations } from './shared-draft-operations.ts';
+import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
+
+/** The page doesn't wait longer for the service: it is told when a slower list has come. */
+const SNAPSHOT_WAIT_MS = 250;
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  composer: Composer;
+  schedule: ScheduledMail;
+  origin: string;
+  fetchImpl: typeof fetch;
+  /** The page is to ask for the state anew. */
+  accountsChanged: () => void;
+  now?: () => number;
+};
+
+/**
+ * Serves every operation on drafts: those of a mailbox that is connected for all devices are kept on the sync
+ * service, all others on this computer.
+ */
+export function createDesktopSharedDrafts(dependencies: Dependencies) {
+  const {
+    load,
+    mutate,
+    composer,
+    schedule,
+    origin,
+    fetchImpl,
+    accountsChanged,
+    now = Date.now,
+  } = dependencies;
+  const sessions = createDraftSessions({ load, origin, fetchImpl, now });
+  const shared = createSharedDraftOperations({ load, sessions, composer, accountsChanged });
+  const turns = createDraftTurns();
+  const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged, now });
+  let announced: Promise<void> | undefined;
+
+  async function awaitListing(session: DraftSession): Promise<void> {
+    const listing = sessions.refresh(session);
+    if (!listing) return;
+    const isDone = await Promise.race([
+      listing.then(() => true),
+      wait(SNAPSHOT_WAIT_MS, false, { ref: false }),
+    ]);
+    if (isDone || announced === listing) return;
+    announced = listing;
+    void listing.then(() => {
+      if (sessions.isCurrent(session)) accountsChanged();
+    });
+  }
+
+  /** The composer may still be open on a draft that has moved: its text can be kept as a copy, like after a conflict. */
+  async function refuseMoved(id: string | undefined, message: string): Promise<void> {
+    const { draftRecovery = [] } = await load();
+    if (id !== undefined && draftRecovery.some((draft) => draft.id === id)) {
+      throw new UserError(message, { code: 'draft_conflict' });
+    }
+  }
+
+  return {
+    async state(profile: ProfileDocument): Promise<SharedDraftState> {
+      await migration.settleStranded(profile);
+      const session = sessions.select(profile);
+      if (session) {
+        await awaitListing(session);
+        await sessions.requireSame(session);
+        migration.start(profile, session);
+      }
+      return sharedDraftState(profile, session);
+    },
+
+    operations: {
+      async saveDraft(input) {
+        if (input.shared || input.copyFrom) return shared.saveDraft(input);
+        return turns.local(input.id, async () => {
+          await refuseMoved(
+            input.id,
+            'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.',
+          );
+          return composer.operations.saveDraft(input);
+        });
+      },
+
+      async sendMessage(input) {
+        if (input.revision) return shared.sendMessage(input);
+        return turns.local(input.draftId, async () => {
+          await refuseMoved(input.draftId, 'Откройте общий черновик перед отправкой.');
+          return composer.operations.sendMessage(input);
+        });
+      },
+
+      async deleteDraft(input) {
+        if (typeof input !== 'string') return shared.deleteDraft(input);
+        return turns.local(input, () => composer.operations.deleteDraft(input));
+      },
+
+      getSharedDraft: shared.getSharedDraft,
+      ...createDraftRecovery({ load, mutate }),
+
+      async scheduleDraft(input) {
+        if (input.revision === undefined) {
+          return turns.local(input.id, () => schedule.operations.scheduleDraft(input));
+        }
+        await shared.scheduleDraft(input);
+        return undefined;
+      },
+
+      async listScheduledMail() {
+        const profile = await load();
+        await migration.settleStranded(profile);
+        const session = sessions.select(profile);
+        const [local] = await Promise.all([
+          schedule.operations.listScheduledMail(),
+          session && sessions.refresh(session),
+        ]);
+        if (!session) return local;
+        await sessions.requireSame(session);
+        return [...sharedSchedules(profile, session), ...local];
+      },
+
+      async rescheduleScheduledMail(input) {
+        const { operationId, revision = 0 } = input;
+        if (operationId !== undefined) return shared.changeSchedule({ ...input, operationId, revision });
+        return turns.local(input.draftId, () => schedule.operations.rescheduleScheduledMail(input));
+      },
+
+      async cancelScheduledMail(input) {
+        if (typeof input !== 'string') return shared.changeSchedule(input);
+        return schedule.operations.cancelScheduledMail(input);
+      },
+    } satisfies OperationTable,
+  };
+}

@@ -1,0 +1,210 @@
+import { randomUUID } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { changeIf } from '../../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { Composer } from '../drafts/composer.ts';
+import { draftContent, publicDraft } from '../drafts/stored-draft.ts';
+import type { ScheduledDraft } from './draft-client.ts';
+import { type DraftSession, isSame, noteChange } from './draft-session.ts';
+import type { DraftTurns } from './draft-turns.ts';
+import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
+import type { SharedDraft } from './shared-draft.ts';
+import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { draftsConnection, migratedId } from './shared-mailboxes.ts';
+
+const PASS_SPACING_MS = 30_000;
+/** The service will never take this letter as it is. */
+const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
+
+type Transfer = NonNullable<ScheduledMailItem['cloudTransfer']>;
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
+  composer: Composer;
+  turns: DraftTurns;
+  accountsChanged: () => void;
+  now: () => number;
+};
+
+/**
+ * Moves the drafts of this computer to the service, one at a time. A draft leaves the local ones only after its copy
+ * is stored there, and its record stays here for recovery: whenever the program ends, nothing is lost or there twice.
+ */
+export function createDraftMigration(dependencies: Dependencies) {
+  const { load, mutate, composer, turns, accountsChanged, now } = dependencies;
+  let pass: Promise<void> | undefined;
+
+  function nextMove(profile: ProfileDocument, draftId: string, session: DraftSession): Move | undefined {
+    if (!turns.isFree(draftId) || composer.isSending(draftId)) return undefined;
+    const draft = profile.drafts?.find(({ id }) => id === draftId);
+    return findMove(profile, draft, session, now());
+  }
+
+  async function run(session: DraftSession, draftIds: readonly string[]): Promise<void> {
+    let hasMoved = false;
+    let hasFailed = false;
+    for (const draftId of draftIds) {
+      const profile = await load();
+      if (session.migrationPaused || !isSame(session.sync, profile.sync)) break;
+      const found = nextMove(profile, draftId, session);
+      if (!found) continue;
+      try {
+        hasMoved = (await turns.move(draftId, () => move(session, profile, found))) || hasMoved;
+      } catch (error) {
+        if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
+        else hasFailed = true;
+      }
+    }
+    session.migrationError =
+      hasFailed && !session.migrationPaused
+        ? 'Некоторые локальные черновики пока не перенесены. В Windows сохранены исходные копии.'
+        : undefined;
+    if (hasMoved || hasFailed) accountsChanged();
+  }
+
+  /** Answers whether the draft has moved. It has not when it changed meanwhile. */
+  async function move(session: DraftSession, profile: ProfileDocument, found: Move): Promise<boolean> {
+    const transfer = found.item && (await reserve(session, found, found.item));
+    if (found.item && !transfer) return false;
+    try {
+      const { draft, schedule } = await copyToService(session, profile, found, transfer);
+      if (!(await commit(session, found, transfer))) return false;
+      noteChange(session, draft, schedule);
+      return true;
+    } catch (error) {
+      if (transfer && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(session, transfer);
+      throw error;
+    }
+  }
+
+  function isUnchanged(profile: ProfileDocument, session: DraftSession, { draft, connectionId }: Move) {
+    const stored = profile.drafts?.find(({ id }) => id === draft.id);
+    return (
+      isSame(session.sync, profile.sync) &&
+      stored?.updatedAt === draft.updatedAt &&
+      draftsConnection(profile, stored.accountId, session) === connectionId
+    );
+  }
+
+  /** From now on only the service may send the letter, under this one operation, however often the move is tried. */
+  function reserve(
+    session: DraftSession,
+    found: Move,
+    tested: ScheduledMailItem,
+  ): Promise<Transfer | undefined> {
+    return mutate((profile) => {
+      const item = profile.scheduledMail?.find(({ draftId }) => draftId === found.draft.id);
+      if (!item || !isUnchanged(profile, session, found) || !isDeepStrictEqual(item, tested))
+        return undefined;
+      const { connectionId } = found;
+      item.cloudTransfer ??= { ownerId: session.userId, connectionId, operationId: randomUUID() };
+      return item.cloudTransfer;
+    });
+  }
+
+  async function copyToService(
+    session: DraftSession,
+    profile: ProfileDocument,
+    found: Move,
+    transfer: Transfer | undefined,
+  ): Promise<Pick<ScheduledDraft, 'draft'> & Partial<ScheduledDraft>> {
+    const { client } = session;
+    const id = migratedId(session.userId, found.connectionId, found.draft.id);
+    const stored = await client.get(id).catch((error: unknown) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+    const isOther = stored?.content && stored.content.migrationId !== id;
+    if (stored && (stored.connectionId !== found.connectionId || isOther)) {
+      throw new UserError('Конфликт при переносе черновика.');
+    }
+    if (stored && !transfer) return { draft: stored };
+    if (stored && transfer) {
+      const { schedules } = await client.listSchedules();
+      const schedule = schedules.find(
+        ({ operationId, draftId }) => operationId === transfer.operationId && draftId === id,
+      );
+      if (schedule) return { draft: stored, schedule };
+    }
+    const draft = await copy(session, profile, found, id, stored);
+    if (!transfer || !found.item) return { draft };
+    const { sendAt, senderDisplayName } = found.item;
+    return client.schedule(draft, sendAt, transfer.operationId, { displayName: senderDisplayName });
+  }
+
+  async function copy(
+    session: DraftSession,
+    profile: ProfileDocument,
+    { draft, connectionId }: Move,
+    id: string,
+    stored: SharedDraft | undefined,
+  ): Promise<SharedDraft> {
+    const letter = publicDraft(draft, profile);
+    const { attachments, files } = await composer.sharedAttachments(letter);
+    try {
+      const content = { ...draftContent(letter), attachments, migrationId: id };
+      if (!stored) {
+        return await session.client.save({
+          ...{ id, connectionId, baseRevision: 0, content, files, isMigration: true },
+        });
+      }
+      const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored.content);
+      if (stored.state !== 'draft' || !isSameLetter) throw new SharedDraftError('draft_conflict', 409);
+      return stored;
+    } finally {
+      for (const { bytes } of files) bytes.fill(0);
+    }
+  }
+
+  function commit(session: DraftSession, found: Move, transfer: Transfer | undefined): Promise<boolean> {
+    const { id } = found.draft;
+    return changeIf(mutate, (profile) => {
+      const item = profile.scheduledMail?.find(({ draftId }) => draftId === id);
+      const isSameItem = item?.cloudTransfer?.operationId === transfer?.operationId && !item === !transfer;
+      if (!isUnchanged(profile, session, found) || !isSameItem) return false;
+      const kept = profile.draftRecovery?.find((draft) => draft.id === id);
+      if (kept && !isDeepStrictEqual(kept, found.draft))
+        throw new UserError('Конфликт при переносе черновика.');
+      if (!kept) profile.draftRecovery = [...(profile.draftRecovery ?? []), found.draft];
+      profile.drafts = profile.drafts?.filter((draft) => draft.id !== id) ?? [];
+      if (item) profile.scheduledMail = profile.scheduledMail?.filter((other) => other !== item) ?? [];
+      return true;
+    });
+  }
+
+  async function giveBack(session: DraftSession, { operationId }: Transfer): Promise<void> {
+    await changeIf(mutate, (profile) => {
+      const item = profile.scheduledMail?.find((entry) => entry.cloudTransfer?.operationId === operationId);
+      if (!item || !isSame(session.sync, profile.sync)) return false;
+      stopTransfer(item);
+      return true;
+    });
+  }
+
+  return {
+    /** Begins to move what can be moved, unless it is too early. */
+    start(profile: ProfileDocument, session: DraftSession): void {
+      if (!session.enabled || session.migrationPaused || pass || now() < session.nextMigration) return;
+      const draftIds = (profile.drafts ?? [])
+        .map(({ id }) => id)
+        .filter((id) => nextMove(profile, id, session) !== undefined);
+      if (draftIds.length === 0) return;
+      session.nextMigration = now() + PASS_SPACING_MS;
+      pass = run(session, draftIds)
+        .catch(() => {})
+        .finally(() => {
+          pass = undefined;
+        });
+    },
+
+    /** Gives the scheduled letters back that have got stuck on their way to the service. */
+    async settleStranded(profile: ProfileDocument): Promise<void> {
+      const isStuck = (newest: ProfileDocument) => (item: ScheduledMailItem) =>
+        turns.isFree(item.draftId) && isStranded(newest, item, now());
+      if (!profile.scheduledMail?.some(isStuck(profile))) return;
+      await mutate((newest) => {
+        newest.scheduledMail?.filter(isStuck(newest)).forEach(stopTransfer);
+      });
+    },
+  };
+}

@@ -1,0 +1,187 @@
+import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import { createSessionRequests } from '../../sync/session-requests.ts';
+import type { SyncSession } from '../../sync/sync-session.ts';
+import { createDraftClient, type DraftClient } from './draft-client.ts';
+import type { DraftTransport } from './draft-transport.ts';
+import type { SharedDraft, SharedDraftSchedule } from './shared-draft.ts';
+import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
+
+const REFRESH_MS = 15_000;
+const TIMEOUT_MS = 15_000;
+/** The service answers only when the mail server has taken the letter. */
+const DELIVERY_TIMEOUT_MS = 75_000;
+const DEFAULT_PROVIDERS = ['yandex'];
+
+const signedOut = () => new SharedDraftError(undefined, 401);
+
+/** What is known of the drafts on the service while one person is signed in. */
+export type DraftSession = {
+  readonly sync: SyncSession;
+  readonly userId: string;
+  readonly client: DraftClient;
+  /** Undecided until the first list. */
+  enabled: boolean | undefined;
+  providers: readonly string[];
+  drafts: SharedDraft[];
+  schedules: SharedDraftSchedule[];
+  schedulingEnabled: boolean;
+  managedImapScheduling: boolean;
+  error: string | undefined;
+  migrationPaused: boolean;
+  migrationError: string | undefined;
+  nextMigration: number;
+  nextRefresh: number;
+  listing: Promise<void> | undefined;
+  /** Own changes so far. A list that was asked for before one of them is out of date. */
+  changes: number;
+};
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  origin: string;
+  fetchImpl: typeof fetch;
+  now: () => number;
+};
+
+export type DraftSessions = ReturnType<typeof createDraftSessions>;
+
+/** Holds the one session with the service, for as long as the same person is signed in with the same key. */
+export function createDraftSessions({ load, origin, fetchImpl, now }: Dependencies) {
+  const requests = createSessionRequests({
+    ...{ load, origin, fetchImpl },
+    isServed: ({ userId, vaultKey }) => userId !== undefined && validDataKey(vaultKey),
+    failures: { ownerChanged: signedOut, unavailable: signedOut },
+  });
+  let current: DraftSession | undefined;
+
+  async function requireSame(session: DraftSession): Promise<void> {
+    await requests.requireSame(session.sync);
+    if (!isSame(session.sync, (await load()).sync)) throw signedOut();
+  }
+
+  function open(sync: SyncSession, userId: string, vaultKey: string): DraftSession {
+    const transport: DraftTransport = async (path, { headers, ...options }) => {
+      await requireSame(session);
+      const isDelivery = path.endsWith('/send') || (path.endsWith('/schedule') && options.method === 'POST');
+      const response = await fetchImpl(`${origin}/v1/shared-drafts${path}`, {
+        ...options,
+        headers: { ...headers, Authorization: `Bearer ${sync.token}` },
+        redirect: 'error',
+        signal: AbortSignal.timeout(isDelivery ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS),
+      });
+      // No refusal of the service: what was asked for may have been done.
+      await requireSame(session).catch((cause: Error) => {
+        throw new UserError(cause.message, { cause });
+      });
+      return response;
+    };
+    const sender = async (connectionId: string) => {
+      await requireSame(session);
+      const profile = await load();
+      const account = accountOfDrafts(profile, connectionId, session);
+      if (!account) throw new SharedDraftError('draft_conflict', 409);
+      return { profile, account };
+    };
+    const client = createDraftClient({
+      ...{ userId, vaultKey, transport },
+      async senderDisplayName(connectionId) {
+        const { profile, account } = await sender(connectionId);
+        return accountSenderDisplayName(profile, account.id);
+      },
+      methodEpoch: async (connectionId) => (await sender(connectionId)).account.cloudConnection?.methodEpoch,
+    });
+    const session: DraftSession = {
+      ...{ sync, userId, client, enabled: undefined, providers: DEFAULT_PROVIDERS },
+      ...{ drafts: [], schedules: [], schedulingEnabled: false, managedImapScheduling: false },
+      ...{ error: undefined, migrationPaused: false, migrationError: undefined, nextMigration: 0 },
+      ...{ nextRefresh: 0, listing: undefined, changes: 0 },
+    };
+    return session;
+  }
+
+  async function list(session: DraftSession): Promise<void> {
+    const { client, changes } = session;
+    try {
+      const { drafts, providers, migrationPaused } = await client.list();
+      session.enabled = true;
+      session.providers = Array.isArray(providers) ? providers : DEFAULT_PROVIDERS;
+      session.error = undefined;
+      if (session.migrationPaused && !migrationPaused) session.nextMigration = 0;
+      session.migrationPaused = migrationPaused;
+      if (migrationPaused) session.migrationError = undefined;
+      const scheduling = await client.listSchedules().catch((error: unknown) => {
+        return isMissing(error) ? { schedules: [], enabled: false, managedImapScheduling: false } : undefined;
+      });
+      if (session.changes !== changes) return;
+      session.drafts = drafts;
+      if (!scheduling) return;
+      session.schedules = scheduling.schedules;
+      session.schedulingEnabled = scheduling.enabled;
+      session.managedImapScheduling = scheduling.managedImapScheduling;
+    } catch (error) {
+      if (isMissing(error)) {
+        const off = { enabled: false, schedulingEnabled: false, managedImapScheduling: false };
+        Object.assign(session, off, { error: undefined, drafts: [], schedules: [] });
+      } else session.error = 'Не удалось обновить общие черновики. Повторите попытку.';
+    }
+  }
+
+  /** Lists what the service has, when it is time to. Everybody waits for the same list. */
+  function refresh(session: DraftSession): Promise<void> | undefined {
+    if (session.listing || now() < session.nextRefresh) return session.listing;
+    const { changes } = session;
+    session.listing = list(session).finally(() => {
+      session.nextRefresh = session.changes === changes ? now() + REFRESH_MS : 0;
+      session.listing = undefined;
+    });
+    return session.listing;
+  }
+
+  function select(profile: ProfileDocument): DraftSession | undefined {
+    const { sync = {}, accounts } = profile;
+    const { userId, vaultKey } = sync;
+    const isUsable =
+      requests.isUsable(sync) && accounts.some((account) => ownedConnection(account, userId) !== undefined);
+    if (!isUsable || !userId || !vaultKey) current = undefined;
+    else if (!current || !isSame(current.sync, sync)) current = open(sync, userId, vaultKey);
+    return current;
+  }
+
+  return {
+    select,
+    refresh,
+    requireSame,
+    isCurrent: (session: DraftSession) => session === current,
+
+    /** The session for an operation on shared drafts. */
+    async require(): Promise<DraftSession> {
+      const session = select(await load());
+      if (session) await refresh(session);
+      if (!session?.enabled) throw new SharedDraftError(undefined, 503);
+      await requireSame(session);
+      return session;
+    },
+  };
+}
+
+export function isSame(one: SyncSession, other: SyncSession | undefined): boolean {
+  return one.token === other?.token && one.userId === other?.userId && one.vaultKey === other?.vaultKey;
+}
+
+/** What this computer has just changed is known here before the next list. */
+export function noteChange(session: DraftSession, draft: SharedDraft, schedule?: SharedDraftSchedule): void {
+  session.drafts = [draft, ...session.drafts.filter(({ id }) => id !== draft.id)];
+  if (schedule) {
+    const others = session.schedules.filter(({ operationId }) => operationId !== schedule.operationId);
+    session.schedules = [schedule, ...others];
+  }
+  expectChanges(session);
+}
+
+export function expectChanges(session: DraftSession): void {
+  session.changes += 1;
+  session.nextRefresh = 0;
+}

@@ -1,0 +1,61 @@
+import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
+import type { DraftSession } from './draft-session.ts';
+import { draftsConnection } from './shared-mailboxes.ts';
+
+/** A confirmation that has not come by then, with a try every half minute, will not come. */
+const TRANSFER_GRACE_MS = 5 * 60_000;
+
+/** A draft of this computer that is to move to the service, together with its schedule if it has one. */
+export type Move = { draft: StoredDraft; connectionId: string; item: ScheduledMailItem | undefined };
+
+export function findMove(
+  profile: ProfileDocument,
+  draft: StoredDraft | undefined,
+  session: DraftSession,
+  now: number,
+): Move | undefined {
+  // Whoever sends a draft again whose sending is in doubt must be asked first, which only its own computer does.
+  if (!draft || draft.keepLocal || draft.sendingSince !== undefined) return undefined;
+  const connectionId = draftsConnection(profile, draft.accountId, session);
+  if (!connectionId) return undefined;
+  const item = profile.scheduledMail?.find(({ draftId }) => draftId === draft.id);
+  if (item && !canMoveSchedule(profile, item, connectionId, session, now)) return undefined;
+  return { draft, connectionId, item };
+}
+
+function canMoveSchedule(
+  { accounts }: ProfileDocument,
+  { status, accountId, cloudTransfer, sendAt }: ScheduledMailItem,
+  connectionId: string,
+  { sync, userId, schedulingEnabled, managedImapScheduling }: DraftSession,
+  now: number,
+): boolean {
+  const isManagedImap = accounts.find(({ id }) => id === accountId)?.provider === 'custom';
+  const isOffered = schedulingEnabled && (!isManagedImap || managedImapScheduling);
+  if (!sync.managedDataKey || !isOffered || status !== 'pending') return false;
+  if (!cloudTransfer) return Date.parse(sendAt) > now;
+  return cloudTransfer.ownerId === userId && cloudTransfer.connectionId === connectionId;
+}
+
+/**
+ * Neither side would ever send this letter: the mailbox it was to move to is no longer there, or its time has passed
+ * without a confirmation. Only the user can find out whether the service has sent it.
+ */
+export function isStranded({ accounts }: ProfileDocument, item: ScheduledMailItem, now: number): boolean {
+  const { cloudTransfer, accountId, sendAt } = item;
+  if (!cloudTransfer) return false;
+  const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
+  const isSameMailbox =
+    connection?.id === cloudTransfer.connectionId && connection.ownerId === cloudTransfer.ownerId;
+  return !isSameMailbox || Date.parse(sendAt) + TRANSFER_GRACE_MS < now;
+}
+
+/** Gives a letter back that can't be moved to the service for certain. */
+export function stopTransfer(item: ScheduledMailItem): void {
+  delete item.cloudTransfer;
+  item.status = 'attention';
+  item.note =
+    'Перенос отправки требует проверки. Проверьте очередь Sync и папку «Отправленные» перед повтором.';
+}

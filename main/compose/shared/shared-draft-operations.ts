@@ -1,0 +1,177 @@
+import { randomUUID } from 'node:crypto';
+import { isManagedImap } from '../../../shared/accounts/account.ts';
+import type {
+  DeliveryResult,
+  DraftInput,
+  PublicDraft,
+  SendMessageInput,
+} from '../../../shared/compose/draft.ts';
+import { inputText } from '../../kit/input-text.ts';
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { Composer } from '../drafts/composer.ts';
+import { draftContent } from '../drafts/stored-draft.ts';
+import type { DraftFile } from './draft-client.ts';
+import { type DraftSession, type DraftSessions, expectChanges, noteChange } from './draft-session.ts';
+import type { SharedDraft, SharedDraftManifest } from './shared-draft.ts';
+import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { publicSharedDraft } from './shared-draft-view.ts';
+import { accountOfDrafts, draftsConnection, migratedId } from './shared-mailboxes.ts';
+
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  sessions: DraftSessions;
+  composer: Composer;
+  accountsChanged: () => void;
+};
+
+const conflict = () => new SharedDraftError('draft_conflict', 409);
+
+/** What can be done with drafts that the service keeps for all devices. */
+export function createSharedDraftOperations({ load, sessions, composer, accountsChanged }: Dependencies) {
+  async function open() {
+    const session = await sessions.require();
+    return { session, profile: await load() };
+  }
+
+  /** What a copy is made of. The other device may have sent or deleted it: then only what was typed is left. */
+  async function sourceOfCopy(session: DraftSession, id: string): Promise<SharedDraft | undefined> {
+    const source = await session.client.get(id).catch((error: unknown) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+    if (source?.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
+    return source?.content && source;
+  }
+
+  /** The draft that a save goes on with, if it is still as the writer knew it. */
+  async function editedDraft(session: DraftSession, id: string, revision: number) {
+    if (revision === 0) return undefined;
+    const draft = await session.client.get(id);
+    if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
+    if (draft.state !== 'draft' || draft.revision !== revision) throw conflict();
+    return draft;
+  }
+
+  /** The files of the source go to the copy under ids of their own. */
+  async function copyFiles(
+    session: DraftSession,
+    source: SharedDraft,
+    content: SharedDraftManifest,
+    files: DraftFile[],
+  ): Promise<void> {
+    const ofSource = new Set(source.content?.attachments.map(({ id }) => id));
+    for (const attachment of content.attachments) {
+      if (!ofSource.has(attachment.id)) continue;
+      const bytes = await session.client.readAttachment(source, attachment.id);
+      attachment.id = randomUUID();
+      files.push({ id: attachment.id, bytes });
+    }
+  }
+
+  return {
+    async saveDraft(input: DraftInput): Promise<PublicDraft> {
+      const { session, profile } = await open();
+      const { client } = session;
+      const connectionId = draftsConnection(profile, input.accountId, session);
+      if (!connectionId) throw new SharedDraftError(undefined, 503);
+      const id =
+        input.id === undefined
+          ? randomUUID()
+          : sharedId(profile, session, inputText(input.id, 'черновик', 100));
+      const isCopy = input.copyFrom !== undefined;
+      const baseRevision = await client.latestOwnRevision(id, input.revision ?? 0);
+      const previous = input.copyFrom
+        ? await sourceOfCopy(session, sharedId(profile, session, input.copyFrom.id))
+        : await editedDraft(session, id, baseRevision);
+      if (previous && previous.connectionId !== connectionId) throw conflict();
+
+      const attachmentIds =
+        isCopy && !previous ? input.attachmentIds?.filter(composer.isPicked) : input.attachmentIds;
+      const { attachments, files } = await composer.sharedAttachments(
+        { ...input, id, ...(attachmentIds && { attachmentIds }) },
+        previous?.content?.attachments ?? [],
+      );
+      const uploads: DraftFile[] = [...files];
+      try {
+        const migrationId = isCopy ? undefined : previous?.content?.migrationId;
+        const content = {
+          ...draftContent(input),
+          attachments,
+          ...(migrationId !== undefined && { migrationId }),
+        };
+        if (isCopy && previous) await copyFiles(session, previous, content, uploads);
+        const saved = await client.save({ id, connectionId, baseRevision, content, files: uploads });
+        noteChange(session, saved);
+        await composer.operations.releaseAttachments(files.map((file) => file.id));
+        const shown = publicSharedDraft(saved, profile, session);
+        if (!shown) throw conflict();
+        return shown;
+      } finally {
+        for (const { bytes } of uploads) bytes.fill(0);
+      }
+    },
+
+    async getSharedDraft(id: string): Promise<PublicDraft | undefined> {
+      const { session, profile } = await open();
+      return publicSharedDraft(await session.client.get(sharedId(profile, session, id)), profile, session);
+    },
+
+    async deleteDraft({ id, revision, operationId }: { id: string; revision: number; operationId?: string }) {
+      const { session, profile } = await open();
+      noteChange(session, await session.client.remove(sharedId(profile, session, id), revision, operationId));
+    },
+
+    async sendMessage({ draftId = '', revision, accountId }: SendMessageInput): Promise<DeliveryResult> {
+      const { session, profile } = await open();
+      const draft = await session.client.get(sharedId(profile, session, draftId));
+      if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
+      if (draft.state === 'sending') throw new SharedDraftError('draft_sending', 409);
+      const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
+      if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount) throw conflict();
+      try {
+        return await session.client.send(draft);
+      } finally {
+        expectChanges(session);
+      }
+    },
+
+    async scheduleDraft(input: { id: string; sendAt: string; revision?: number }): Promise<void> {
+      const { session, profile } = await open();
+      if (!session.schedulingEnabled) throw new SharedDraftError('draft_scheduling_disabled', 503);
+      const draft = await session.client.get(sharedId(profile, session, input.id));
+      const sender = accountOfDrafts(profile, draft.connectionId, session);
+      if (draft.state !== 'draft' || draft.revision !== input.revision || !sender) throw conflict();
+      if (isManagedImap(sender) && !session.managedImapScheduling) {
+        throw new SharedDraftError('draft_scheduling_disabled', 503);
+      }
+      const scheduled = await session.client.schedule(draft, input.sendAt);
+      noteChange(session, scheduled.draft, scheduled.schedule);
+      accountsChanged();
+    },
+
+    /** With `sendAt` the letter gets a new time, without it the letter is a draft again. */
+    async changeSchedule(change: {
+      draftId: string;
+      operationId: string;
+      revision: number;
+      scheduleRevision?: number | undefined;
+      sendAt?: string;
+    }): Promise<void> {
+      const { draftId, operationId, revision: baseRevision, scheduleRevision, sendAt } = change;
+      const { session } = await open();
+      const version = { baseRevision, operationId, scheduleRevision };
+      const { draft, schedule } = await (sendAt === undefined
+        ? session.client.cancelSchedule(draftId, version)
+        : session.client.reschedule(draftId, sendAt, version));
+      await sessions.requireSame(session);
+      noteChange(session, draft, schedule);
+      accountsChanged();
+    },
+  };
+}
+
+/** A composer that was open while its draft moved to the service still knows it by its old id. */
+function sharedId(profile: ProfileDocument, session: DraftSession, id: string): string {
+  const moved = profile.draftRecovery?.find((draft) => draft.id === id);
+  const connectionId = moved && draftsConnection(profile, moved.accountId, session);
+  return connectionId ? migratedId(session.userId, connectionId, id) : id;
+}

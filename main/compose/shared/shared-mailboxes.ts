@@ -1,0 +1,45 @@
+import { createHash } from 'node:crypto';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+
+/** Never to change: a move that is tried again finds its earlier copy only by the same id. */
+const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
+
+/** Whose drafts are kept on the service, and for which mailboxes it keeps them. */
+export type DraftOwner = { userId: string; providers: readonly string[] };
+
+/** The connection of a mailbox that the signed-in person has connected for all devices. */
+export function ownedConnection(
+  { cloudConnection }: MailAccount,
+  userId: string | undefined,
+): string | undefined {
+  const isOwned = cloudConnection?.ownerId === userId && cloudConnection?.status !== 'disconnected';
+  return isOwned ? cloudConnection?.id : undefined;
+}
+
+/** The connection that the drafts of an account belong to on the service; none when they stay on this computer. */
+export function draftsConnection(
+  { accounts }: ProfileDocument,
+  accountId: string,
+  { userId, providers }: DraftOwner,
+): string | undefined {
+  const account = accounts.find(({ id }) => id === accountId);
+  return account && providers.includes(account.provider) ? ownedConnection(account, userId) : undefined;
+}
+
+export function accountOfDrafts(
+  profile: ProfileDocument,
+  connectionId: string,
+  owner: DraftOwner,
+): MailAccount | undefined {
+  return profile.accounts.find(({ id }) => draftsConnection(profile, id, owner) === connectionId);
+}
+
+/** The id that a draft of this computer has on the service once it has moved there. */
+export function migratedId(userId: string, connectionId: string, draftId: string): string {
+  const identity = JSON.stringify([MIGRATION_PURPOSE, userId, connectionId, draftId]);
+  const bytes = createHash('sha256').update(identity).digest().subarray(0, 16);
+  bytes.writeUInt8((bytes.readUInt8(6) & 0x0f) | 0x40, 6);
+  bytes.writeUInt8((bytes.readUInt8(8) & 0x3f) | 0x80, 8);
+  return bytes.toString('hex').replace(/^(.{8})(.{4})(.{4})(.{4})/, '$1-$2-$3-$4-');
+}
