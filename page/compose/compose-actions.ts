@@ -1,6 +1,11 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { type DeliveryResult, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../shared/compose/draft.ts';
+import {
+  type DeliveryResult,
+  MAX_ATTACHMENT_BYTES,
+  MAX_ATTACHMENTS,
+  type PublicDraft,
+} from '../../shared/compose/draft.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import type { confirmStep } from '../kit/confirm.tsx';
 import { type ComposeDraftState, composeDraftPayload, createComposeDraft } from './compose-draft.ts';
@@ -192,7 +197,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     session.run('copy', async () => {
       const { draft, revision } = session.get();
       const forward = sources?.forward();
-      await bridge().saveDraft({
+      const copy = await bridge().saveDraft({
         ...composeDraftPayload(draft),
         id: crypto.randomUUID(),
         shared: true,
@@ -200,7 +205,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         copyFrom: { id: session.id, revision },
         ...(forward && { forward }),
       });
-      await finish('Копия черновика сохранена');
+      await finish(copyNotice(draft, copy));
     });
 
   return {
@@ -220,6 +225,17 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
 function fitsLetter(attachments: readonly { size: number }[]): boolean {
   const size = attachments.reduce((total, attachment) => total + attachment.size, 0);
   return attachments.length <= MAX_ATTACHMENTS && size <= MAX_ATTACHMENT_BYTES;
+}
+
+/** Files that only the original had are gone when another device has deleted it. */
+function copyNotice(draft: ComposeDraftState, copy: PublicDraft): string {
+  const missing = draft.attachments.filter(
+    ({ filename, size }) =>
+      !copy.attachments.some((file) => file.filename === filename && file.size === size),
+  );
+  const notice = 'Копия черновика сохранена';
+  if (missing.length === 0) return notice;
+  return `${notice}. Прикрепите заново: ${missing.map(({ filename }) => filename).join(', ')}`;
 }
 
 function deliveryNotice({ warning, rejected = [] }: DeliveryResult): string {

@@ -114,6 +114,8 @@ export class ComposeSession {
       draft,
       baseline: draft,
       isSaved: true,
+      // A draft may have become one of all devices while it was open here.
+      shared: stored.shared === true,
       revision: stored.revision ?? 0,
       sendOperationId: stored.sendOperationId,
       // Only deleting the draft ends the doubt about its delivery.

@@ -80,3 +80,21 @@ test('of more drafts than a file takes the first are chosen, and no other can jo
     .toEqual([[{ draftIds: ['257'], passphrase: 'двенадцать букв' }]]);
   end();
 });
+
+test('a draft that moved to all devices can be brought back to this computer', async () => {
+  const entry = { id: 'moved', accountId: 'a', subject: 'Смета', updatedAt: UPDATED, attachmentCount: 2 };
+  const restoreDraftRecovery = vi
+    .fn<DesktopBridge['restoreDraftRecovery'] & object>()
+    .mockRejectedValueOnce(new Error('Подключите почтовый ящик.'))
+    .mockResolvedValue(undefined);
+  const listDraftRecovery = async () => [entry];
+  const { workspace, end } = await openDialog(0, { listDraftRecovery, restoreDraftRecovery });
+  await button('Локальные копии').click();
+  await expect.element(page.getByText(/файлов 2/)).toBeVisible();
+  await button('Восстановить').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Подключите почтовый ящик.');
+  await button('Восстановить').click();
+  await expect.poll(() => workspace.get().toast).toBe('Локальный черновик восстановлен');
+  expect(restoreDraftRecovery).toHaveBeenLastCalledWith('moved');
+  end();
+});

@@ -1,6 +1,9 @@
-import { type ReactNode, useState } from 'react';
+import { type ReactNode, useEffect, useState } from 'react';
+import type { DraftRecoveryEntry } from '../../../shared/compose/draft.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
+import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { ChoiceGroup } from '../../kit/choice-group.tsx';
+import { errorMessage } from '../../kit/error-message.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { Modal } from '../../kit/modal.tsx';
 import { ProgressLine } from '../../kit/progress-line.tsx';
@@ -9,6 +12,7 @@ import type { DialogProps } from '../../workspace/dialog-requests.ts';
 import { useWorkspace } from '../../workspace/workspace.ts';
 import { DraftExportForm } from './draft-export-form.tsx';
 import { DraftImportForm } from './draft-import-form.tsx';
+import { DraftRecoveryList } from './draft-recovery-list.tsx';
 import './draft-transfer.css';
 
 /** What both directions share: one action at a time, and what it says above the form's buttons. */
@@ -24,6 +28,7 @@ export type TransferForm = {
 const MODES = [
   { value: 'export', label: 'Экспорт' },
   { value: 'import', label: 'Импорт' },
+  { value: 'recovery', label: 'Локальные копии' },
 ] as const;
 type Mode = (typeof MODES)[number]['value'];
 
@@ -34,7 +39,15 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
   const [mode, setMode] = useState<Mode>(drafts.length > 0 ? 'export' : 'import');
   const [selected, setSelected] = useState(drafts.slice(0, MAX_TRANSFER_DRAFTS).map(({ id }) => id));
   const [progress, setProgress] = useState('');
+  const [recovery, setRecovery] = useState<readonly DraftRecoveryEntry[]>([]);
   const { busy, failure, setFailure, run } = useSingleAction();
+
+  useEffect(() => {
+    if (!offers('listDraftRecovery')) return;
+    requireDesktopBridge()
+      .listDraftRecovery()
+      .then(setRecovery, (error: unknown) => setFailure(errorMessage(error)));
+  }, [setFailure]);
 
   function close() {
     if (!busy) onClose();
@@ -64,7 +77,7 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
     <Modal title="Перенос черновиков" wide onClose={close}>
       <ChoiceGroup
         label="Направление переноса"
-        choices={MODES}
+        choices={MODES.filter((choice) => choice.value !== 'recovery' || recovery.length > 0)}
         value={mode}
         disabled={busy}
         onChange={(wanted) => {
@@ -72,7 +85,11 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
           setFailure('');
         }}
       />
-      {mode === 'export' ? (
+      {mode === 'recovery' && (
+        <DraftRecoveryList {...form} accounts={state.snapshot.accounts} entries={recovery} />
+      )}
+      {mode === 'import' && <DraftImportForm {...form} />}
+      {mode === 'export' && (
         <DraftExportForm
           {...form}
           accounts={state.snapshot.accounts}
@@ -80,8 +97,6 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
           selected={selected.filter((id) => drafts.some((draft) => draft.id === id))}
           onSelect={setSelected}
         />
-      ) : (
-        <DraftImportForm {...form} />
       )}
     </Modal>
   );

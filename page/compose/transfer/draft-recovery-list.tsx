@@ -1,0 +1,41 @@
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { DraftRecoveryEntry } from '../../../shared/compose/draft.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { DraftSummary } from './draft-summary.tsx';
+import type { TransferForm } from './draft-transfer-dialog.tsx';
+
+type Props = TransferForm & {
+  accounts: readonly PublicMailAccount[];
+  entries: readonly DraftRecoveryEntry[];
+};
+
+/** The drafts of this computer as they were before they became those of all devices. */
+export function DraftRecoveryList({ busy, status, run, onDone, accounts, entries }: Props) {
+  const restore = (id: string) =>
+    run('Восстанавливаем черновик…', async () => {
+      await requireDesktopBridge().restoreDraftRecovery(id);
+      onDone('Локальный черновик восстановлен');
+    });
+
+  return (
+    <>
+      <p>
+        Восстановленный черновик появится на этом компьютере. Если письмо могло уйти с другого устройства,
+        проверьте «Отправленные».
+      </p>
+      <ul className="transfer-drafts">
+        {entries.map(({ id, accountId, ...draft }) => (
+          <li key={id}>
+            <span>
+              <DraftSummary {...draft} email={accounts.find((account) => account.id === accountId)?.email} />
+            </span>
+            <button type="button" className="button" disabled={busy} onClick={() => restore(id)}>
+              Восстановить
+            </button>
+          </li>
+        ))}
+      </ul>
+      {status}
+    </>
+  );
+}
