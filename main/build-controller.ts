@@ -32,6 +32,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),
     offlineMail: createOfflineMail({ file: inProfile('offline.vault'), secrets: shell.secrets }),
     gmailIndex: inProfile('gmail-identity.sqlite'),
+    calendarVault: createVault({ path: inProfile('calendar.vault'), secrets: shell.secrets }),
     secrets: shell.secrets,
     version: manifest.version,
     syncOrigin,

@@ -4,7 +4,7 @@ import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
 import { connectMailbox } from '../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../tests/sync-service/sync-service.ts';
 import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
-import type { Vault } from './accounts/vault.ts';
+import { createVault, type Vault } from './accounts/vault.ts';
 import type { VaultData } from './accounts/vault-data.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
@@ -28,6 +28,10 @@ function controllerOn(
       secrets: createSecretsInMemory(),
     }),
     gmailIndex: ':memory:',
+    calendarVault: createVault({
+      path: join(directory, 'calendar.vault'),
+      secrets: createSecretsInMemory(),
+    }),
     secrets: createSecretsInMemory(),
     version: '1.0.0',
     dialogs: { open: async () => [], save: async () => undefined },

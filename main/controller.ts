@@ -16,6 +16,8 @@ import { followAccounts } from './archive/follow-accounts.ts';
 import { createLocalArchive } from './archive/local-archive.ts';
 import type { MailArchive } from './archive/store/mail-archive.ts';
 import type { OfflineMail } from './archive/store/offline-mail.ts';
+import { createCalendar } from './calendar/calendar.ts';
+import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createComposer } from './compose/drafts/composer.ts';
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
@@ -69,6 +71,8 @@ type ControllerOptions = {
   offlineMail: OfflineMail;
   /** The file with the numbers of the messages in connected Gmail mailboxes. */
   gmailIndex: string;
+  /** The user's own events. */
+  calendarVault: Vault;
   secrets: SecretStore;
   version: string;
   /** The sync service of a test build. */
@@ -150,9 +154,17 @@ export function createController(options: ControllerOptions): Controller {
   const { liveMail } = routes;
   const localArchive = createLocalArchive({ load, archive, mail: liveMail, archiveChanged });
   const { mail, sync: archiveSync } = localArchive;
+  const calendar = createCalendar({
+    ...{ vault: options.calendarVault, dialogs },
+    shared: createDesktopCalendarSync({
+      readSession: async () => (await load()).sync,
+      ...{ origin: syncOrigin, fetchImpl },
+    }),
+  });
   const mailbox = createMailbox({
     ...routes,
     store,
+    calendar,
     localArchive,
     offlineMail,
     dialogs,
@@ -333,6 +345,7 @@ export function createController(options: ControllerOptions): Controller {
       },
       ...sharedSettings.operations,
       ...mailbox.operations,
+      ...calendar.api,
       ...createArchivePreferenceOperations({
         load,
         mutate,

@@ -11,6 +11,7 @@ let folder: string;
 let file: string;
 let signedInAs: { userId: string; email: string } | undefined;
 let sharedEvents: StoredEvent[];
+let isOffline: boolean;
 let calendar: ReturnType<typeof createCalendar>;
 
 beforeEach(async () => {
@@ -19,10 +20,17 @@ beforeEach(async () => {
   file = join(folder, 'события.ics');
   signedInAs = undefined;
   sharedEvents = [];
+  isOffline = false;
   calendar = createCalendar({
     vault: createVault({ path: join(folder, 'calendar.vault'), secrets: createSecretsInMemory() }),
     dialogs: { open: async () => [file], save: async () => undefined },
-    shared: { open: async () => signedInAs && handleOf(signedInAs) },
+    shared: {
+      async open() {
+        if (isOffline) throw new Error('Нет связи');
+        return signedInAs && handleOf(signedInAs);
+      },
+      lastKnown: async () => signedInAs && handleOf(signedInAs),
+    },
     now: () => new Date('2026-12-25T12:00:00Z'),
   });
 });
@@ -122,4 +130,14 @@ test('the calendar takes 500 events, and an import fills it only up to there', a
     'Календарь вмещает до 500 событий.',
   );
   expect(sharedEvents).toHaveLength(500);
+});
+
+test('what is known is listed at once, also while the service of the shared calendar is out of reach', async () => {
+  await calendar.api.saveCalendarEvent(event('Здесь'));
+  signedInAs = user;
+  sharedEvents = [{ ...event('Там'), id: 'shared' }];
+  isOffline = true;
+  await expect(calendar.api.listCalendarEvents({ month: '2026-12' })).rejects.toThrow('Нет связи');
+  const known = await calendar.api.listCalendarEvents({ month: '2026-12', cacheOnly: true });
+  expect(known.map(({ title }) => title)).toEqual(['Здесь', 'Там']);
 });

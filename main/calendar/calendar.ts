@@ -24,7 +24,11 @@ type Dependencies = {
   vault: Vault;
   dialogs: FileDialogs;
   /** Without it all events stay on this computer. */
-  shared?: { open(): Promise<SharedCalendarHandle | undefined> };
+  shared?: {
+    open(): Promise<SharedCalendarHandle | undefined>;
+    /** As it was when it was last read or written, without asking its service. */
+    lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined>;
+  };
   now?: () => Date;
 };
 
@@ -90,9 +94,11 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
   }
 
   const api = {
-    async listCalendarEvents({ month }) {
+    async listCalendarEvents({ month, cacheOnly }) {
       const window = monthWindow(month);
-      const [{ events }, handle] = await readBoth();
+      const [{ events }, handle] = await (cacheOnly
+        ? Promise.all([readLocal(), shared?.lastKnown()])
+        : readBoth());
       // What was copied into the open shared calendar is listed from there.
       const local = events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
       const ids = new Set(local.map(({ id }) => id));
@@ -181,6 +187,8 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
 
   return { api, importBuffer };
 }
+
+export type Calendar = ReturnType<typeof createCalendar>;
 
 const calendarFull = () => new UserError('Календарь вмещает до 500 событий.');
 

@@ -21,12 +21,21 @@ type UsableSession = SyncSession & { userId: string; vaultKey: string; token: st
 export function createDesktopCalendarSync({ readSession, origin = SYNC_ORIGIN, fetchImpl }: Dependencies) {
   const address = `${validateSyncOrigin(origin)}/v1/calendar`;
 
+  let known: { session: UsableSession; events: readonly StoredEvent[] } | undefined;
+
   /** A sign-out or another user meanwhile: nothing that was read may be used. */
   async function requireSame(before: UsableSession): Promise<void> {
+    if (!(await isStill(before))) {
+      throw new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.');
+    }
+  }
+
+  async function isStill(before: UsableSession): Promise<boolean> {
     const now = usableSession(await readSession(), origin);
-    const isSame =
-      now && (['token', 'userId', 'vaultKey'] as const).every((name) => now[name] === before[name]);
-    if (!isSame) throw new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.');
+    return (
+      now !== undefined &&
+      (['token', 'userId', 'vaultKey'] as const).every((name) => now[name] === before[name])
+    );
   }
 
   async function request(
@@ -65,12 +74,16 @@ export function createDesktopCalendarSync({ readSession, origin = SYNC_ORIGIN, f
     async open(): Promise<SharedCalendarHandle | undefined> {
       const session = usableSession(await readSession(), origin);
       const reply = session && (await request(session));
-      if (!session || reply?.sharedCalendar !== true) return undefined;
+      if (!session || reply?.sharedCalendar !== true) {
+        known = undefined;
+        return undefined;
+      }
       const { userId, vaultKey, email } = session;
       const cipher = createCalendarCipher(userId, vaultKey);
       const events = (await cipher.open(reply.revision, reply.payload)) as StoredEvent[];
       const baseRevision = Number(reply.revision);
       await requireSame(session);
+      known = { session, events: [...events] };
       return {
         events,
         userId,
@@ -85,8 +98,15 @@ export function createDesktopCalendarSync({ readSession, origin = SYNC_ORIGIN, f
             throw error;
           });
           if (stored?.revision !== revision) throw new UserError('Сервер не подтвердил запись календаря.');
+          known = { session, events: [...changed] };
         },
       };
+    },
+
+    /** What was last read or written in this run, as long as the same user is signed in. */
+    async lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined> {
+      if (!known || !(await isStill(known.session))) return undefined;
+      return { events: [...known.events], userId: known.session.userId };
     },
   };
 }

@@ -1,5 +1,6 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
+import type { Calendar } from '../calendar/calendar.ts';
 import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { mailError } from '../kit/mail-error.ts';
@@ -23,6 +24,8 @@ type Dependencies = MailboxRoutes & {
   /** Answers in place of the servers where it can. */
   localArchive?: LocalArchive;
   offlineMail?: { save(message: FormattedMessage): Promise<void> };
+  /** Takes in the invitations of letters. */
+  calendar?: Pick<Calendar, 'importBuffer'>;
   dialogs: FileDialogs;
   accountsChanged: () => void;
   archiveChanged: () => void;
@@ -32,7 +35,7 @@ type Dependencies = MailboxRoutes & {
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
 export function createMailbox(dependencies: Dependencies) {
-  const { store, mailboxRoute, liveMail, localArchive, offlineMail } = dependencies;
+  const { store, mailboxRoute, liveMail, localArchive, offlineMail, calendar } = dependencies;
   const { dialogs, accountsChanged, archiveChanged, folderSettled } = dependencies;
   const { load, mutate } = store;
   const mail = localArchive?.mail ?? liveMail;
@@ -76,7 +79,7 @@ export function createMailbox(dependencies: Dependencies) {
     ...createFolderAppearanceOperations(shared),
     ...createListingOperations({ ...shared, hasArchive: localArchive !== undefined }),
     ...createMessageOperations({ ...shared, changes, ...(offlineMail && { offlineMail }) }),
-    ...createAttachmentOperations({ ...shared, liveMail, dialogs }),
+    ...createAttachmentOperations({ ...shared, liveMail, dialogs, ...(calendar && { calendar }) }),
     ...createImageOperations({ ...shared, loadImage: createExternalImageLoader() }),
   };
   /** The mail as background work uses it: what it changes is queued like the user's own changes. */

@@ -10,6 +10,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   account: lazy(() => import('../accounts/add-account-dialog.tsx')),
   accountSettings: lazy(() => import('../accounts/account-settings-dialog.tsx')),
   addressBook: lazy(() => import('../contacts/address-book-dialog.tsx')),
+  calendar: lazy(() => import('../calendar/calendar-dialog.tsx')),
   compose: lazy(() => import('../compose/compose-dialog.tsx')),
   draftTransfer: lazy(() => import('../compose/transfer/draft-transfer-dialog.tsx')),
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),

@@ -21,7 +21,6 @@ type Props<Item> = {
 /** Thousands of entries, of which only those near the visible part have their rows. */
 export function LongList<Item>({ items, label, question, children }: Props<Item>) {
   const list = useRef<HTMLUListElement>(null);
-  const blocks = useMemo(() => inParts(items, BLOCK_SIZE), [items]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another question begins at the top
   useLayoutEffect(() => {
@@ -31,12 +30,23 @@ export function LongList<Item>({ items, label, question, children }: Props<Item>
 
   return (
     <ul ref={list} className="entries long-list" aria-label={label} onKeyDown={handleRowKeys}>
-      {blocks.map((block, index) => (
-        // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
-        <Block key={index} items={block} isFirst={index < FIRST_BLOCKS} row={children} />
-      ))}
+      <LongListBlocks items={items}>{children}</LongListBlocks>
     </ul>
   );
+}
+
+type BlocksProps<Item> = Pick<Props<Item>, 'items' | 'children'> & {
+  /** Whether its beginning is in sight when it opens. */
+  drawFirst?: boolean;
+};
+
+/** The rows of a long list, or of one part of it. An empty block needs a height from its `--rows`. */
+export function LongListBlocks<Item>({ items, drawFirst = true, children }: BlocksProps<Item>) {
+  const blocks = useMemo(() => inParts(items, BLOCK_SIZE), [items]);
+  return blocks.map((block, index) => (
+    // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
+    <Block key={index} items={block} isFirst={drawFirst && index < FIRST_BLOCKS} row={children} />
+  ));
 }
 
 type BlockProps<Item> = { items: readonly Item[]; isFirst: boolean; row: (item: Item) => ReactNode };
@@ -52,7 +62,7 @@ function Block<Item>({ items, isFirst, row }: BlockProps<Item>) {
 }
 
 /** Up and down lead to the same control in the next row. */
-function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
+export function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const control = event.target as HTMLElement;
   const row = control.closest('li');

@@ -25,7 +25,8 @@ type EventVersion = Targeted & GoogleEventRef & { calendarId: string };
 type EventDeletion = EventVersion & { connectionId: string };
 
 export const calendarOperations = {
-  listCalendarEvents: operation<Month, ListedCalendarEvent[]>(),
+  /** `cacheOnly` answers at once with what this computer knows; without it the shared calendar is read anew. */
+  listCalendarEvents: operation<Month & { cacheOnly?: true }, ListedCalendarEvent[]>(),
   /** With an id it changes that event. */
   saveCalendarEvent: operation<CalendarEvent & { id?: string }, SavedCalendarEvent>(),
   deleteCalendarEvent: operation<string, void>(),

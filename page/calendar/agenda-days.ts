@@ -1,0 +1,30 @@
+import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { agendaSortKey } from './event-time.ts';
+
+/** More than a dialog shows. */
+const FIRST_EVENTS = 24;
+
+export type AgendaDay = {
+  /** "YYYY-MM-DD"; empty for what began in an earlier month. */
+  day: string;
+  goesOn: boolean;
+  events: ListedCalendarEvent[];
+  /** Whether it is in sight before anyone has scrolled. */
+  isFirst: boolean;
+};
+
+/** The events in the order of the agenda, under the day on which each begins. */
+export function agendaDays(events: readonly ListedCalendarEvent[], month: string): AgendaDay[] {
+  const inOrder = events
+    .map((event) => ({ event, key: agendaSortKey(event) }))
+    .sort((one, other) => Number(one.key > other.key) - Number(one.key < other.key));
+  const days: AgendaDay[] = [];
+  for (const [index, { event, key }] of inOrder.entries()) {
+    const goesOn = key.slice(0, 7) < month;
+    const day = goesOn ? '' : key.slice(0, 10);
+    const last = days.at(-1);
+    if (last?.day === day) last.events.push(event);
+    else days.push({ day, goesOn, events: [event], isFirst: index < FIRST_EVENTS });
+  }
+  return days;
+}

@@ -1,0 +1,67 @@
+import { memo, useMemo } from 'react';
+import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { handleRowKeys, LongListBlocks } from '../kit/long-list.tsx';
+import { type AgendaDay, agendaDays } from './agenda-days.ts';
+import { formatAgendaDay, formatEventTimeRange, isOver } from './event-time.ts';
+import { localDay } from './months.ts';
+
+type Props = {
+  month: string;
+  events: readonly ListedCalendarEvent[];
+  disabled: boolean;
+  onOpen: (event: ListedCalendarEvent) => void;
+};
+
+/** The events of a month, day by day. There may be thousands: only those near the visible part have their rows. */
+export const Agenda = memo(function Agenda({ month, events, disabled, onOpen }: Props) {
+  const days = useMemo(() => agendaDays(events, month), [events, month]);
+  const now = new Date();
+  return (
+    <section className="agenda" aria-label="События месяца" onKeyDown={handleRowKeys}>
+      {days.map((day) => (
+        <Day key={day.day} {...{ day, now, disabled, onOpen }} />
+      ))}
+    </section>
+  );
+});
+
+type DayProps = Pick<Props, 'disabled' | 'onOpen'> & { day: AgendaDay; now: Date };
+
+function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen }: DayProps) {
+  const label = goesOn ? 'Продолжается' : formatAgendaDay(day);
+  const isPast = events.every((event) => isOver(event, now));
+  const name = !goesOn && day === localDay(now) ? 'agenda-day today' : 'agenda-day';
+  return (
+    <div className={isPast ? `${name} over` : name}>
+      <p className="agenda-date" aria-hidden="true">
+        <b>{label}</b>
+      </p>
+      <ul className="agenda-events">
+        <LongListBlocks items={events} drawFirst={isFirst}>
+          {(event) => (
+            <li key={event.id}>
+              <button
+                type="button"
+                className={isOver(event, now) ? 'agenda-row over' : 'agenda-row'}
+                disabled={disabled}
+                onClick={() => onOpen(event)}
+              >
+                <span className="visually-hidden">{label}</span>
+                <span className={event.sharedCalendar ? 'agenda-event shared' : 'agenda-event'}>
+                  <b>{event.title}</b>
+                  <small>
+                    <time>{formatEventTimeRange(event)}</time>
+                    {event.location && ` · ${event.location}`}
+                  </small>
+                </span>
+                <small className="agenda-source">
+                  {event.sharedCalendar ? 'Velmora Sync' : 'На этом компьютере'}
+                </small>
+              </button>
+            </li>
+          )}
+        </LongListBlocks>
+      </ul>
+    </div>
+  );
+}

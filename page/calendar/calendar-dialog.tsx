@@ -1,0 +1,115 @@
+import { Calendar, CalendarPlus, ChevronLeft, ChevronRight, Copy, Plus } from 'lucide-react';
+import { useEffect, useState, useSyncExternalStore } from 'react';
+import { offers } from '../kit/bridge.ts';
+import { EmptyState } from '../kit/empty-state.tsx';
+import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { useKeptFocus } from '../kit/kept-focus.ts';
+import { Modal } from '../kit/modal.tsx';
+import { ProgressLine } from '../kit/progress-line.tsx';
+import type { DialogProps } from '../workspace/dialog-requests.ts';
+import { useWorkspace } from '../workspace/workspace.ts';
+import { Agenda } from './agenda.tsx';
+import { type CalendarScreen, createCalendarScreen } from './calendar-screen.ts';
+import { CopyToSharedDialog } from './copy-to-shared-dialog.tsx';
+import { EventEditor } from './event-editor.tsx';
+import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from './months.ts';
+import './calendar.css';
+
+/** Another sync user has another calendar. */
+export default function CalendarDialog(props: DialogProps<'calendar'>) {
+  return <MonthDialog key={useWorkspace().view.syncOwner} {...props} />;
+}
+
+function MonthDialog({ request, onClose }: DialogProps<'calendar'>) {
+  const [screen] = useState(() => createCalendarScreen(request));
+  const state = useSyncExternalStore(screen.subscribe, screen.get);
+  const { month, events, isLoading, isBusy, notice, editor, copy } = state;
+  useEffect(() => screen.follow(), [screen]);
+  useKeptFocus(isBusy);
+
+  // The editor and the question about the copy show their failures themselves.
+  const error = editor || copy ? '' : state.error || state.loadError;
+  const progress = isBusy ? 'Импортируем события…' : isLoading ? 'Открываем календарь…' : '';
+
+  return (
+    <>
+      <Modal
+        title="Календарь"
+        wide
+        tall
+        onClose={() => {
+          if (!isBusy) onClose();
+        }}
+        tools={<MonthBar screen={screen} month={month} busy={isBusy} />}
+        footer={
+          <>
+            <div className="start">
+              <button type="button" className="button plain" disabled={isBusy} onClick={screen.importFile}>
+                <CalendarPlus />
+                Импорт .ics
+              </button>
+              {offers('previewCalendarCopy', 'copyLocalCalendar') && (
+                <button type="button" className="button plain" disabled={isBusy} onClick={screen.askToCopy}>
+                  <Copy />
+                  Скопировать локальные события
+                </button>
+              )}
+            </div>
+            {progress && <ProgressLine>{progress}</ProgressLine>}
+          </>
+        }
+      >
+        {error && <InlineError>{error}</InlineError>}
+        {notice && (
+          <p className="status-line" role="status">
+            <span>{notice}</span>
+          </p>
+        )}
+        {events.length > 0 && (
+          <Agenda key={month} month={month} events={events} disabled={isBusy} onOpen={screen.open} />
+        )}
+        {events.length === 0 && !progress && !error && (
+          <EmptyState icon={Calendar}>На этот месяц событий нет.</EmptyState>
+        )}
+      </Modal>
+      {editor && <EventEditor screen={screen} initial={editor.form} edited={editor.edited} />}
+      {copy && <CopyToSharedDialog screen={screen} copy={copy} />}
+    </>
+  );
+}
+
+function MonthBar({ screen, month, busy }: { screen: CalendarScreen; month: string; busy: boolean }) {
+  const today = currentMonth();
+  return (
+    <div className="month-bar">
+      <IconButton
+        label="Предыдущий месяц"
+        disabled={busy || month === FIRST_MONTH}
+        onClick={() => screen.changeMonth(addMonths(month, -1))}
+      >
+        <ChevronLeft />
+      </IconButton>
+      <h3 aria-live="polite">{formatMonth(month)}</h3>
+      <IconButton
+        label="Следующий месяц"
+        disabled={busy || month === LAST_MONTH}
+        onClick={() => screen.changeMonth(addMonths(month, 1))}
+      >
+        <ChevronRight />
+      </IconButton>
+      <button
+        type="button"
+        className="button"
+        disabled={busy || month === today}
+        onClick={() => screen.changeMonth(today)}
+      >
+        Сегодня
+      </button>
+      <button type="button" className="button primary" disabled={busy} onClick={screen.openNew}>
+        <Plus />
+        Новое событие
+      </button>
+    </div>
+  );
+}

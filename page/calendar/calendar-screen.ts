@@ -1,0 +1,141 @@
+import type { CalendarCopyPreview, ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
+import { errorMessage } from '../kit/error-message.ts';
+import { createStore } from '../kit/store.ts';
+import { type CalendarEventForm, fromEventForm, newEventForm, toEventForm } from './event-form.ts';
+import { formatCalendarImportSummary } from './import-summary.ts';
+import { currentMonth, monthOf } from './months.ts';
+
+type Editor = { form: CalendarEventForm; edited?: ListedCalendarEvent };
+type State = {
+  month: string;
+  /** The user's own events of the month, as far as they are known. */
+  events: readonly ListedCalendarEvent[];
+  isLoading: boolean;
+  /** Why the month is not up to date. */
+  loadError: string;
+  /** An action runs. There is only one at a time. */
+  isBusy: boolean;
+  error: string;
+  notice: string;
+  editor: Editor | undefined;
+  copy: CalendarCopyPreview | undefined;
+};
+
+/** What the calendar shows and does. `start` is a day or a time of the month to open. */
+export function createCalendarScreen({ start, notice = '' }: { start?: string; notice?: string }) {
+  const store = createStore<State>({
+    month: start ? monthOf(start) : currentMonth(),
+    events: [],
+    isLoading: true,
+    loadError: '',
+    isBusy: false,
+    error: '',
+    notice,
+    editor: undefined,
+    copy: undefined,
+  });
+  const { get, set } = store;
+  let generation = 0;
+
+  /** First what this computer knows, then what other devices have changed. */
+  async function load(): Promise<void> {
+    generation += 1;
+    const own = generation;
+    const { month } = get();
+    const { listCalendarEvents } = requireDesktopBridge();
+    set({ isLoading: true });
+    const latest = listCalendarEvents({ month }).then(
+      (events) => ({ events, loadError: '' }),
+      (error: unknown) => ({ loadError: errorMessage(error) }),
+    );
+    const known = await listCalendarEvents({ month, cacheOnly: true }).catch(() => undefined);
+    if (own === generation && known) set({ events: known });
+    const answer = await latest;
+    if (own === generation) set({ ...answer, isLoading: false });
+  }
+
+  function showMonth(month: string): void {
+    if (month !== get().month) set({ month, events: [], loadError: '' });
+    void load();
+  }
+
+  async function run(action: () => Promise<unknown>): Promise<void> {
+    if (get().isBusy) return;
+    set({ isBusy: true, error: '', notice: '' });
+    try {
+      await action();
+    } catch (error) {
+      set({ error: errorMessage(error) });
+    }
+    set({ isBusy: false });
+  }
+
+  return {
+    get,
+    subscribe: store.subscribe,
+    /** Keeps the month up to date until the returned function is called. */
+    follow(): () => void {
+      void load();
+      const reload = () => void load();
+      window.addEventListener('focus', reload);
+      window.addEventListener('online', reload);
+      return () => {
+        window.removeEventListener('focus', reload);
+        window.removeEventListener('online', reload);
+        generation += 1;
+      };
+    },
+    changeMonth(month: string): void {
+      set({ error: '' });
+      showMonth(month);
+    },
+
+    openNew: () => set({ editor: { form: newEventForm(get().month) }, error: '' }),
+    open: (edited: ListedCalendarEvent) => set({ editor: { form: toEventForm(edited), edited }, error: '' }),
+    /** Back to the month. Nothing leads there while an action runs. */
+    back(): void {
+      if (!get().isBusy) set({ editor: undefined, copy: undefined, error: '' });
+    },
+    save: (form: CalendarEventForm, edited: ListedCalendarEvent | undefined) =>
+      run(async () => {
+        const event = fromEventForm(form, edited);
+        const saved = await requireDesktopBridge().saveCalendarEvent({
+          ...event,
+          ...(edited && { id: edited.id }),
+        });
+        set({ editor: undefined, notice: edited ? 'Событие изменено' : 'Событие добавлено' });
+        showMonth(monthOf(saved.start));
+      }),
+    remove: ({ id }: ListedCalendarEvent) =>
+      run(async () => {
+        await requireDesktopBridge().deleteCalendarEvent(id);
+        set({ editor: undefined, notice: 'Событие удалено' });
+        showMonth(get().month);
+      }),
+
+    importFile: () =>
+      run(async () => {
+        const result = await requireDesktopBridge().importCalendarFile();
+        if (!result) return;
+        set({ notice: formatCalendarImportSummary(result) });
+        showMonth(result.firstStart ? monthOf(result.firstStart) : get().month);
+      }),
+
+    askToCopy: () =>
+      run(async () => {
+        const copy = await requireDesktopBridge().previewCalendarCopy();
+        if (copy.eventCount > 0) set({ copy });
+        else set({ notice: 'Локальных событий для копирования нет.' });
+      }),
+    copyToShared: (preview: CalendarCopyPreview) =>
+      run(async () => {
+        const { copied, skipped } = await requireDesktopBridge().copyLocalCalendar(preview);
+        const known = skipped === 0 ? '' : ` · Уже в общем календаре: ${skipped}`;
+        set({ copy: undefined, notice: `Скопировано событий: ${copied}${known}` });
+        showMonth(get().month);
+      }),
+  };
+}
+
+export type CalendarScreen = ReturnType<typeof createCalendarScreen>;

@@ -1,0 +1,66 @@
+import { expect, test, vi } from 'vitest';
+import { fromEventForm, newEventForm, toEventForm, withAllDay, withStart } from './event-form.ts';
+import { agendaSortKey, formatEventTimeRange } from './event-time.ts';
+
+const texts = { title: 'Встреча', location: '', description: '' };
+const at = (local: string) => new Date(local).toISOString();
+const timed = (start: string, end: string) => ({ ...texts, allDay: false, start: at(start), end: at(end) });
+const allDay = (start: string, end: string) => ({ ...texts, allDay: true, start, end });
+
+test('a new event begins at the next quarter of an hour, and in another month on its first noon', () => {
+  vi.useFakeTimers({ now: new Date('2026-03-31T22:50:10') });
+  expect(newEventForm('2026-03')).toMatchObject({ start: '2026-03-31T23:00:00', end: '2026-04-01T00:00:00' });
+  vi.setSystemTime(new Date('2026-03-05T10:00:10'));
+  expect(newEventForm('2026-03').start).toBe('2026-03-05T10:00:00');
+  expect(newEventForm('2026-04')).toMatchObject({ start: '2026-04-01T12:00:00', end: '2026-04-01T13:00:00' });
+  vi.useRealTimers();
+});
+
+test('the editor shows the last day of an event, and stores nothing else than was typed', () => {
+  const days = allDay('2026-03-01', '2026-03-03');
+  const form = toEventForm(days);
+  expect(form.end).toBe('2026-03-02');
+  expect(fromEventForm(form)).toEqual(days);
+  expect(fromEventForm({ ...form, end: '2026-03-31' }, days).end).toBe('2026-04-01');
+  expect(withAllDay(form, false)).toMatchObject({ start: '2026-03-01T09:00:00', end: '2026-03-02T10:00:00' });
+
+  // Fractions of a second, which the fields don't show, survive an edit of the title.
+  const meeting = {
+    ...texts,
+    allDay: false,
+    start: '2026-03-05T10:00:00.500Z',
+    end: '2026-03-05T11:00:00.500Z',
+  };
+  const renamed = fromEventForm({ ...toEventForm(meeting), title: 'Обед' }, meeting);
+  expect(renamed).toEqual({ ...meeting, title: 'Обед' });
+  expect(() => fromEventForm({ ...toEventForm(meeting), start: '' }, meeting)).toThrow('местное время');
+});
+
+test('an event that would end before it starts moves as a whole', () => {
+  const form = toEventForm(timed('2026-03-05T23:30', '2026-03-06T00:30'));
+  expect(withStart(form, '2026-03-07T10:00')).toMatchObject({
+    start: '2026-03-07T10:00',
+    end: '2026-03-07T11:00:00',
+  });
+  expect(withStart(form, '2026-03-06T00:00').end).toBe(form.end);
+  expect(withStart(form, '').end).toBe(form.end);
+  const trip = toEventForm(allDay('2026-03-01', '2026-03-04'));
+  expect(withStart(trip, '2026-03-30').end).toBe('2026-04-01');
+});
+
+test.each([
+  [allDay('2026-03-05', '2026-03-06'), 'Весь день'],
+  [allDay('2026-03-05', '2026-03-08'), 'Весь день · до сб, 7 марта'],
+  [timed('2026-03-05T10:00', '2026-03-05T10:00'), '10:00'],
+  [timed('2026-03-05T10:00', '2026-03-05T11:30'), '10:00–11:30'],
+  [timed('2026-03-05T23:00', '2026-03-06T01:00'), '23:00 — пт, 6 марта, 01:00'],
+])('the time of an event reads as one would say it: $1', (event, text) => {
+  expect(formatEventTimeRange(event)).toBe(text);
+});
+
+test('what takes the whole day comes first on it', () => {
+  expect(
+    agendaSortKey(allDay('2026-03-05', '2026-03-06')) <
+      agendaSortKey(timed('2026-03-05T00:00', '2026-03-05T01:00')),
+  ).toBe(true);
+});

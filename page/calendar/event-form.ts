@@ -1,0 +1,73 @@
+import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { toLocalDateTime } from './event-time.ts';
+import { addDays, currentMonth, monthStartNoon } from './months.ts';
+
+const HOUR_MS = 3_600_000;
+
+/**
+ * An event as its editor shows it: days with the last one included, or times of the computer's zone. With an id it
+ * changes that event.
+ */
+export type CalendarEventForm = CalendarEvent & { id?: string };
+
+/** The next quarter of an hour in the current month, else the first noon. */
+export function newEventForm(month: string): CalendarEventForm {
+  const start = month === currentMonth() ? new Date() : monthStartNoon(month);
+  start.setMinutes(Math.ceil(start.getMinutes() / 15) * 15, 0, 0);
+  const end = new Date(start.getTime() + HOUR_MS);
+  return {
+    title: '',
+    start: toLocalDateTime(start),
+    end: toLocalDateTime(end),
+    allDay: false,
+    location: '',
+    description: '',
+  };
+}
+
+export function toEventForm<Event extends CalendarEvent>(event: Event): Event {
+  if (event.allDay) return { ...event, end: addDays(event.end, -1) };
+  const local = (time: string) => toLocalDateTime(new Date(time));
+  return { ...event, start: local(event.start), end: local(event.end) };
+}
+
+export function withAllDay(form: CalendarEventForm, allDay: boolean): CalendarEventForm {
+  const [start, end] = [form.start.slice(0, 10), form.end.slice(0, 10)];
+  if (allDay) return { ...form, allDay, start, end };
+  return { ...form, allDay, start: start && `${start}T09:00:00`, end: end && `${end}T10:00:00` };
+}
+
+/** An event that would end before it starts moves as a whole. */
+export function withStart(form: CalendarEventForm, start: string): CalendarEventForm {
+  const length = Date.parse(form.end) - Date.parse(form.start);
+  if (!(Date.parse(start) > Date.parse(form.end) && length >= 0)) return { ...form, start };
+  const end = new Date(Date.parse(start) + length);
+  return { ...form, start, end: form.allDay ? end.toISOString().slice(0, 10) : toLocalDateTime(end) };
+}
+
+/** The event to save. A time of the edited event that nobody touched stays as it is stored, to the letter. */
+export function fromEventForm(form: CalendarEventForm, edited?: CalendarEvent): CalendarEvent {
+  const { title, allDay, location, description } = form;
+  const known = edited?.allDay === allDay ? { stored: edited, shown: toEventForm(edited) } : undefined;
+  const start = allDay ? (day: string) => day : localInputToInstant;
+  const end = allDay ? (day: string) => addDays(day, 1) : localInputToInstant;
+  return {
+    title,
+    start: form.start === known?.shown.start ? known.stored.start : start(form.start),
+    end: form.end === known?.shown.end ? known.stored.end : end(form.end),
+    allDay,
+    location,
+    description,
+  };
+}
+
+/** The hour that the clock leaves out in spring reads back as another one. */
+export function localInputToInstant(text: string): string {
+  const time = new Date(text);
+  const complete = text.length === 16 ? `${text}:00` : text;
+  if (Number.isNaN(time.getTime()) || toLocalDateTime(time) !== complete) {
+    throw new UserError('Укажите допустимое местное время. Проверьте дату и переход на летнее время.');
+  }
+  return time.toISOString();
+}

@@ -1,0 +1,36 @@
+import type { CalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { toLocalDateTimeInput } from '../kit/local-date-time.ts';
+import { addDays, localDay } from './months.ts';
+
+const AGENDA_DAY = new Intl.DateTimeFormat('ru', { weekday: 'short', day: 'numeric', month: 'long' });
+const TIME = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' });
+
+type EventTime = Pick<CalendarEvent, 'start' | 'end' | 'allDay'>;
+
+export const formatAgendaDay = (day: string): string => AGENDA_DAY.format(new Date(`${day}T12:00:00`));
+
+export function formatEventTimeRange({ start, end, allDay }: EventTime): string {
+  if (allDay) {
+    const lastDay = addDays(end, -1);
+    return lastDay === start ? 'Весь день' : `Весь день · до ${formatAgendaDay(lastDay)}`;
+  }
+  const [from, to] = [new Date(start), new Date(end)];
+  const [fromTime, toTime] = [TIME.format(from), TIME.format(to)];
+  const lastDay = localDay(to);
+  if (localDay(from) !== lastDay) return `${fromTime} — ${formatAgendaDay(lastDay)}, ${toTime}`;
+  return fromTime === toTime ? fromTime : `${fromTime}–${toTime}`;
+}
+
+/** Sorted as text: day by day, and on each day what takes all of it first. */
+export function agendaSortKey({ start, allDay }: Pick<EventTime, 'start' | 'allDay'>): string {
+  return allDay ? start : toLocalDateTime(new Date(start));
+}
+
+/** With seconds, as the editor's fields hold it. */
+export const toLocalDateTime = (date: Date): string =>
+  `${toLocalDateTimeInput(date)}:${String(date.getSeconds()).padStart(2, '0')}`;
+
+/** Whether nothing of the event is left to come. */
+export function isOver({ end, allDay }: EventTime, now: Date): boolean {
+  return allDay ? end <= localDay(now) : Date.parse(end) < now.getTime();
+}
