@@ -33,6 +33,7 @@ export function ReconnectForm({ provider, form, fields, isReconnected, busy, onC
       )}
       {provider === 'custom' && (
         <TextField
+          ref={focusField}
           label="Пароль для почтовой программы"
           type="password"
           maxLength={4096}
@@ -53,4 +54,9 @@ export function ReconnectForm({ provider, form, fields, isReconnected, busy, onC
       )}
     </>
   );
+}
+
+/** The form can take the place of the button that opened it. */
+function focusField(field: HTMLInputElement | null): void {
+  field?.focus();
 }

@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailboxShareResult } from '../../shared/connected/operations.ts';
+import type { CursorListing } from '../../shared/mail/listing.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
 import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
@@ -11,7 +12,7 @@ import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const signedIn = { email: 'anna@example.test', connected: true, userId: 'anna' };
 
-async function openSettings(change: Partial<StateSnapshot>, served: Partial<DesktopBridge>) {
+async function open(change: Partial<StateSnapshot>, served: Partial<DesktopBridge>) {
   await page.viewport(1440, 900);
   const snapshot: StateSnapshot = {
     ...initialStateSnapshot,
@@ -26,21 +27,34 @@ async function openSettings(change: Partial<StateSnapshot>, served: Partial<Desk
     ...served,
   });
   await render(<MailWorkspace />);
+  return snapshot;
+}
+
+async function openSettings(...given: Parameters<typeof open>) {
+  const snapshot = await open(...given);
   await button('Настройки').click();
   return snapshot;
 }
 
 test('a mailbox that lost its sign-in is connected again with its password, and only with one', async () => {
   const connectManagedImapMailbox = vi.fn(async (_: object) => testAccount);
-  await openSettings(
+  const { listMessages } = scriptedBridge([]);
+  const message = 'Почта требует повторного подключения. Откройте настройки этого ящика.';
+  await open(
     {
       accounts: [
         { ...testAccount, cloudConnection: { id: 'c', status: 'reconnect_required', methodEpoch: 1 } },
       ],
     },
-    { connectManagedImapMailbox },
+    {
+      connectManagedImapMailbox,
+      listMessages: async (query) => ({
+        ...((await listMessages?.(query)) as CursorListing),
+        errors: query.cacheOnly ? [] : [{ accountId: 'a', message }],
+      }),
+    },
   );
-  await button('Настроить аккаунт anna@example.test').click();
+  await button('Настроить').click();
   await expect.element(page.getByText('anna@example.test · Требуется повторный вход')).toBeVisible();
   await expect.element(button('Подключить снова')).toBeDisabled();
   await page.getByLabelText('Пароль для почтовой программы').fill('secret');

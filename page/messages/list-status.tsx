@@ -18,7 +18,7 @@ export function ListStatus() {
       {error && unopened && (
         <StatusLine
           alert
-          action="Открыть настройки"
+          action="Настроить"
           onAction={() => workspace.openDialog('accountSettings', { accountId: unopened.id })}
         >
           {error}

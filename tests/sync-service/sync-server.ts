@@ -9,7 +9,8 @@ export async function startSyncServer(options: Parameters<typeof createSyncServi
     return {
       service,
       answer: (path, request) => service.fetch(origin + path, request),
-      openPage: service.answerSignInPage,
+      // Looked up for every page: a test can have the person refuse, or leave the page open.
+      openPage: (address) => service.answerSignInPage(address),
     };
   });
   const ended = new AbortController();
