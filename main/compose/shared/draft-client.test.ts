@@ -8,10 +8,11 @@ import { createDraftClient, type DraftClient } from './draft-client.ts';
 import type { SharedDraft } from './shared-draft.ts';
 
 const HOUR = 60 * 60 * 1000;
-const FILE = { id: randomUUID(), filename: 'смета "май".txt', size: 5 };
+const FILE = { id: randomUUID(), filename: 'смета "май".txt', size: 100_001 };
 const letter = { to: 'boris@example.org', cc: '', bcc: '', subject: 'Смета', text: 'Тайна', attachments: [] };
 const withFile = { ...letter, attachments: [FILE] };
-const bytes = () => Buffer.from('abcde');
+/** Long enough to travel in several pieces. */
+const bytes = () => Buffer.alloc(FILE.size, 'abcde');
 
 let service: SyncService;
 let user: ReturnType<SyncService['addUser']>;
@@ -53,7 +54,7 @@ test('a draft opens on another device of the person, and the service sees nothin
   const { drafts } = await other.list();
   expect(drafts).toEqual([saved]);
   expect(saved).toMatchObject({ revision: 1, state: 'draft', content: withFile });
-  expect((await other.readAttachment(saved, FILE.id)).equals(bytes())).toBe(true);
+  expect((await other.readAttachment(saved, FILE)).equals(bytes())).toBe(true);
   const seen = service.requests.map(({ body }) => (Buffer.isBuffer(body) ? body.toString() : body));
   expect(JSON.stringify(seen)).not.toMatch(/Тайна|abc|смета/);
   await expect(openClient(Buffer.alloc(32, 8).toString('base64url')).get(saved.id)).rejects.toThrow(
@@ -70,7 +71,9 @@ test('the service can not pass off an older revision or another file', async () 
   await expect(client.get(first.id)).rejects.toThrow('Не удалось расшифровать');
   sharedDrafts(user).files.get(first.id)?.set(randomUUID(), Buffer.alloc(40));
   const [, other = ''] = sharedDrafts(user).files.get(first.id)?.keys() ?? [];
-  await expect(client.readAttachment(first, other)).rejects.toThrow('Не удалось расшифровать');
+  await expect(client.readAttachment(first, { ...FILE, id: other, size: 12 })).rejects.toThrow(
+    'Не удалось расшифровать',
+  );
 });
 
 test('lost answers while saving double nothing and are no change by somebody else', async () => {
@@ -92,7 +95,7 @@ test('lost answers while saving double nothing and are no change by somebody els
 
 test('another file under a known id is refused', async () => {
   const { id } = await saveWithFile();
-  const files = [{ id: FILE.id, bytes: Buffer.from('other') }];
+  const files = [{ id: FILE.id, bytes: Buffer.alloc(FILE.size, 'other') }];
   await expect(save({ id, baseRevision: 1, content: withFile, files })).rejects.toMatchObject({
     status: 409,
   });

@@ -4,6 +4,8 @@ import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/d
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { SEAL_BYTES } from '../../kit/sealed-bytes.ts';
+import { blobOf, readExactly } from './body-in-slices.ts';
 import { deliveryBody } from './delivery-message.ts';
 import { createDraftEnvelope } from './draft-envelope.ts';
 import { askService, type DraftTransport, readReply } from './draft-transport.ts';
@@ -67,9 +69,16 @@ export function createDraftClient(dependencies: Dependencies) {
     }
   }
 
-  async function readAttachment(draft: SharedDraft, id: string): Promise<Buffer> {
-    const response = await ask('GET', filePath(draft.id, id));
-    return envelope.openAttachment(draft, id, Buffer.from(await response.arrayBuffer()));
+  /** Nothing when the stored file has another length. */
+  async function readFile(draft: SharedDraft, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>) {
+    const sealed = await readExactly(await ask('GET', filePath(draft.id, id)), size + SEAL_BYTES);
+    return sealed && envelope.openAttachment(draft, id, sealed);
+  }
+
+  async function readAttachment(draft: SharedDraft, attachment: DraftAttachmentRef): Promise<Buffer> {
+    const content = await readFile(draft, attachment);
+    if (!content) throw new UserError('Размер вложения изменился.');
+    return content;
   }
 
   async function storeAttachment(
@@ -80,7 +89,7 @@ export function createDraftClient(dependencies: Dependencies) {
     const sealed = await envelope.sealAttachment(draft, id, bytes);
     const path = `${filePath(draft.id, id)}?connectionId=${encodeURIComponent(draft.connectionId)}`;
     try {
-      const response = await ask('PUT', path, sealed, {
+      const response = await ask('PUT', path, await blobOf(sealed), {
         ...headers,
         'Content-Type': 'application/octet-stream',
       });
@@ -88,9 +97,9 @@ export function createDraftClient(dependencies: Dependencies) {
     } catch (error) {
       // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
       if (!(error instanceof SharedDraftError) || error.status !== 409) throw error;
-      const stored = await readAttachment(draft, id);
-      const isSame = stored.equals(bytes);
-      stored.fill(0);
+      const stored = await readFile(draft, { id, size: bytes.length });
+      const isSame = stored?.equals(bytes);
+      stored?.fill(0);
       if (!isSame) throw error;
     }
   }
@@ -114,7 +123,7 @@ export function createDraftClient(dependencies: Dependencies) {
     draft: SharedDraft,
     form: object,
     scheduledSender?: { displayName?: string | undefined },
-  ): Promise<Buffer<ArrayBuffer>> {
+  ): Promise<Blob> {
     const epoch = await methodEpoch(draft.connectionId);
     if (!draft.content) throw new SharedDraftError('draft_not_found', 404);
     const { attachments, migrationId, displayName, ...letter } = draft.content;
@@ -124,10 +133,8 @@ export function createDraftClient(dependencies: Dependencies) {
     if (name === null) throw new UserError('Некорректное имя отправителя.');
     const files: { filename: string; content: Buffer }[] = [];
     try {
-      for (const { id, filename, size } of attachments) {
-        const content = await readAttachment(draft, id);
-        files.push({ filename, content });
-        if (content.length !== size) throw new UserError('Размер вложения изменился.');
+      for (const attachment of attachments) {
+        files.push({ filename: attachment.filename, content: await readAttachment(draft, attachment) });
       }
       return await deliveryBody(
         { baseRevision: draft.revision, ...form, ...(epoch !== undefined && { methodEpoch: epoch }) },
@@ -220,8 +227,6 @@ export function createDraftClient(dependencies: Dependencies) {
         const schedule = schedules.find((job) => job.operationId === operationId && job.draftId === draft.id);
         if (!schedule) throw error;
         return { draft: await get(draft.id), schedule };
-      } finally {
-        body.fill(0);
       }
     },
 
@@ -251,8 +256,6 @@ export function createDraftClient(dependencies: Dependencies) {
         const now = await get(draft.id).catch(() => undefined);
         if (now?.state === 'sent' && now.operationId === operationId) return previousDelivery(now);
         throw new SharedDraftError('draft_delivery_unknown', 409);
-      } finally {
-        body.fill(0);
       }
       if (sent.state === 'sending') throw new SharedDraftError('draft_sending', 409);
       if (sent.state !== 'sent') throw new SharedDraftError('draft_delivery_unknown', 409);

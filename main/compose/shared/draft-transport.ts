@@ -5,7 +5,7 @@ type Method = 'GET' | 'PUT' | 'POST' | 'PATCH' | 'DELETE';
 type RequestOptions = {
   method: Method;
   headers?: Record<string, string>;
-  body?: string | Buffer<ArrayBuffer>;
+  body?: string | Blob;
 };
 
 /** Sends a request below the address of the shared drafts. */
@@ -18,13 +18,13 @@ export async function askService(
   transport: DraftTransport,
   method: Method,
   path: string,
-  body?: object | Buffer<ArrayBuffer>,
+  body?: object,
   headers: Record<string, string> = {},
 ): Promise<Response> {
   const response = await transport(path, {
     method,
     headers: { ...(body && JSON_CONTENT), ...headers },
-    ...(body && { body: Buffer.isBuffer(body) ? (body as Buffer<ArrayBuffer>) : JSON.stringify(body) }),
+    ...(body && { body: body instanceof Blob ? body : JSON.stringify(body) }),
   });
   if (response.ok) return response;
   const refusal: unknown = await response.json().catch(() => undefined);

@@ -61,7 +61,7 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
     const ofSource = new Set(source.content?.attachments.map(({ id }) => id));
     for (const attachment of content.attachments) {
       if (!ofSource.has(attachment.id)) continue;
-      const bytes = await session.client.readAttachment(source, attachment.id);
+      const bytes = await session.client.readAttachment(source, attachment);
       attachment.id = randomUUID();
       files.push({ id: attachment.id, bytes });
     }
