@@ -1,0 +1,61 @@
+import { expect, test, vi } from 'vitest';
+import { startDesktopNotices } from '../desktop-notices.ts';
+import { anna } from '../sample-mail/people.ts';
+import { openProgram } from './harness.ts';
+
+const letter = (from: string, subject: string) => ({
+  source: Buffer.from(
+    [
+      `From: ${from}`,
+      `To: ${anna.address}`,
+      `Subject: =?utf-8?B?${Buffer.from(subject).toString('base64')}?=`,
+      `Date: ${new Date().toUTCString()}`,
+      `Message-ID: <${from}>`,
+      ...['', 'text', ''],
+    ].join('\r\n'),
+  ),
+});
+
+test('new mail goes where its rule says, the rest is announced, and a click opens it', async () => {
+  await using app = await openProgram();
+  const desktop = await startDesktopNotices(app.env);
+  const account = (await app.call('getState')).accounts.find(({ email }) => email === anna.address);
+  const accountId = account?.id ?? '';
+  const rule = {
+    id: 'shop',
+    accountId,
+    from: 'shop@',
+    subject: '',
+    enabled: true,
+    action: 'archive' as const,
+  };
+  await app.call('setMailRules', [rule]);
+  const preferences = await app.call('getNotificationPreferences');
+  const wanted = { ...preferences, accountIds: [accountId], showPreview: true };
+  /** Saving the settings has the program look at once. */
+  const receive = async (...letters: ReturnType<typeof letter>[]) => {
+    await app.imap.addMessages(anna.address, 'INBOX', letters);
+    await app.call('setNotificationPreferences', wanted);
+  };
+  // The first look only remembers what was there before.
+  for (let number = 1; desktop.shown.length === 0; number += 1) {
+    await receive(letter(`first${number}@example.org`, 'Первое'));
+    await vi.waitUntil(() => desktop.shown.length > 0, 2_000).catch(() => {});
+  }
+  desktop.shown.length = 0;
+
+  await receive(letter('shop@example.org', 'Скидки'), letter('dina@example.org', 'Каталог готов'));
+  const notice = { title: 'Каталог готов', body: 'dina@example.org' };
+  await vi.waitUntil(() => desktop.shown.some(({ title }) => title === notice.title), 20_000);
+  const outcome = async () => (await app.call('getMailRules'))[0]?.outcome;
+  await vi.waitUntil(async () => (await outcome())?.succeeded === 1, 20_000);
+
+  desktop.click();
+  await app.page.getByRole('heading', { name: 'Каталог готов' }).waitFor();
+  await vi.waitUntil(async () => {
+    const { messages } = await app.call('listMessages', { accountId, folder: 'archive' });
+    return messages.some(({ subject }) => subject === 'Скидки');
+  }, 20_000);
+  expect(desktop.shown.filter(({ title }) => title !== 'Первое')).toEqual([notice]);
+  desktop.close();
+});
