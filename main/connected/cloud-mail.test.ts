@@ -7,6 +7,7 @@ import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
 import { createCloudMail } from './cloud-mail.ts';
 import { createGatewayMail } from './gateway-mail.ts';
 
@@ -68,6 +69,13 @@ test('a mailbox that one computer hands over works on the other, and a change is
   const page = await second.mail.listMessages?.(account, { folder: 'INBOX', limit: 10 });
   const [message] = page?.messages ?? [];
   expect(message).toMatchObject({ subject: 'hello', read: false });
+  expect(await second.mail.getInboxUnreadCount?.(account)).toBe(1);
+  const { signal } = new AbortController();
+  const start = await second.mail.inboxNotificationPage?.(account, undefined, { signal });
+  await imap.addMessages(anna.email, 'INBOX', [{ source: 'Subject: new\r\n\r\ntext' }]);
+  expect(await second.mail.inboxNotificationPage?.(account, start?.position, { signal })).toMatchObject({
+    messages: [{ subject: 'new' }],
+  });
   const job = {
     folder: 'INBOX',
     uids: [message?.uid ?? 0],
@@ -92,6 +100,43 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   });
   service.next('POST /v1/mail-connections/{id}/operation', refused(400, { error: 'TOO_LARGE' }));
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
+});
+
+test('saved mailboxes are handed over together, and one that is refused keeps its password', async () => {
+  const saved = (id: string, host = 'example.com', password = anna.password) =>
+    validateAccount({
+      ...{ id, provider: 'custom', email: `${id}@example.test`, password },
+      imap: { host: `imap.${host}`, port: 993, secure: true },
+      smtp: { host: `smtp.${host}`, port: 465, secure: true },
+    });
+  const login = testAccount(anna, imap, smtp);
+  for (const id of ['refused', 'home']) service.mail.mailboxes.set(`${id}@example.test`, login);
+  const accounts = [saved('anna'), saved('refused', 'example.com', 'x'), saved('home', 'nas.local')];
+  const { listShareableMailboxes, shareMailboxes, store } = computer({ accounts });
+  expect((await listShareableMailboxes()).map(({ id }) => id)).toEqual(['anna', 'refused']);
+
+  const syncOwner = service.user(anna.email).id;
+  const share = (...accountIds: string[]) => shareMailboxes({ accountIds, syncOwner });
+  const both = share('refused', 'anna', 'home');
+  await expect(share('anna')).rejects.toMatchObject({ code: 'MAIL_CLOUD_PENDING' });
+  expect(await both).toEqual([
+    {
+      accountId: 'refused',
+      status: 'failed',
+      error: 'Почтовый сервер отклонил сохранённый пароль. Проверьте настройки ящика.',
+    },
+    { accountId: 'anna', status: 'connected' },
+    { accountId: 'home', status: 'failed', error: 'Ящик нельзя подключить с сохранёнными настройками.' },
+  ]);
+  expect(await share('anna')).toEqual([{ accountId: 'anna', status: 'already-connected' }]);
+  expect((await store.load()).accounts.map(({ password }) => password)).toEqual([
+    undefined,
+    'x',
+    anna.password,
+  ]);
+  expect(await shareMailboxes({ accountIds: ['refused'], syncOwner: 'somebody' })).toMatchObject([
+    { error: 'Аккаунт Velmora Sync изменился. Откройте список ящиков заново.' },
+  ]);
 });
 
 test('the sign-in in the browser connects a mailbox, or leaves everything as it was', async () => {

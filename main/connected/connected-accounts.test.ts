@@ -79,6 +79,33 @@ test.each([
   },
 );
 
+test('a report changes only the account that it is about, and never back to what was before', () => {
+  const moved = linked({ revision: 4, email: 'old@gmail.com' });
+  const other = gmail({ id: 'other', email: 'other@gmail.com', password: 'пароль' });
+  const accounts = [moved, withPassword, other];
+  const apply = (connection: MailConnection, preferred?: MailAccount) => {
+    const profile = { accounts: structuredClone(accounts) };
+    return { answer: applyConnection(profile, connection, OWNER, { preferred }), profile };
+  };
+  const untouched = { answer: undefined, profile: { accounts } };
+  // Its new address belongs to another account here.
+  expect(apply(report({ revision: 5 }))).toEqual(untouched);
+  // The browser was signed in to another mailbox than the chosen one.
+  expect(apply(report({ id: 'c2' }), other)).toEqual(untouched);
+  expect(apply(report({ revision: 3, email: 'old@gmail.com', status: 'disconnected' }))).toEqual({
+    ...untouched,
+    answer: moved,
+  });
+  const { accounts: after } = apply(
+    report({ revision: 5, email: 'old@gmail.com', status: 'disconnected' }),
+  ).profile;
+  expect(after.map(({ cloudConnection }) => cloudConnection?.status)).toEqual([
+    'disconnected',
+    undefined,
+    undefined,
+  ]);
+});
+
 test('what the user gave a mailbox stays when the service takes over its sign-in', () => {
   const profile = { accounts: [withPassword] };
   const connection = managed({ imapServers: GMAIL_SERVERS, archiveMailboxId: mailboxIdentity(withPassword) });
