@@ -20,7 +20,7 @@ type Props<Item> = {
 
 /** Thousands of entries, of which only those near the visible part have their rows. */
 export function LongList<Item>({ items, label, question, children }: Props<Item>) {
-  const list = useRef<HTMLUListElement>(null);
+  const list = useRef<HTMLDivElement>(null);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another question begins at the top
   useLayoutEffect(() => {
@@ -29,9 +29,9 @@ export function LongList<Item>({ items, label, question, children }: Props<Item>
   }, [question]);
 
   return (
-    <ul ref={list} className="entries long-list" aria-label={label} onKeyDown={handleRowKeys}>
+    <div ref={list} role="list" className="entries long-list" aria-label={label} onKeyDown={handleRowKeys}>
       <LongListBlocks items={items}>{children}</LongListBlocks>
-    </ul>
+    </div>
   );
 }
 
