@@ -3,6 +3,7 @@ import { archiveGrowth } from './archive-growth.ts';
 import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { gmailRequests } from './gmail-requests.ts';
+import { idleProcessorTime } from './idle.ts';
 import { selectInLongList } from './long-list.ts';
 import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
 import { readingPause } from './reading-pause.ts';
@@ -33,6 +34,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   archiveStore,
   archiveDownload,
   archiveGrowth,
+  idleProcessorTime,
 ];
 
 // `npm run bench start` measures only what has "start" in the name of its function.
