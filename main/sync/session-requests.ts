@@ -34,6 +34,8 @@ type ServiceRequest = {
   headers?: Record<string, string>;
   timeoutMs: number;
   maxBytes: number;
+  /** A deletion that answers something. */
+  hasAnswer?: true;
 };
 /** A refusal carries the code that the service gave for it, if it gave one. */
 export type ServiceReply = { ok: true; value: unknown } | { ok: false; status: number; error: string };
@@ -88,8 +90,7 @@ export function createSessionRequests({ load, fetchImpl, isServed = () => true, 
       await requireSame(session);
       if (!response) throw failure();
       const { ok, status } = response;
-      // A deletion answers nothing of interest.
-      if (ok && method === 'DELETE') return { ok, value: undefined };
+      if (ok && method === 'DELETE' && !options.hasAnswer) return { ok, value: undefined };
       const read = await readLimited(response, ok ? maxBytes : maxRefusalBytes).then(
         (value) => ({ value }),
         (cause: unknown) => ({ value: undefined, cause }),

@@ -1,0 +1,34 @@
+import { open } from 'node:fs/promises';
+import { UserError } from '../../../shared/user-error.ts';
+import { type OAuthClient, parseGoogleDesktopClient } from '../../accounts/sign-in/google-client.ts';
+import type { FileDialogs } from '../../shell/desktop-shell.ts';
+
+const MAX_BYTES = 16_384;
+
+/** A client that the user has registered. Undefined when no file was chosen. */
+export async function chooseGoogleCalendarClient(dialogs: FileDialogs): Promise<OAuthClient | undefined> {
+  const [path] = await dialogs.open({
+    title: 'Выберите JSON клиента Google Календаря',
+    filters: [{ name: 'Google OAuth Desktop app', extensions: ['json'] }],
+  });
+  if (path === undefined) return undefined;
+  const client = await readClient(path).catch(() => undefined);
+  if (client) return client;
+  // Neither the path nor what stands in the file, which may be a secret of something else.
+  throw new UserError(
+    'Откройте JSON клиента OAuth типа «Приложение для компьютера» из Google Cloud. Размер файла может быть до 16 КБ.',
+  );
+}
+
+async function readClient(path: string): Promise<OAuthClient | undefined> {
+  await using file = await open(path);
+  const { size } = await file.stat();
+  const buffer = Buffer.alloc(Math.min(size, MAX_BYTES) + 1);
+  try {
+    const { bytesRead } = await file.read(buffer, 0, buffer.length, 0);
+    if (size > MAX_BYTES || bytesRead !== size) return undefined;
+    return parseGoogleDesktopClient(buffer.toString('utf8', 0, size).trimStart());
+  } finally {
+    buffer.fill(0);
+  }
+}

@@ -1,0 +1,49 @@
+import { Parser } from 'htmlparser2';
+import { plainText } from './google-values.ts';
+
+const MAX_LENGTH = 1_800;
+const HIDDEN = new Set(['script', 'style', 'template']);
+const LINES = new Set(['br', 'div', 'li', 'p', 'tr']);
+const HAS_MARKUP = /<[a-z][^>]*>|&(?:\w+|#\d+|#x\w+);/i;
+
+/** Google lets people format their notes; the calendar shows them as plain text. */
+export function descriptionText(value: unknown): string {
+  const source = plainText(value, 16_000);
+  if (!HAS_MARKUP.test(source)) return source.slice(0, MAX_LENGTH);
+  let text = '';
+  let hidden = 0;
+  const breakLine = (name: string) => {
+    if (hidden === 0 && LINES.has(name) && text !== '' && !text.endsWith('\n')) text += '\n';
+  };
+  const parser = new Parser(
+    {
+      onopentagname(name) {
+        if (HIDDEN.has(name)) hidden += 1;
+        breakLine(name);
+      },
+      ontext(part) {
+        if (hidden === 0 && text.length < MAX_LENGTH) text += part;
+      },
+      onclosetag(name) {
+        if (HIDDEN.has(name)) hidden -= 1;
+        breakLine(name);
+      },
+    },
+    { decodeEntities: true },
+  );
+  parser.end(source);
+  return plainText(text, MAX_LENGTH);
+}
+
+const EVENT_PAGES = [
+  { origin: 'https://calendar.google.com', path: /^\/calendar\/(?:event|(?:u\/\d+\/)?r\/eventedit)\/?$/ },
+  { origin: 'https://www.google.com', path: /^\/calendar\/event$/ },
+];
+
+/** The event's own page at Google, and no other address that somebody could have put there. */
+export function eventUrl(value: unknown): string | undefined {
+  const url = typeof value === 'string' && value.length <= 2_048 ? URL.parse(value) : null;
+  if (!url || url.username || url.password) return undefined;
+  const isPage = EVENT_PAGES.some(({ origin, path }) => url.origin === origin && path.test(url.pathname));
+  return isPage && /^[\w=-]{1,1024}$/.test(url.searchParams.get('eid') ?? '') ? url.href : undefined;
+}

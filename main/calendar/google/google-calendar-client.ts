@@ -1,0 +1,168 @@
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { readLimited } from '../../sync/read-limited.ts';
+import { type MonthWindow, occursIn } from '../calendar-events.ts';
+import { type CatalogEntry, isReadRole, readCatalogEntry } from './google-calendar-entry.ts';
+import { type CachedGoogleEvent, monthBounds, readGoogleEvent } from './google-event.ts';
+import { incompleteAnswer, offline, PERMISSION_LOST, refusalOf } from './google-failures.ts';
+import { isOpaque } from './google-values.ts';
+
+const BASE = 'https://www.googleapis.com/calendar/v3';
+const CALENDARS = '/users/me/calendarList';
+const ENTRY_FIELDS = 'id,summary,timeZone,primary,accessRole,deleted';
+const LIST_FIELDS = `items(id,summary,summaryOverride,timeZone,primary,accessRole,deleted),nextPageToken`;
+const MONTH_FIELDS =
+  'accessRole,items(id,status,summary,start,end,location,description,htmlLink),nextPageToken';
+const DEADLINE_MS = 15_000;
+const MAX_PAGE_BYTES = 4_194_304;
+const MAX_PAGES = 100;
+const MAX_CALENDARS = 1_000;
+const MAX_MONTH_BYTES = 8_388_608;
+const MAX_EVENTS = 20_000;
+
+type Parameters = Record<string, string>;
+/** Asks Google for one resource. Whoever gives it looks after the access token. */
+export type AskCalendar = (resource: string, parameters: Parameters) => Promise<JsonRecord>;
+
+/** One request with a token that may be refused. */
+export async function requestCalendar(
+  fetchImpl: typeof fetch,
+  accessToken: string,
+  { resource, parameters, signal }: { resource: string; parameters: Parameters; signal: AbortSignal },
+): Promise<JsonRecord> {
+  const response = await fetchImpl(`${BASE}${resource}?${new URLSearchParams(parameters)}`, {
+    headers: { Authorization: `Bearer ${accessToken}`, Accept: 'application/json' },
+    redirect: 'error',
+    signal: AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)]),
+  }).catch(() => undefined);
+  signal.throwIfAborted();
+  if (!response) throw offline();
+  const body = await readLimited(response, MAX_PAGE_BYTES).catch(() => undefined);
+  signal.throwIfAborted();
+  if (!response.ok) throw refusalOf(response.status, body);
+  if (!isRecord(body)) throw incompleteAnswer();
+  return body;
+}
+
+async function* pages(
+  ask: AskCalendar,
+  resource: string,
+  parameters: Parameters,
+): AsyncGenerator<{
+  items: unknown[];
+  page: JsonRecord;
+}> {
+  const seen = new Set<string>();
+  let pageToken: unknown;
+  do {
+    const page = await ask(resource, { ...parameters, ...(isOpaque(pageToken, 4_096) && { pageToken }) });
+    const { items = [] } = page;
+    if (!Array.isArray(items)) throw incompleteAnswer();
+    yield { items, page };
+    pageToken = page.nextPageToken || undefined;
+    if (pageToken === undefined) return;
+    // A list that leads back to itself would never end.
+    if (!isOpaque(pageToken, 4_096) || seen.has(pageToken)) throw incompleteAnswer();
+    seen.add(pageToken);
+  } while (seen.size < MAX_PAGES);
+  throw incompleteAnswer();
+}
+
+export async function listCalendars(ask: AskCalendar): Promise<CatalogEntry[]> {
+  const parameters = { minAccessRole: 'reader', showHidden: 'true', maxResults: '250', fields: LIST_FIELDS };
+  const calendars = new Map<string, CatalogEntry>();
+  for await (const { items } of pages(ask, CALENDARS, parameters)) {
+    for (const item of items) {
+      const entry = readCatalogEntry(item);
+      if (entry) calendars.set(entry.id, entry);
+    }
+    if (calendars.size > MAX_CALENDARS) {
+      throw new UserError('В Google слишком много календарей для одного профиля.');
+    }
+  }
+  return [...calendars.values()].sort(
+    (one, other) =>
+      Number(other.primary) - Number(one.primary) ||
+      one.name.localeCompare(other.name, 'ru') ||
+      (one.id < other.id ? -1 : 1),
+  );
+}
+
+/** Undefined when the user may no longer read it. */
+export async function findCalendar(ask: AskCalendar, id: string): Promise<CatalogEntry | undefined> {
+  const entry = readCatalogEntry(
+    await ask(`${CALENDARS}/${encodeURIComponent(id)}`, { fields: ENTRY_FIELDS }),
+  );
+  return entry?.id === id ? entry : undefined;
+}
+
+export type ListedMonth = { events: CachedGoogleEvent[]; size: number; accessRole: string };
+
+/** One month of one calendar. Events that repeat come as the single events they are. */
+export async function listMonth(
+  ask: AskCalendar,
+  owner: string,
+  calendar: CatalogEntry,
+  window: MonthWindow,
+): Promise<ListedMonth> {
+  const parameters = {
+    ...monthBounds(window, calendar.timeZone),
+    ...{ singleEvents: 'true', showDeleted: 'false', maxResults: '250', timeZone: 'UTC' },
+    fields: MONTH_FIELDS,
+  };
+  const events = new Map<string, { event: CachedGoogleEvent; size: number }>();
+  const cancelled = new Set<string>();
+  let size = 0;
+  let accessRole: string | undefined;
+
+  function remove(id: string) {
+    size -= events.get(id)?.size ?? 0;
+  }
+
+  for await (const { items, page } of pages(
+    ask,
+    `/calendars/${encodeURIComponent(calendar.id)}/events`,
+    parameters,
+  )) {
+    accessRole = nextRole(accessRole, page.accessRole);
+    for (const item of items) {
+      const { id, status } = isRecord(item) ? item : {};
+      if (!isOpaque(id, 1_024)) throw incompleteAnswer();
+      if (status === 'cancelled') {
+        cancelled.add(id);
+        remove(id);
+        events.delete(id);
+      }
+      if (cancelled.has(id)) continue;
+      const event = readGoogleEvent(item, owner, calendar);
+      if (!occursIn(event, window)) continue;
+      const bytes = Buffer.byteLength(JSON.stringify(event));
+      remove(id);
+      size += bytes;
+      events.set(id, { event, size: bytes });
+      if (size > MAX_MONTH_BYTES) {
+        throw new UserError('Календарь Google превышает объём локального кэша за этот месяц.');
+      }
+    }
+    if (events.size > MAX_EVENTS) {
+      throw new UserError('Календарь Google содержит слишком много событий за этот месяц.');
+    }
+  }
+  return {
+    events: [...events.values()].map(({ event }) => event),
+    size,
+    accessRole: accessRole ?? calendar.accessRole,
+  };
+}
+
+/** Access that changes in the middle of a listing leaves a list that nobody can rely on. */
+function nextRole(before: string | undefined, role: unknown): string | undefined {
+  if (role === 'none' || role === 'freeBusyReader') {
+    throw new UserError(PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_REMOVED' });
+  }
+  if (!isReadRole(role)) return before;
+  if (before !== undefined && before !== role) {
+    throw new UserError('Доступ к календарю Google изменился. Повторите обновление.');
+  }
+  return role;
+}

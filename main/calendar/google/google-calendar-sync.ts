@@ -1,0 +1,144 @@
+import { randomUUID, timingSafeEqual } from 'node:crypto';
+import { UserError } from '../../../shared/user-error.ts';
+import type { OAuthClient } from '../../accounts/sign-in/google-client.ts';
+import type { Vault } from '../../accounts/vault.ts';
+import { listCalendars, requestCalendar } from './google-calendar-client.ts';
+import { type GoogleCalendarOAuth, isCancelled } from './google-calendar-sign-in.ts';
+import { createGoogleConnection, type LocalGoogleState } from './google-connection.ts';
+import { signInRequired } from './google-failures.ts';
+import { createGoogleMonths } from './google-months.ts';
+import { isOpaque } from './google-values.ts';
+import { createMonthCache } from './month-cache.ts';
+
+type Dependencies = {
+  vault: Vault;
+  cacheVault: Vault;
+  oauth: GoogleCalendarOAuth;
+  fetchImpl: typeof fetch;
+  /** Asks the user for a client of their own. */
+  chooseClient?: () => Promise<OAuthClient | undefined>;
+  getGmailClientIds: () => Promise<string[]>;
+};
+
+/** The Google Calendar that this computer is signed in to by itself. It only reads. */
+export function createGoogleCalendarSync(dependencies: Dependencies) {
+  const { vault, cacheVault, oauth, fetchImpl, chooseClient, getGmailClientIds } = dependencies;
+  const cache = createMonthCache(cacheVault);
+  const canChooseClient = chooseClient !== undefined;
+  const connection = createGoogleConnection({ vault, oauth, fetchImpl, canChooseClient, getGmailClientIds });
+  const months = createGoogleMonths({ connection, cache });
+  const { step, state, current, write } = connection;
+  let attempt: AbortController | undefined;
+
+  function requireImport(): void {
+    if (!chooseClient || oauth.managed) {
+      throw new UserError('В этой сборке уже настроен OAuth-клиент Google Календаря.');
+    }
+    if (attempt || connection.status() === 'connected') {
+      throw new UserError('Сначала отключите Google Календарь.');
+    }
+  }
+
+  async function signIn(signal: AbortSignal): Promise<LocalGoogleState> {
+    const previous = await step(current);
+    if (!oauth.configured) throw new UserError('Для входа требуется настройка Google Календаря.');
+    if (connection.status() === 'connected') return state();
+    const { accessToken, expiresAt, ...account } = await oauth.authorize({ signal });
+    signal.throwIfAborted();
+    if (previous && !isSameText(previous.sub, account.sub)) {
+      throw new UserError('Выберите прежний аккаунт Google или сначала отключите его в Velmora Mail.');
+    }
+    const calendars = await listCalendars((resource, parameters) =>
+      requestCalendar(fetchImpl, accessToken, { resource, parameters, signal }),
+    );
+    return step(async () => {
+      signal.throwIfAborted();
+      months.stop();
+      await cache.clear();
+      signal.throwIfAborted();
+      const cacheId = randomUUID();
+      const selectedIds = (current()?.selectedIds ?? []).filter((id) =>
+        calendars.some((calendar) => calendar.id === id),
+      );
+      await write({ ...account, cacheId, calendars, selectedIds });
+      connection.rememberToken(cacheId, { accessToken, expiresAt });
+      return state();
+    });
+  }
+
+  return {
+    getState: () => step(state),
+    getMonth: months.saved,
+    refreshMonth: months.refresh,
+
+    async connect(): Promise<LocalGoogleState> {
+      if (attempt) throw new UserError('Вход в Google Календарь уже открыт в браузере.');
+      const own = new AbortController();
+      attempt = own;
+      try {
+        return await signIn(own.signal);
+      } catch (error) {
+        // The user has only changed their mind.
+        if (own.signal.aborted || isCancelled(error)) return await step(state);
+        throw error;
+      } finally {
+        if (attempt === own) attempt = undefined;
+      }
+    },
+    async cancel(): Promise<void> {
+      attempt?.abort();
+    },
+
+    async disconnect(): Promise<LocalGoogleState> {
+      attempt?.abort();
+      months.stop();
+      return step(async () => {
+        await write(undefined);
+        await cache.clear();
+        return state();
+      });
+    },
+
+    async importClient(): Promise<LocalGoogleState> {
+      await step(requireImport);
+      const client = await chooseClient?.();
+      return step(async () => {
+        if (client) {
+          requireImport();
+          await connection.importClient(client);
+        }
+        return state();
+      });
+    },
+
+    async select(calendarIds: unknown): Promise<LocalGoogleState> {
+      const isList = Array.isArray(calendarIds) && calendarIds.length <= 1_000;
+      if (!isList || !calendarIds.every((id) => isOpaque(id, 1_024))) {
+        throw new UserError('Выберите календари из доступного списка.');
+      }
+      return step(async () => {
+        const present = current();
+        if (!present || connection.status() !== 'connected') throw signInRequired();
+        const wanted = new Set(calendarIds);
+        const selectedIds = present.calendars.map(({ id }) => id).filter((id) => wanted.has(id));
+        if (selectedIds.length !== wanted.size) {
+          throw new UserError('Список календарей изменился. Обновите повестку и повторите выбор.');
+        }
+        if (selectedIds.join('\n') === present.selectedIds.join('\n')) return state();
+        months.stop();
+        await write({ ...present, selectedIds });
+        const rows = await cache.read(present.cacheId).catch(() => []);
+        const kept = rows.filter(({ calendarId }) => wanted.has(calendarId));
+        if (kept.length < rows.length) await cache.write(present.cacheId, kept);
+        return state();
+      });
+    },
+  };
+}
+
+export type GoogleCalendarSync = ReturnType<typeof createGoogleCalendarSync>;
+
+function isSameText(one: string, other: string): boolean {
+  const [first, second] = [Buffer.from(one), Buffer.from(other)];
+  return first.length === second.length && timingSafeEqual(first, second);
+}

@@ -1,0 +1,179 @@
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterEach, beforeEach, expect, test } from 'vitest';
+import { createGoogleServices, type GoogleServices } from '../../../tests/google-services/google-services.ts';
+import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
+import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
+import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { connectGoogleCalendar } from '../../../tests/sync-service/google-calendar.ts';
+import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { createVault } from '../../accounts/vault.ts';
+import { createGoogleCalendar } from './google-calendar.ts';
+import { createGoogleCalendarOAuth } from './google-calendar-sign-in.ts';
+import { createGoogleCalendarSync } from './google-calendar-sync.ts';
+import { MAX_CACHE_BYTES } from './month-cache.ts';
+import { createSharedGoogleCalendar } from './shared-google-calendar.ts';
+
+const EMAIL = 'anna@gmail.com';
+const MARCH = { month: '2026-03' };
+const secrets = createSecretsInMemory();
+let folder: string;
+let google: GoogleServices;
+let service: SyncService;
+let store: ProfileInMemory;
+let syncOwner: string;
+let client: { clientId: string; clientSecret: string };
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), 'velmora-google-'));
+  google = createGoogleServices();
+  service = createSyncService();
+  client = google.addClient(7001);
+  const user = service.addUser({ email: EMAIL, credential: 'x'.repeat(43) });
+  syncOwner = user.id;
+  store = createProfileInMemory();
+});
+afterEach(async () => {
+  await rm(folder, { recursive: true });
+  expect([google.malformed, service.malformed]).toEqual([[], []]);
+});
+
+/** The program after a start. */
+function start() {
+  const vault = (name: string, maxBytes?: number) =>
+    createVault({ path: join(folder, name), secrets, ...(maxBytes && { maxBytes }) });
+  const env = {
+    VELMORA_GOOGLE_CALENDAR_CLIENT_ID: client.clientId,
+    VELMORA_GOOGLE_CALENDAR_CLIENT_SECRET: client.clientSecret,
+  };
+  const oauth = createGoogleCalendarOAuth({ fetchImpl: google.fetch, openExternal: google.openBrowser, env });
+  const { load } = store;
+  return createGoogleCalendar({
+    load,
+    openExternal: async () => {},
+    shared: createSharedGoogleCalendar({ load, origin: service.origin, fetchImpl: service.fetch }),
+    local: createGoogleCalendarSync({
+      vault: vault('google-calendar.vault'),
+      cacheVault: vault('google-calendar-cache.vault', MAX_CACHE_BYTES),
+      ...{ oauth, fetchImpl: google.fetch, getGmailClientIds: async () => [] },
+    }),
+  });
+}
+const addEvent = (summary: string, day: string, more = {}) => {
+  const calendars = google.calendars(EMAIL);
+  const at = (hour: string) => ({ dateTime: `${day}T${hour}:00:00Z` });
+  return calendars.addEvent(calendars.primary, { summary, start: at('10'), end: at('11'), ...more });
+};
+const titles = ({ events }: { events: { title: string }[] }) => events.map(({ title }) => title);
+
+test('a month is shown from this computer, also without the network, and renewed from Google', async () => {
+  addEvent('Смета', '2026-03-05', { description: '<p>Час &amp; не больше</p><script>x</script>' });
+  const first = start();
+  expect(await first.connectGoogleCalendar(undefined)).toMatchObject({ status: 'connected', email: EMAIL });
+  expect(await first.getGoogleCalendarMonth(MARCH)).toMatchObject({ events: [], stale: false });
+  await first.setGoogleCalendarSelection({ calendarIds: [EMAIL] });
+  expect(await first.getGoogleCalendarMonth(MARCH)).toMatchObject({ events: [], stale: true });
+  const month = await first.refreshGoogleCalendar(MARCH);
+  expect(month).toMatchObject({ events: [{ title: 'Смета', description: 'Час & не больше' }], stale: false });
+
+  google.always('*', unreachable());
+  const later = start();
+  expect(titles(await later.getGoogleCalendarMonth(MARCH))).toEqual(['Смета']);
+  const offline = await later.refreshGoogleCalendar(MARCH);
+  expect([titles(offline), offline.stale, offline.error]).toEqual([
+    ['Смета'],
+    true,
+    expect.stringContaining('Google не ответил'),
+  ]);
+  await later.disconnectGoogleCalendar(undefined);
+  expect(await readdir(folder)).toEqual([]);
+});
+
+test('access that was taken back is said clearly, and leaves nothing to read', async () => {
+  addEvent('Смета', '2026-03-05');
+  const calendar = start();
+  await calendar.connectGoogleCalendar(undefined);
+  await calendar.setGoogleCalendarSelection({ calendarIds: [EMAIL] });
+  await calendar.refreshGoogleCalendar(MARCH);
+  google.revokeAccess(EMAIL);
+  const month = await calendar.refreshGoogleCalendar(MARCH);
+  expect(month).toMatchObject({ events: [], error: 'Войдите в Google Календарь повторно.' });
+  expect(month.state.status).toBe('reauthorize');
+  expect(await readdir(folder)).toEqual(['google-calendar.vault']);
+  // Another account would bring other events under the same choice.
+  google.person.email = 'vera@gmail.com';
+  await expect(calendar.connectGoogleCalendar(undefined)).rejects.toThrow('Выберите прежний аккаунт Google');
+  google.person.email = EMAIL;
+  await calendar.connectGoogleCalendar(undefined);
+  expect(titles(await calendar.refreshGoogleCalendar(MARCH))).toEqual(['Смета']);
+});
+
+test('a sign-in that is refused, cancelled or started twice changes nothing', async () => {
+  const calendar = start();
+  google.person.answer = 'refuses';
+  expect(await calendar.connectGoogleCalendar(undefined)).toMatchObject({ status: 'disconnected' });
+  google.person.answer = 'leaves';
+  const open = calendar.connectGoogleCalendar(undefined);
+  await expect(calendar.connectGoogleCalendar(undefined)).rejects.toThrow('уже открыт в браузере');
+  await calendar.cancelGoogleCalendarConnection();
+  expect(await open).toMatchObject({ status: 'disconnected' });
+});
+
+test('one calendar that fails keeps its old events, one that is gone loses them', async () => {
+  const calendars = google.calendars(EMAIL);
+  const work = calendars.addCalendar({ summary: 'Работа', accessRole: 'reader' });
+  const time = { start: { date: '2026-03-07' }, end: { date: '2026-03-08' } };
+  calendars.addEvent(work, { summary: 'Отчёт', ...time });
+  addEvent('Смета', '2026-03-05');
+  const calendar = start();
+  await calendar.connectGoogleCalendar(undefined);
+  await calendar.setGoogleCalendarSelection({ calendarIds: [EMAIL, work.id] });
+  expect(titles(await calendar.refreshGoogleCalendar(MARCH))).toEqual(['Смета', 'Отчёт']);
+
+  google.next('GET /calendars/{id}/events', refused(500));
+  const partly = await calendar.refreshGoogleCalendar(MARCH);
+  expect([titles(partly), partly.stale]).toEqual([['Смета', 'Отчёт'], true]);
+  calendars.removeCalendar(work.id);
+  const without = await calendar.refreshGoogleCalendar(MARCH);
+  expect([titles(without), without.error]).toEqual([['Смета'], 'Работа. Доступ к календарю Google потерян.']);
+});
+
+test('through the sync service events are written once, and never into another connection', async () => {
+  const user = service.user(EMAIL);
+  const { token } = service.openSession(user);
+  const sync = { serverUrl: service.origin, token, userId: syncOwner, credentialVersion: 2 as const };
+  await store.mutate((profile) => void Object.assign(profile, { sync }));
+  const calendar = start();
+  expect(await calendar.getGoogleCalendarState()).toMatchObject({ source: 'local', canConnectViaSync: true });
+
+  connectGoogleCalendar(user, google.calendars(EMAIL));
+  const { eventConnectionId = '', source } = await calendar.getGoogleCalendarState();
+  expect(source).toBe('sync');
+  const event = {
+    ...{ title: 'Смета', start: '2026-03-05T10:00:00.000Z', end: '2026-03-05T11:00:00.000Z' },
+    ...{ allDay: false, location: '', description: '' },
+  };
+  const target = { source: 'sync' as const, syncOwner };
+  const operationId = '11111111-1111-4111-8111-111111111111';
+  const operation = { target, connectionId: eventConnectionId, calendarId: EMAIL, operationId };
+  service.next('POST /v1/calendar/google/create', lost);
+  await expect(calendar.createGoogleCalendarEvent({ ...operation, event })).rejects.toMatchObject({
+    code: 'google_calendar_edit_uncertain',
+  });
+  expect(await calendar.getGoogleCalendarCreateStatus(operation)).toMatchObject({ status: 'created' });
+  expect(titles(await calendar.refreshGoogleCalendar(MARCH))).toEqual(['Смета']);
+
+  connectGoogleCalendar(user, google.calendars(EMAIL));
+  await calendar.getGoogleCalendarState();
+  await expect(calendar.createGoogleCalendarEvent({ ...operation, event })).rejects.toMatchObject({
+    code: 'google_calendar_connection_changed',
+  });
+  await expect(
+    calendar.createGoogleCalendarEvent({ ...operation, event, target: { source: 'local' } }),
+  ).rejects.toMatchObject({ code: 'google_calendar_edit_forbidden' });
+
+  // The user's calendar must not turn into another one because the service can't be reached.
+  service.always('GET /v1/calendar/google/state', unreachable());
+  await expect(calendar.getGoogleCalendarState()).rejects.toThrow('Не удалось связаться с общим');
+});

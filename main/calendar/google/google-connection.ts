@@ -1,0 +1,179 @@
+import { randomUUID } from 'node:crypto';
+import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { OAuthClient } from '../../accounts/sign-in/google-client.ts';
+import type { Vault } from '../../accounts/vault.ts';
+import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { type AskCalendar, requestCalendar } from './google-calendar-client.ts';
+import type { CatalogEntry } from './google-calendar-entry.ts';
+import type { GoogleCalendarOAuth } from './google-calendar-sign-in.ts';
+import { SIGN_IN_AGAIN, signInRequired } from './google-failures.ts';
+
+const TOKEN_RESERVE_MS = 30_000;
+
+/** The Google account whose calendars this computer reads. */
+export type GoogleCalendarConnection = {
+  /** The account itself; its address may change. */
+  sub: string;
+  email: string;
+  clientId: string;
+  /** Gone when Google wants a new sign-in. */
+  refreshToken?: string;
+  /** Renewed by every sign-in: what was read under another one counts no more. */
+  cacheId: string;
+  calendars: CatalogEntry[];
+  selectedIds: string[];
+};
+export type LocalGoogleState = Omit<GoogleCalendarState, 'source' | 'syncOwner' | 'canConnectViaSync'>;
+
+type Dependencies = {
+  vault: Vault;
+  oauth: GoogleCalendarOAuth;
+  fetchImpl: typeof fetch;
+  canChooseClient: boolean;
+  getGmailClientIds: () => Promise<string[]>;
+};
+type Token = { cacheId: string; accessToken: string; expiresAt: number };
+
+/** Keeps the connection and its tokens. Every change is one step of a queue; waiting for Google is none. */
+export function createGoogleConnection(dependencies: Dependencies) {
+  const { vault, oauth, fetchImpl, canChooseClient, getGmailClientIds } = dependencies;
+  const inTurn = createSerialQueue();
+  let isLoaded = false;
+  let connection: GoogleCalendarConnection | undefined;
+  let desktopClient: OAuthClient | undefined;
+  let token: Token | undefined;
+  let rotation: { cacheId: string; token: Promise<string> } | undefined;
+
+  function step<Result>(work: () => Result | Promise<Result>): Promise<Result> {
+    return inTurn(async () => {
+      if (!isLoaded) await loadStored();
+      return work();
+    });
+  }
+
+  async function loadStored(): Promise<void> {
+    const stored = await vault.read();
+    connection = stored.connection as GoogleCalendarConnection | undefined;
+    desktopClient = stored.desktopClient as OAuthClient | undefined;
+    if (desktopClient && !oauth.managed) {
+      // A Gmail account that was added since may use the same project.
+      oauth.takeLocalClient(oauth.validateLocalClient(desktopClient, await getGmailClientIds()));
+    }
+    isLoaded = true;
+  }
+
+  async function write(next: GoogleCalendarConnection | undefined, client = desktopClient): Promise<void> {
+    const content = { ...(next && { connection: next }), ...(client && { desktopClient: client }) };
+    if (next || client) await vault.write({ accounts: [], ...content });
+    else await vault.clear();
+    connection = next;
+    desktopClient = client;
+  }
+
+  function status(): LocalGoogleState['status'] {
+    if (!oauth.configured) return 'unavailable';
+    if (!connection) return 'disconnected';
+    return connection.refreshToken && connection.clientId === oauth.clientId ? 'connected' : 'reauthorize';
+  }
+
+  function state(): LocalGoogleState {
+    const now = status();
+    const canImport = canChooseClient && !oauth.managed && (!connection || now !== 'connected');
+    return {
+      status: now,
+      ...(connection && { email: connection.email }),
+      calendars: (connection?.calendars ?? []).map(({ accessRole: _, ...calendar }) => calendar),
+      selectedIds: [...(connection?.selectedIds ?? [])],
+      ...(canImport && { canImportClient: true }),
+    };
+  }
+
+  function requireSame({ cacheId }: GoogleCalendarConnection): GoogleCalendarConnection {
+    if (connection?.cacheId !== cacheId || status() !== 'connected') {
+      throw new UserError(SIGN_IN_AGAIN, { code: 'GOOGLE_CALENDAR_CANCELLED' });
+    }
+    return connection;
+  }
+
+  /** A token for the connection that the work began with. `failed` is one that Google no longer takes. */
+  async function tokenFor(started: GoogleCalendarConnection, failed?: string): Promise<string> {
+    const { cacheId } = started;
+    const isFresh =
+      token?.cacheId === cacheId &&
+      token.accessToken !== failed &&
+      token.expiresAt - Date.now() > TOKEN_RESERVE_MS;
+    if (isFresh && token) return token.accessToken;
+    if (rotation?.cacheId !== cacheId) {
+      const own = { cacheId, token: rotate(started) };
+      rotation = own;
+      const forget = () => {
+        if (rotation === own) rotation = undefined;
+      };
+      own.token.then(forget, forget);
+    }
+    return rotation.token;
+  }
+
+  async function rotate(started: GoogleCalendarConnection): Promise<string> {
+    const grant = await oauth.refresh(await step(() => requireSame(started)));
+    return step(async () => {
+      const current = requireSame(started);
+      const { refreshToken } = grant;
+      if (refreshToken && refreshToken !== current.refreshToken) await write({ ...current, refreshToken });
+      rememberToken(started.cacheId, grant);
+      return grant.accessToken;
+    });
+  }
+
+  function rememberToken(cacheId: string, grant: Omit<Token, 'cacheId'>): void {
+    token = { cacheId, accessToken: grant.accessToken, expiresAt: grant.expiresAt };
+  }
+
+  return {
+    step,
+    state,
+    status,
+    current: () => connection,
+    write: (next: GoogleCalendarConnection | undefined) => write(next),
+    rememberToken,
+    async importClient(chosen: OAuthClient): Promise<void> {
+      const client = oauth.validateLocalClient(chosen, await getGmailClientIds());
+      if (!client) {
+        throw new UserError(
+          'Для календаря нужен OAuth-клиент из отдельного проекта Google Cloud, который не используется для Gmail.',
+        );
+      }
+      await write(connection, client);
+      oauth.takeLocalClient(client);
+    },
+    /** In memory at once, whatever the disk does: nothing may be read with an access that was taken back. */
+    async requireNewSignIn(): Promise<void> {
+      if (!connection) return;
+      const { refreshToken: _, ...rest } = connection;
+      connection = { ...rest, cacheId: randomUUID() };
+      token = undefined;
+      await write(connection);
+    },
+
+    /** Asks Google, with one new token when the present one is refused. */
+    ask(started: GoogleCalendarConnection, signal: AbortSignal): AskCalendar {
+      return async (resource, parameters) => {
+        signal.throwIfAborted();
+        const request = { resource, parameters, signal };
+        const first = await tokenFor(started);
+        try {
+          return await requestCalendar(fetchImpl, first, request);
+        } catch (error) {
+          if (errorCode(error) !== 'GOOGLE_CALENDAR_ACCESS_TOKEN') throw error;
+        }
+        const second = await tokenFor(started, first);
+        return requestCalendar(fetchImpl, second, request).catch((error) => {
+          throw errorCode(error) === 'GOOGLE_CALENDAR_ACCESS_TOKEN' ? signInRequired() : error;
+        });
+      };
+    },
+  };
+}
+
+export type GoogleConnection = ReturnType<typeof createGoogleConnection>;

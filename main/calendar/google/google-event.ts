@@ -1,0 +1,61 @@
+import { hash } from 'node:crypto';
+import type { CalendarEvent } from '../../../shared/calendar/calendar-event.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { DAY_MS, type MonthWindow, normalizeEvent } from '../calendar-events.ts';
+import { namedZone, type TimeZone } from '../ics/time-zones.ts';
+import { descriptionText, eventUrl } from './event-text.ts';
+import type { CatalogEntry } from './google-calendar-entry.ts';
+import { incompleteAnswer } from './google-failures.ts';
+import { isOpaque, plainText } from './google-values.ts';
+
+const DATE_TIME = /^(\d{4}-\d\d-\d\d)T(\d\d):\d\d:\d\d(?:\.\d+)?(Z|[+-]\d\d:?\d\d)?$/;
+
+/** An event as the cache keeps it. The name of its calendar may change, so that is added later. */
+export type CachedGoogleEvent = CalendarEvent & { id: string; webUrl?: string };
+
+const utc: TimeZone = (wall) => wall;
+const zoneOf = (name: unknown): TimeZone | undefined => (isOpaque(name, 100) ? namedZone(name) : undefined);
+
+/** `owner` is the id of the Google account: the same event has another id in another account. */
+export function readGoogleEvent(event: unknown, owner: string, calendar: CatalogEntry): CachedGoogleEvent {
+  const { id, summary, start, end, location, description, htmlLink } = isRecord(event) ? event : {};
+  const [begins, ends] = [isRecord(start) ? start : {}, isRecord(end) ? end : {}];
+  const allDay = typeof begins.date === 'string';
+  if (allDay !== (typeof ends.date === 'string')) throw incompleteAnswer();
+  const zone = zoneOf(calendar.timeZone) ?? utc;
+  const webUrl = eventUrl(htmlLink);
+  return {
+    ...normalizeEvent({
+      allDay,
+      title: plainText(summary, 200) || 'Событие без названия',
+      start: allDay ? begins.date : instant(begins, zone),
+      end: allDay ? ends.date : instant(ends, zone),
+      location: plainText(location, 240),
+      description: descriptionText(description),
+    }),
+    id: `google-${hash('sha256', JSON.stringify([owner, calendar.id, id]))}`,
+    ...(webUrl && { webUrl }),
+  };
+}
+
+function instant({ dateTime, timeZone }: { dateTime?: unknown; timeZone?: unknown }, zone: TimeZone): string {
+  const text = typeof dateTime === 'string' ? dateTime : '';
+  const [, day = '', hour, offset] = DATE_TIME.exec(text) ?? [];
+  const midnight = new Date(`${day}T00:00:00Z`);
+  const isReal = !Number.isNaN(midnight.getTime()) && midnight.toISOString().startsWith(day) && hour !== '24';
+  // Without an offset it is the time on the wall, in the event's own zone if it names one.
+  const time = offset ? Date.parse(text) : (zoneOf(timeZone) ?? zone)(Date.parse(`${text}Z`));
+  if (!isReal || Number.isNaN(time)) throw incompleteAnswer();
+  return new Date(time).toISOString();
+}
+
+/** What to ask Google for, so that no event of the month is missing, whether by the calendar's clock or this computer's. */
+export function monthBounds({ first, next, firstDay, nextDay }: MonthWindow, timeZone: string) {
+  const zone = zoneOf(timeZone);
+  const begin = Date.parse(`${firstDay}T00:00:00Z`);
+  const end = Date.parse(`${nextDay}T00:00:00Z`);
+  const from = Math.min(zone ? zone(begin) : begin - DAY_MS, first.getTime());
+  const to = Math.max(zone ? zone(end) : end + DAY_MS, next.getTime());
+  // The second before brings events that end exactly where the month begins.
+  return { timeMin: new Date(from - 1_000).toISOString(), timeMax: new Date(to).toISOString() };
+}

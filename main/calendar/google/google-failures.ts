@@ -1,0 +1,43 @@
+import { isRecord } from '../../../shared/records.ts';
+import { UserError } from '../../../shared/user-error.ts';
+
+const OFFLINE = 'Не удалось связаться с Google Календарём. Проверьте подключение и обновите повестку.';
+export const SIGN_IN_AGAIN = 'Войдите снова, чтобы восстановить доступ к Google Календарю.';
+export const PERMISSION_LOST = 'Доступ к календарю Google потерян.';
+
+export const offline = () => new UserError(OFFLINE);
+export const incompleteAnswer = () =>
+  new UserError('Google Календарь вернул неполный ответ. Повторите обновление.');
+export const signInRequired = () => new UserError(SIGN_IN_AGAIN, { code: 'GOOGLE_CALENDAR_SIGNIN_REQUIRED' });
+
+/** What a refusal of Google means for the user. `body` is what it gave as its reasons. */
+export function refusalOf(status: number, body: unknown): UserError {
+  const reasons = reasonsOf(body);
+  const hasReason = (...wanted: string[]) => reasons.some((reason) => wanted.includes(reason));
+  if (status === 401) return new UserError(SIGN_IN_AGAIN, { code: 'GOOGLE_CALENDAR_ACCESS_TOKEN' });
+  if (status === 403 && hasReason('insufficientPermissions', 'ACCESS_TOKEN_SCOPE_INSUFFICIENT')) {
+    return signInRequired();
+  }
+  if (status === 429 || reasons.some((reason) => /rateLimitExceeded|quotaExceeded/i.test(reason))) {
+    return new UserError('Google Календарь ограничил частоту запросов. Повторите обновление позже.');
+  }
+  if (status === 404 || (status === 410 && hasReason('deleted'))) {
+    return new UserError(PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_MISSING' });
+  }
+  if (status === 403 && hasReason('forbidden')) {
+    return new UserError('Не удалось получить доступ к календарю Google.', {
+      code: 'GOOGLE_CALENDAR_FORBIDDEN',
+    });
+  }
+  if (status >= 500) return offline();
+  return new UserError(
+    'Не удалось получить данные Google Календаря. Проверьте доступ и повторите обновление.',
+  );
+}
+
+function reasonsOf(body: unknown): string[] {
+  const error = isRecord(body) && isRecord(body.error) ? body.error : {};
+  return [error.errors, error.details].flatMap((list) =>
+    Array.isArray(list) ? list.map((entry) => (isRecord(entry) ? String(entry.reason) : '')) : [],
+  );
+}

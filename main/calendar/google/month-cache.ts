@@ -1,0 +1,59 @@
+import type { Vault } from '../../accounts/vault.ts';
+import type { CatalogEntry } from './google-calendar-entry.ts';
+import type { CachedGoogleEvent } from './google-event.ts';
+
+export const MAX_CACHE_BYTES = 25_165_824;
+/** What stands around the rows needs some room too. */
+const MAX_ROWS_BYTES = MAX_CACHE_BYTES - 4_096;
+const MAX_MONTHS = 12;
+
+/** One month of one calendar as it was downloaded. */
+export type GoogleCalendarSnapshot = {
+  month: string;
+  calendarId: string;
+  accessRole: string;
+  timeZone: string;
+  /** Of this computer: by another clock other events belong to the month. */
+  systemZone: string;
+  events: CachedGoogleEvent[];
+  updatedAt: string;
+};
+
+/** The months of Google Calendar that were looked at last. `cacheId` names the sign-in that they belong to. */
+export function createMonthCache(vault: Vault) {
+  return {
+    clear: vault.clear,
+    async read(cacheId: string): Promise<GoogleCalendarSnapshot[]> {
+      const { cacheId: storedId, snapshots } = await vault.read();
+      return storedId === cacheId && Array.isArray(snapshots) ? snapshots : [];
+    },
+    /** Keeps as many of the rows as there is room for, the first ones first, and answers those. */
+    async write(cacheId: string, rows: readonly GoogleCalendarSnapshot[]): Promise<GoogleCalendarSnapshot[]> {
+      const months = new Set<string>();
+      let size = 0;
+      const kept = rows.filter((row) => {
+        const bytes = Buffer.byteLength(JSON.stringify(row)) + 1;
+        const hasPlace = months.has(row.month) || months.size < MAX_MONTHS;
+        if (!hasPlace || size + bytes > MAX_ROWS_BYTES) return false;
+        months.add(row.month);
+        size += bytes;
+        return true;
+      });
+      await vault.write({ accounts: [], cacheId, snapshots: kept });
+      return kept;
+    },
+  };
+}
+
+export type MonthCache = ReturnType<typeof createMonthCache>;
+
+/** Events that were read with other rights, or cut to the month by another clock, are not those of today. */
+export function isUsable(
+  row: GoogleCalendarSnapshot,
+  calendar: CatalogEntry | undefined,
+  zone = row.systemZone,
+): calendar is CatalogEntry {
+  return (
+    row.accessRole === calendar?.accessRole && row.timeZone === calendar.timeZone && row.systemZone === zone
+  );
+}
