@@ -1,7 +1,8 @@
-import { memo, useMemo } from 'react';
+import { memo, type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { handleRowKeys, LongListBlocks } from '../kit/long-list.tsx';
 import { type AgendaDay, agendaDays } from './agenda-days.ts';
+import type { AgendaGoal } from './calendar-screen.ts';
 import { formatAgendaDay, formatEventTimeRange, isOver } from './event-time.ts';
 import { localDay } from './months.ts';
 
@@ -10,20 +11,45 @@ type Props = {
   events: readonly ListedCalendarEvent[];
   disabled: boolean;
   onOpen: (event: ListedCalendarEvent) => void;
+  goal: AgendaGoal | undefined;
+  onGoalReached: () => void;
 };
 
 /** The events of a month, day by day. There may be thousands: only those near the visible part have their rows. */
-export const Agenda = memo(function Agenda({ month, events, disabled, onOpen }: Props) {
+export const Agenda = memo(function Agenda(props: Props) {
+  const { month, events, disabled, onOpen } = props;
+  const place = useRef<HTMLElement>(null);
   const days = useMemo(() => agendaDays(events, month), [events, month]);
+  useGoal(place, days, props);
   const now = new Date();
   return (
-    <section className="agenda" aria-label="События месяца" onKeyDown={handleRowKeys}>
+    <section ref={place} className="agenda" aria-label="События месяца" onKeyDown={handleRowKeys}>
       {days.map((day) => (
         <Day key={day.day} {...{ day, now, disabled, onOpen }} />
       ))}
     </section>
   );
 });
+
+function useGoal(
+  place: RefObject<HTMLElement | null>,
+  days: readonly AgendaDay[],
+  { events, goal, onGoalReached }: Props,
+): void {
+  useLayoutEffect(() => {
+    const { day, id } = goal ?? {};
+    if (!day || (id !== undefined && !events.some((event) => event.id === id))) return;
+    const index = days.findIndex((known) => known.day >= day);
+    const target = [...(place.current?.children ?? [])].at(index);
+    target?.scrollIntoView({ block: 'center' });
+    if (id !== undefined && target instanceof HTMLElement) {
+      // In a day of hundreds its row may not be drawn yet.
+      const row = target.querySelector<HTMLElement>(`[data-event="${CSS.escape(id)}"]`);
+      (row ?? target).focus();
+    }
+    onGoalReached();
+  }, [place, days, events, goal, onGoalReached]);
+}
 
 type DayProps = Pick<Props, 'disabled' | 'onOpen'> & { day: AgendaDay; now: Date };
 
@@ -32,7 +58,7 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen }: D
   const isPast = events.every((event) => isOver(event, now));
   const name = !goesOn && day === localDay(now) ? 'agenda-day today' : 'agenda-day';
   return (
-    <div className={isPast ? `${name} over` : name}>
+    <div className={isPast ? `${name} over` : name} tabIndex={-1}>
       <p className="agenda-date" aria-hidden="true">
         <b>{label}</b>
       </p>
@@ -43,6 +69,7 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen }: D
               <button
                 type="button"
                 className={isOver(event, now) ? 'agenda-row over' : 'agenda-row'}
+                data-event={event.id}
                 disabled={disabled}
                 onClick={() => onOpen(event)}
               >

@@ -1,10 +1,10 @@
 import { Calendar, CalendarPlus, ChevronLeft, ChevronRight, Copy, Plus } from 'lucide-react';
-import { useEffect, useState, useSyncExternalStore } from 'react';
+import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
+import { firstControl, useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -24,9 +24,14 @@ export default function CalendarDialog(props: DialogProps<'calendar'>) {
 function MonthDialog({ request, onClose }: DialogProps<'calendar'>) {
   const [screen] = useState(() => createCalendarScreen(request));
   const state = useSyncExternalStore(screen.subscribe, screen.get);
-  const { month, events, isLoading, isBusy, notice, editor, copy } = state;
+  const { month, events, isLoading, isBusy, notice, goal, editor, copy } = state;
   useEffect(() => screen.follow(), [screen]);
   useKeptFocus(isBusy);
+  useLayoutEffect(() => {
+    // The event that had the focus is gone, here or on another device.
+    const dialog = document.querySelector<HTMLElement>('.modal:has(.month-bar)');
+    if (events && dialog && document.activeElement === document.body) firstControl(dialog)?.focus();
+  }, [events]);
 
   // The editor and the question about the copy show their failures themselves.
   const error = editor || copy ? '' : state.error || state.loadError;
@@ -67,7 +72,15 @@ function MonthDialog({ request, onClose }: DialogProps<'calendar'>) {
           </p>
         )}
         {events.length > 0 && (
-          <Agenda key={month} month={month} events={events} disabled={isBusy} onOpen={screen.open} />
+          <Agenda
+            key={month}
+            month={month}
+            events={events}
+            disabled={isBusy}
+            onOpen={screen.open}
+            goal={isBusy ? undefined : goal}
+            onGoalReached={screen.reachedGoal}
+          />
         )}
         {events.length === 0 && !progress && !error && (
           <EmptyState icon={Calendar}>На этот месяц событий нет.</EmptyState>

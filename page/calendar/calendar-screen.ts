@@ -4,9 +4,12 @@ import { errorMessage } from '../kit/error-message.ts';
 import { createStore } from '../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, newEventForm, toEventForm } from './event-form.ts';
 import { formatCalendarImportSummary } from './import-summary.ts';
-import { currentMonth, monthOf } from './months.ts';
+import { currentMonth, dayOf, localDay, monthOf } from './months.ts';
 
 type Editor = { form: CalendarEventForm; edited?: ListedCalendarEvent };
+/** Where the agenda is to go once its events are there; with an id, also the keyboard. */
+export type AgendaGoal = { day: string; id?: string };
+
 type State = {
   month: string;
   /** The user's own events of the month, as far as they are known. */
@@ -18,6 +21,7 @@ type State = {
   isBusy: boolean;
   error: string;
   notice: string;
+  goal: AgendaGoal | undefined;
   editor: Editor | undefined;
   copy: CalendarCopyPreview | undefined;
 };
@@ -32,6 +36,7 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
     isBusy: false,
     error: '',
     notice,
+    goal: { day: dayOf(start ?? new Date().toISOString()) },
     editor: undefined,
     copy: undefined,
   });
@@ -55,10 +60,13 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
     if (own === generation) set({ ...answer, isLoading: false });
   }
 
-  function showMonth(month: string): void {
-    if (month !== get().month) set({ month, events: [], loadError: '' });
+  /** `events` is the month as the user has just changed it. */
+  function showMonth(month: string, events = get().events): void {
+    if (month === get().month) set({ events });
+    else set({ month, events: [], loadError: '' });
     void load();
   }
+  const othersThan = (id: string) => get().events.filter((event) => event.id !== id);
 
   async function run(action: () => Promise<unknown>): Promise<void> {
     if (get().isBusy) return;
@@ -87,9 +95,12 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
       };
     },
     changeMonth(month: string): void {
-      set({ error: '' });
+      const today = localDay(new Date());
+      set({ error: '', goal: monthOf(today) === month ? { day: today } : undefined });
       showMonth(month);
     },
+
+    reachedGoal: () => set({ goal: undefined }),
 
     openNew: () => set({ editor: { form: newEventForm(get().month) }, error: '' }),
     open: (edited: ListedCalendarEvent) => set({ editor: { form: toEventForm(edited), edited }, error: '' }),
@@ -104,22 +115,30 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
           ...event,
           ...(edited && { id: edited.id }),
         });
-        set({ editor: undefined, notice: edited ? 'Событие изменено' : 'Событие добавлено' });
-        showMonth(monthOf(saved.start));
+        set({
+          editor: undefined,
+          notice: edited ? 'Событие изменено' : 'Событие добавлено',
+          goal: { day: dayOf(saved.start), id: saved.id },
+        });
+        showMonth(monthOf(saved.start), [...othersThan(saved.id), { ...edited, ...saved }]);
       }),
     remove: ({ id }: ListedCalendarEvent) =>
       run(async () => {
         await requireDesktopBridge().deleteCalendarEvent(id);
         set({ editor: undefined, notice: 'Событие удалено' });
-        showMonth(get().month);
+        showMonth(get().month, othersThan(id));
       }),
 
     importFile: () =>
       run(async () => {
         const result = await requireDesktopBridge().importCalendarFile();
         if (!result) return;
-        set({ notice: formatCalendarImportSummary(result) });
-        showMonth(result.firstStart ? monthOf(result.firstStart) : get().month);
+        const { firstStart } = result;
+        set({
+          notice: formatCalendarImportSummary(result),
+          goal: firstStart ? { day: dayOf(firstStart) } : undefined,
+        });
+        showMonth(firstStart ? monthOf(firstStart) : get().month);
       }),
 
     askToCopy: () =>

@@ -7,13 +7,12 @@ export const LAST_MONTH = '2200-12';
 const MONTH_NAME = new Intl.DateTimeFormat('ru', { month: 'long', year: 'numeric' });
 
 export const localDay = (date: Date): string => toLocalDateTimeInput(date).slice(0, 10);
-export const currentMonth = (): string => monthOf(new Date().toISOString());
+export const currentMonth = (): string => localDay(new Date()).slice(0, 7);
 export const formatMonth = (month: string): string => MONTH_NAME.format(monthStartNoon(month));
 
-/** The month of a day, or of an instant as the computer's own calendar has it. */
-export function monthOf(value: string): string {
-  return (value.length === 10 ? value : localDay(new Date(value))).slice(0, 7);
-}
+/** The day itself, or that of an instant as the computer's own calendar has it. */
+export const dayOf = (value: string): string => (value.length === 10 ? value : localDay(new Date(value)));
+export const monthOf = (value: string): string => dayOf(value).slice(0, 7);
 
 export function addMonths(month: string, count: number): string {
   const date = monthStartNoon(month);
