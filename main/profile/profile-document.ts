@@ -20,7 +20,7 @@ import type { PortableAppearance } from '../settings/portable-appearance.ts';
 import type { PendingRules } from '../sync/shared-rules/rule-scopes.ts';
 import type {
   SharedSettingsRecord,
-  UnansweredWrite,
+  UnansweredWrites,
 } from '../sync/shared-settings/shared-settings-record.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 
@@ -78,7 +78,7 @@ export type ProfileDocument = {
   sync?: SyncSession;
   /** What this computer and the document on the sync service last agreed on. */
   workspaceSync?: SharedSettingsRecord;
-  sharedSettingsUnanswered?: UnansweredWrite;
+  sharedSettingsUnanswered?: UnansweredWrites;
   /** The sync service and the sync user that this profile belongs to. */
   syncProfileOrigin?: string;
   syncProfileOwner?: string;

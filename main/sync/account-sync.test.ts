@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { altered, lost, refused } from '../../tests/stand-ins/plays.ts';
+import { altered, lost, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -125,16 +125,21 @@ test('a change made while the copy is being written is no conflict with this com
   expect(await second.names()).toEqual(['home@mail.ru Два']);
 });
 
-test('a lost answer while the copy is written is made good by the next run', async () => {
+test('copies whose answers are lost are no conflict with this computer itself', async () => {
   const { first, second } = await twoComputers();
-  await first.rename('home', 'Новое имя');
-  service.next('PUT /v1/vault', lost);
-  await first.sync();
-  expect((await first.publicState()).auto).toMatchObject({ status: 'error' });
+  for (const [name, play] of [
+    ['Раз', lost],
+    ['Два', unreachable('ECONNRESET')],
+  ] as const) {
+    await first.rename('home', name);
+    service.next('PUT /v1/vault', play);
+    await first.sync();
+    expect((await first.publicState()).auto?.status).toBe('error');
+  }
+  await first.rename('home', 'Три');
   await first.sync();
   await second.sync();
-  expect(await second.names()).toEqual(['home@mail.ru Новое имя']);
-  expect((await first.publicState()).auto).toMatchObject({ status: 'ready' });
+  expect(await second.names()).toEqual(['home@mail.ru Три']);
 });
 
 test('a registration whose answer is lost still ends signed in', async () => {
@@ -190,4 +195,18 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   );
   expect(await other.applyTransfer(keep)).toEqual({ added: 1, replaced: 0, kept: 1 });
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
+});
+
+test('an earlier copy takes nothing back: the user decides', async () => {
+  const { first } = await twoComputers();
+  const earlier = repeated();
+  service.next('GET /v1/vault', earlier.record);
+  await first.rename('home', 'Новое имя');
+  await first.sync();
+  service.next('GET /v1/vault', earlier.replay);
+  await first.sync();
+  expect(await first.names()).toEqual(['home@mail.ru Новое имя']);
+  expect((await first.publicState()).auto).toMatchObject({ status: 'conflict', conflicts: ['home@mail.ru'] });
+  await first.sync();
+  expect((await first.publicState()).auto?.status).toBe('ready');
 });

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { isRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
@@ -50,6 +51,7 @@ type Dependencies = {
 type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
 type Local = { accounts: Record<string, string>; settings: SyncSettings };
 type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase'>;
+type WrittenCopy = Baselines & { token: string | undefined; seal: string };
 
 /** Keeps this computer and the server copy in step, as long as only one side changed a thing. */
 export function createAutomaticSync(dependencies: Dependencies) {
@@ -60,10 +62,10 @@ export function createAutomaticSync(dependencies: Dependencies) {
   let running: Promise<void> | undefined;
   let queued: Promise<void> | undefined;
   /**
-   * The copy that this computer wrote last. When its own profile had changed meanwhile, the copy is not yet a baseline
-   * there, and would look like somebody else's change.
+   * Copies that this computer wrote and may not have noted in its profile: that had changed meanwhile, or the answer was
+   * lost. They would look like somebody else's changes.
    */
-  let written: (Baselines & { revision: number; token: string | undefined }) | undefined;
+  let written: WrittenCopy[] = [];
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
     const isSame =
@@ -107,8 +109,10 @@ export function createAutomaticSync(dependencies: Dependencies) {
         : await decryptRemoteVault(read.payload, session.vaultKey ?? '');
     const profile = await load();
     requireUnchanged(profile, started);
-    const isOwnCopy = written?.revision === read.revision && written.token === session.token;
-    const { base, settingsBase } = isOwnCopy && written ? written : auto;
+    written = written.filter(({ token, seal }) => token === session.token && seal === sealOf(read.payload));
+    // A service that lost its newest copy has not changed anything: where it differs, the user decides.
+    const isOlder = read.revision < (session.revision ?? 0);
+    const { base, settingsBase }: Baselines = isOlder ? {} : (written[0] ?? auto);
     const plan = planAutoSync(profile.accounts, remote.accounts, base);
     const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
     const settings = planSyncSettings(
@@ -157,13 +161,13 @@ export function createAutomaticSync(dependencies: Dependencies) {
       requireUnchanged(now, started);
       requireSameLocal(now, local);
       const body = { baseRevision: read.revision, payload };
-      const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-      written = {
-        revision,
+      written.push({
         token: session.token,
+        seal: payload.tag,
         base: { local: local.accounts, remote: fingerprints(plan.remoteAfter) },
         settingsBase: settingsBaseline(local.settings, nextSettings),
-      };
+      });
+      const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
       return { revision, settings: nextSettings };
     }
     if (plan.pull.length > 0 || Object.keys(settings.pull).length > 0) {
@@ -190,7 +194,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
       const settingsBase = settingsBaseline(captureSyncSettings(profile), next.settings);
       setAuto(profile, synced(started.auto, base, lastSynced, settingsBase));
     });
-    written = undefined;
+    written = [];
     if (sections.length > 0) settingsChanged(sections);
   }
 
@@ -336,6 +340,9 @@ function settingsAfterPush(
   applySyncSettings(scratch, push, profile.accounts);
   return captureSyncSettings(scratch);
 }
+
+/** No two sealed copies have the same. */
+const sealOf = (payload: unknown) => (isRecord(payload) ? payload.tag : undefined);
 
 function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {
   if (sync) sync.auto = state;

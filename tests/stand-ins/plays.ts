@@ -37,6 +37,17 @@ export function altered(members: object): Play {
   };
 }
 
+/** The request that `record` is played for is answered as ever, and the one of `replay` gets the same reply again. */
+export function repeated() {
+  let first: unknown;
+  const record: Play = async (answer) => {
+    const reply = await answer();
+    first = await reply.clone().json();
+    return reply;
+  };
+  return { record, replay: (() => Response.json(first)) satisfies Play };
+}
+
 /** Everything is done, and the reply waits for `release()`. `done` settles when it began to wait. */
 export function held() {
   const { promise: done, resolve: onDone } = Promise.withResolvers<void>();

@@ -23,7 +23,10 @@ import {
   type SharedSettingsRecord,
   type Side,
 } from './shared-settings-record.ts';
-import { versionsOf } from './three-way.ts';
+import { versionsOf, type Written } from './three-way.ts';
+
+/** Of writes that never arrive, the last few tell enough. */
+const MAX_UNANSWERED = 4;
 
 export type FetchedDocument = { revision: number; document: SharedDocument };
 /** A side that the user chose, and the conflict that it was chosen for. */
@@ -48,6 +51,10 @@ export type MergePlan = Participants & {
   changesProfile: boolean;
   changesDocument: boolean;
   isSettled: boolean;
+  /** Of the document once the plan is carried out. */
+  revision: number;
+  /** Earlier writes that may still turn out to have arrived. */
+  unanswered: readonly Written<SharedSettings>[];
 };
 
 export function planMerge(
@@ -59,10 +66,14 @@ export function planMerge(
   const { refs, mailboxes, localGroupIds, isReset } = participants;
   const { revision, document } = fetched;
   const native = projectNative(profile, refs, localGroupIds);
-  const base = projectRemote((!isReset && profile.workspaceSync?.applied) || {}, mailboxes);
+  const record = profile.workspaceSync;
+  // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
+  const isOlder = !isReset && revision < (record?.revision ?? 0);
+  const base = projectRemote((!isReset && !isOlder && record?.applied) || {}, mailboxes);
   const web = projectRemote(document, mailboxes);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
-  const versions = { ...versionsOf(base, own, web), ...unansweredWrite(profile, mailboxes) };
+  const unanswered = isOlder ? [] : unansweredWrites(profile, mailboxes, web);
+  const versions = { ...versionsOf(base, own, web), unanswered };
 
   function settle(preferred?: Side) {
     const merged = isReset ? web : mergeShared(versions, mailboxes, preferred);
@@ -77,17 +88,22 @@ export function planMerge(
       .digest('hex'),
   );
 
-  const stored = profile.workspaceSync?.applied;
+  const stored = record?.applied;
   const applied = mailboxes.size > 0 || isReset ? merged : { ...stored, ...merged };
   const changesProfile = !sameJson(merged, native);
   const changesDocument = !sameJson(next, document);
   const isSettled =
     !isReset &&
+    !isOlder &&
     !changesProfile &&
     !changesDocument &&
     sameJson(stored, applied) &&
     isMigrated(profile, mailboxes);
-  return { ...participants, own, merged, next, applied, changesProfile, changesDocument, isSettled };
+  return {
+    ...participants,
+    ...{ own, merged, next, applied, changesProfile, changesDocument, isSettled, unanswered },
+    revision: changesDocument ? revision + 1 : revision,
+  };
 }
 
 /** Tells only of a choice that can succeed, and makes it when it is for this very conflict. */
@@ -152,6 +168,7 @@ export function commitMerge(
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
+    revision: plan.revision,
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
     ...(localGroupIds.size > 0 && { localGroupIds: [...localGroupIds] }),
   };
@@ -159,15 +176,30 @@ export function commitMerge(
   return true;
 }
 
-/** For the next run, which has to tell our own settings on the service from a change that someone else made. */
-export function noteUnansweredWrite(profile: ProfileDocument, { own, merged }: MergePlan): void {
-  profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', own, written: merged };
+/**
+ * For the next run, which has to tell our own settings on the service from a change that someone else made. False when
+ * it is known already.
+ */
+export function noteUnansweredWrite(
+  profile: ProfileDocument,
+  { own, merged, unanswered }: MergePlan,
+): boolean {
+  const writes = [...unanswered, { own, written: merged }].slice(-MAX_UNANSWERED);
+  if (sameJson(unanswered.at(-1), writes.at(-1))) return false;
+  profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes };
+  return true;
 }
 
-function unansweredWrite(profile: ProfileDocument, mailboxes: ReadonlySet<string>) {
-  const { sync, sharedSettingsUnanswered: write } = profile;
-  if (!write || write.ownerId !== sync?.userId) return {};
-  return { ownThen: projectRemote(write.own, mailboxes), written: projectRemote(write.written, mailboxes) };
+/** Once one is seen to have arrived, the others don't matter. */
+function unansweredWrites(profile: ProfileDocument, mailboxes: ReadonlySet<string>, web: SharedSettings) {
+  const { sync, sharedSettingsUnanswered: stored } = profile;
+  if (!stored || stored.ownerId !== sync?.userId) return [];
+  const writes = stored.writes.map(({ own, written }) => ({
+    own: projectRemote(own, mailboxes),
+    written: projectRemote(written, mailboxes),
+  }));
+  const arrived = writes.findLast(({ written }) => sameJson(written, web));
+  return arrived ? [arrived] : writes;
 }
 
 function participantsOf(profile: ProfileDocument): Participants {

@@ -50,7 +50,9 @@ export function mergeShared(
 function haveMailboxes(
   versions: Versions<SharedSettings>,
 ): versions is Versions<SharedSettings & MailboxSettings> {
-  return Object.values(versions).every(hasMailboxes);
+  const { base, own, web, unanswered } = versions;
+  const writes = unanswered.flatMap((write) => [write.own, write.written]);
+  return [base, own, web, ...writes].every(hasMailboxes);
 }
 
 function mergeSections(versions: Versions<MailboxSettings>, choose: Choose): MailboxSettings {

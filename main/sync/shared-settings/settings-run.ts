@@ -52,11 +52,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
   }
 
   async function noteWrite(isCurrent: (profile: ProfileDocument) => boolean, plan: MergePlan): Promise<void> {
-    await changeIf(mutate, (profile) => {
-      if (!isCurrent(profile)) return false;
-      noteUnansweredWrite(profile, plan);
-      return true;
-    });
+    await changeIf(mutate, (profile) => isCurrent(profile) && noteUnansweredWrite(profile, plan));
   }
 
   return async function run(session: SyncSession, resolution?: Resolution): Promise<RunResult> {

@@ -7,6 +7,7 @@ import type { FolderAppearances } from '../../../shared/mail/folder.ts';
 import type { SavedSearch } from '../../../shared/search/saved-search.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { PortableComposePreferences } from '../settings/portable-settings.ts';
+import type { Written } from './three-way.ts';
 
 /** The settings around connected mailboxes. They name a mailbox by its connection id, which all devices know. */
 export type MailboxSettings = {
@@ -31,13 +32,15 @@ export type SharedSettings = { appearance: Partial<AppearancePreferences> } & Pa
 export type SharedSettingsRecord = {
   ownerId: string;
   applied: SharedSettings;
+  /** The service's document was at least as new as this. */
+  revision?: number;
   dataGeneration?: string;
   /** Groups that stay on this computer. */
   localGroupIds?: string[];
 };
 
-/** A write to the service whose answer was lost: the settings that this computer had then, and what it wrote. */
-export type UnansweredWrite = { ownerId: string; own: SharedSettings; written: SharedSettings };
+/** Writes to the service whose answers were lost, the newest last. */
+export type UnansweredWrites = { ownerId: string; writes: readonly Written<SharedSettings>[] };
 
 /** The side that wins where both changed the same: this program or the browser. */
 export type Side = 'windows' | 'browser';

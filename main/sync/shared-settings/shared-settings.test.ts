@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { lost, refused, repeated, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { createSyncDevice, MAILBOXES, type SyncDevice } from '../../../tests/sync-device.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -238,4 +238,44 @@ test('a look that did not get through is kept, told, and sent later', async () =
   await here.settings.refresh(true);
   await there.settings.refresh(true);
   expect(there.settings.mailboxAppearance(await there.load())).toEqual({ 'b-1': { color: '#aabbcc' } });
+});
+
+test('answers that are lost again and again never look like a change of somebody else', async () => {
+  await here.edit(search('счёт'));
+  await here.settings.refresh(true);
+  for (const [text, play] of [
+    ['один', lost],
+    ['два', unreachable('ECONNRESET')],
+    ['три', unreachable('ECONNRESET')],
+  ] as const) {
+    await here.mutate(search(text));
+    service.next(WRITE, play);
+    await here.settings.refresh(true);
+  }
+  await here.mutate(search('четыре'));
+  await here.settings.refresh(true);
+  await there.settings.refresh(true);
+  expect(here.settings.error(await here.load())).toBeUndefined();
+  expect(await query(there)).toBe('четыре');
+});
+
+test.each([
+  { what: 'an earlier document', isEmpty: false },
+  { what: 'no document any more', isEmpty: true },
+])('a service that has $what takes no settings away', async ({ isEmpty }) => {
+  const group = (id: string) => ({ id, name: id, parentId: null, accountIds: ['a-1'] });
+  const earlier = repeated();
+  await here.mutate((profile) => {
+    profile.accountGroups = [group(GROUP)];
+  });
+  await here.settings.refresh(true);
+  service.next(READ, earlier.record);
+  await here.mutate((profile) => void profile.accountGroups?.push(group(SEARCH)));
+  await here.settings.refresh(true);
+
+  service.next(READ, isEmpty ? refused(200, { revision: 0, payload: null }) : earlier.replay);
+  await here.settings.refresh(true);
+  await here.settings.refresh(true);
+  expect((await here.load()).accountGroups).toHaveLength(2);
+  expect(here.settings.error(await here.load())).toBeUndefined();
 });

@@ -6,10 +6,10 @@ export type Versions<Value> = {
   base: Value;
   own: Value;
   web: Value;
-  /** Of a write whose answer was lost: what we had then, and what we wrote. Without one, both are the base. */
-  ownThen: Value;
-  written: Value;
+  unanswered: readonly Written<Value>[];
 };
+/** A write whose answer was lost: what we had then, and what we wrote. */
+export type Written<Value> = { own: Value; written: Value };
 export type Choose = <Value>(versions: Versions<Value>) => Value;
 
 /** Takes the side that changed a value. Where both did, the preferred one wins, or it is a conflict. */
@@ -24,25 +24,25 @@ export function createChoice(preferred?: Side): Choose {
   };
 }
 
-/** Where the service has what we wrote, the write has arrived, and only what changed here since then is new. */
-function agreedValue<Value>({ base, web, ownThen, written }: Versions<Value>): Value {
-  return sameJson(web, written) ? ownThen : base;
+/** Where the service has what we wrote, that write has arrived, and only what changed here since then is new. */
+function agreedValue<Value>({ base, web, unanswered }: Versions<Value>): Value {
+  const arrived = unanswered.findLast(({ written }) => sameJson(web, written));
+  return arrived ? arrived.own : base;
 }
 
 export function versionsOf<Value>(base: Value, own: Value, web: Value): Versions<Value> {
-  return { base, own, web, ownThen: base, written: base };
+  return { base, own, web, unanswered: [] };
 }
 
 export function eachVersion<Value, Result>(
-  { base, own, web, ownThen, written }: Versions<Value>,
+  { base, own, web, unanswered }: Versions<Value>,
   read: (value: Value) => Result,
 ): Versions<Result> {
   return {
     base: read(base),
     own: read(own),
     web: read(web),
-    ownThen: read(ownThen),
-    written: read(written),
+    unanswered: unanswered.map((write) => ({ own: read(write.own), written: read(write.written) })),
   };
 }
 
