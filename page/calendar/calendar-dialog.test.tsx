@@ -1,0 +1,76 @@
+import { expect, test, vi } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
+import { WorkspaceContext } from '../workspace/workspace.ts';
+import CalendarDialog from './calendar-dialog.tsx';
+
+const event = (id: string, day: string): ListedCalendarEvent => ({
+  ...{ id, title: id, start: day, end: `${day.slice(0, 8)}28`, allDay: true },
+  ...{ location: '', description: '' },
+});
+const button = (name: string | RegExp) => page.getByRole('button', { name });
+
+async function open(served: Partial<DesktopBridge>) {
+  const { workspace, end } = await openWorkspace(scriptedBridge([], served));
+  const onClose = vi.fn();
+  await render(
+    <WorkspaceContext value={workspace}>
+      <CalendarDialog workspace={workspace} request={{ start: '2026-03-05' }} onClose={onClose} />
+    </WorkspaceContext>,
+  );
+  return { onClose, end };
+}
+
+test('a month shows what is known while the service is silent, and keeps it when the service fails', async () => {
+  const answers = new Map<string, PromiseWithResolvers<ListedCalendarEvent[]>>();
+  const { end } = await open({
+    async listCalendarEvents({ month, cacheOnly }) {
+      if (cacheOnly) return [event(`Здесь в ${month}`, `${month}-10`)];
+      const answer = Promise.withResolvers<ListedCalendarEvent[]>();
+      answers.set(month, answer);
+      return answer.promise;
+    },
+  });
+  await expect.element(button(/Здесь в 2026-03/)).toBeVisible();
+  await button('Следующий месяц').click();
+  await expect.element(button(/Здесь в 2026-04/)).toBeVisible();
+
+  answers.get('2026-03')?.resolve([event('Опоздало', '2026-03-10')]);
+  answers.get('2026-04')?.reject(new Error('Не удалось подключиться к общему календарю.'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Не удалось подключиться');
+  await expect.element(button(/Здесь в 2026-04/)).toBeVisible();
+  expect(button(/Опоздало/).query()).toBeNull();
+  end();
+});
+
+test('by keyboard an event is moved to another month, and Escape leads back one step at a time', async () => {
+  let stored = event('Отпуск', '2026-03-10');
+  const saveCalendarEvent = vi.fn(async (input) => {
+    stored = { ...input };
+    return stored;
+  });
+  const { onClose, end } = await open({
+    listCalendarEvents: async ({ month }) => (stored.start.startsWith(month) ? [stored] : []),
+    saveCalendarEvent,
+  });
+  await button(/Отпуск/).click();
+  await page.getByLabelText('Начало').fill('2026-04-30');
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button(/чт, 30 апреля.*Отпуск/)).toHaveFocus();
+  expect(saveCalendarEvent).toHaveBeenCalledWith({
+    ...event('Отпуск', '2026-04-30'),
+    end: '2026-05-18',
+  });
+
+  await userEvent.keyboard('{Enter}');
+  await expect.element(page.getByLabelText('Название')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button(/Отпуск/)).toHaveFocus();
+  expect(onClose).not.toHaveBeenCalled();
+  await userEvent.keyboard('{Escape}');
+  expect(onClose).toHaveBeenCalledOnce();
+  end();
+});
