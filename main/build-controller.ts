@@ -18,10 +18,6 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
-  const notices = createDesktopNotices({
-    ...{ notices: shell.notices, mainWindow, openAddress: shell.openAddress },
-    appName: profile.appName,
-  });
   return createController({
     vault: createVault({
       path: inProfile('accounts.vault'),
@@ -38,9 +34,10 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     syncOrigin,
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,
-    showNewMail: notices.showNewMail,
-    showReminder: notices.showReminder,
-    showAnnouncement: notices.showAnnouncement,
+    notices: createDesktopNotices({
+      ...{ notices: shell.notices, mainWindow, openAddress: shell.openAddress },
+      appName: profile.appName,
+    }),
     openAddress: shell.openAddress,
     oauthEnv: await readMailOAuthEnvironment({
       buildFile: join(RESOURCES, 'mail-oauth.json'),

@@ -16,6 +16,7 @@ import { followAccounts } from './archive/follow-accounts.ts';
 import { createLocalArchive } from './archive/local-archive.ts';
 import type { MailArchive } from './archive/store/mail-archive.ts';
 import type { OfflineMail } from './archive/store/offline-mail.ts';
+import { type AutomationNotices, createAutomation } from './automation.ts';
 import { createCalendar } from './calendar/calendar.ts';
 import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
@@ -40,29 +41,17 @@ import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
-import { createAnnouncementPoll, type ProductAnnouncement } from './notices/announcement-poll.ts';
-import { createNotificationPoll, type NewMailNotice } from './notices/new-mail-poll.ts';
-import { createNotificationPreferenceOperations } from './notices/notification-preference-operations.ts';
-import { createRuleOutcomes } from './notices/rule-outcomes.ts';
 import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
-import { createCloudMailReminders } from './reminders/cloud-mail-reminders.ts';
-import { createLocalMailReminders } from './reminders/local-mail-reminders.ts';
-import { createMailReminders } from './reminders/mail-reminders.ts';
-import type { MailReminderNotice } from './reminders/reminder-poll.ts';
-import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
-import { createMailRuleView } from './rules/mail-rule-view.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
 import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
-import { createSharedMailRules } from './sync/shared-rules/shared-mail-rules.ts';
 import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
-import { createMailTranslation } from './translation/mail-translation.ts';
 
 type ControllerOptions = {
   vault: Vault;
@@ -77,10 +66,8 @@ type ControllerOptions = {
   version: string;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
-  /** Announces a new message on the desktop. Without it only the rules look at new mail. */
-  showNewMail?: (notice: NewMailNotice) => Promise<void>;
-  showAnnouncement?: (announcement: ProductAnnouncement) => Promise<void>;
-  showReminder?: (notice: MailReminderNotice) => Promise<void>;
+  /** Shows notices on the desktop. Without them only the rules look at new mail. */
+  notices?: AutomationNotices;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
@@ -171,7 +158,7 @@ export function createController(options: ControllerOptions): Controller {
     accountsChanged,
     archiveChanged,
     folderSettled() {
-      newMail.wake();
+      automation.wakeNewMail();
       void syncMailboxChanges();
     },
   });
@@ -187,11 +174,12 @@ export function createController(options: ControllerOptions): Controller {
     fetchImpl,
     openExternal: openAddress,
     settingsChanged(sections) {
-      if (sections.includes('mailRules') || sections.includes('notificationPreferences')) newMail.wake();
+      if (sections.includes('mailRules') || sections.includes('notificationPreferences'))
+        automation.wakeNewMail();
       accountsChanged();
     },
     sessionChanged() {
-      announcements.wake();
+      automation.wakeAnnouncements();
       accountsChanged();
     },
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
@@ -215,50 +203,14 @@ export function createController(options: ControllerOptions): Controller {
     origin: syncOrigin,
   });
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
-  const ruleOutcomes = createRuleOutcomes();
-  const sharedRules = createSharedMailRules({
-    ...{ load, mutate, fetchImpl, origin: syncOrigin },
-    onHandoff: () => newMail.wake(),
+  const automation = createAutomation({
+    ...{ load, mutate, mailbox, fetchImpl, syncOrigin },
+    resolveMessage: liveMail.resolveMailReminder,
+    gmailReminders: gmail.reminders,
+    capabilities: cloudMail.capabilities,
+    accountSync,
+    desktop: options.notices,
   });
-  const newMail = createPeriodicLoop(
-    createNotificationPoll({
-      readState: sharedRules.notificationState,
-      mail: mailbox.notificationMail,
-      notify: options.showNewMail ?? (async () => {}),
-      reportRule: ruleOutcomes.report,
-      mailError,
-    }),
-    60_000,
-  );
-  const rules = createMailRuleView({
-    load,
-    readRules: sharedRules.read,
-    mutations: mailbox.queue,
-    ruleOutcome: ruleOutcomes.outcomeOf,
-  });
-  const reminders = createMailReminders({
-    load,
-    queue: mailbox.queue,
-    local: createLocalMailReminders({
-      ...{ load, mutate, markUnread: mailbox.markUnread },
-      resolve: liveMail.resolveMailReminder,
-    }),
-    cloud: createCloudMailReminders({
-      ...{ load, mutate, fetchImpl, origin: syncOrigin },
-      gmail: gmail.reminders,
-      enabled: (session) => cloudMail.capabilities(session).mailReminders === true,
-    }),
-    notify: options.showReminder ?? (async () => {}),
-  });
-  const reminderLoop = createPeriodicLoop(reminders.poll, 15_000);
-  const announcements = createPeriodicLoop(
-    createAnnouncementPoll({
-      ...{ load, mutate, request: accountSync.request, authGeneration: accountSync.authGeneration },
-      notify: options.showAnnouncement ?? (async () => {}),
-    }),
-    300_000,
-  );
-  const loops = [newMail, scheduleLoop, reminderLoop, announcements];
   const accountRemoval = createAccountRemoval({
     load,
     mutate,
@@ -272,7 +224,8 @@ export function createController(options: ControllerOptions): Controller {
     archiveSync.start();
     mailbox.queue.wake();
     composer.start();
-    for (const loop of loops) loop.start();
+    scheduleLoop.start();
+    automation.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
 
@@ -307,19 +260,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createRailFavorites({ mutate }),
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
-      ...rules.operations,
-      ...createMailRuleSaving({
-        ...{ load, mutate, queue: mailbox.queue },
-        withLocalRuleOutcomes: rules.withLocalRuleOutcomes,
-        saveRules: sharedRules.save,
-        notificationsChanged: newMail.wake,
-      }),
-      ...createNotificationPreferenceOperations({
-        load,
-        mutate,
-        notificationsChanged: newMail.wake,
-        wakeAnnouncements: announcements.wake,
-      }),
+      ...automation.operations,
       ...accountSync.operations,
       ...createConnectedOperations({ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto }),
       async syncLogout() {
@@ -356,12 +297,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...composer.operations,
       ...schedule.operations,
-      ...createMailTranslation({
-        ...{ load, fetchImpl, origin: syncOrigin },
-        capabilities: (session) => cloudMail.capabilities(session).mailTranslation,
-      }),
       ...sharedDrafts.operations,
-      ...reminders.operations,
       ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
       ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),
       ...createComposePreferences({ load, mutate }),
@@ -376,13 +312,15 @@ export function createController(options: ControllerOptions): Controller {
       void store.opened.then(startBackgroundWork);
     },
     async resume() {
-      reminderLoop.wake();
+      automation.wakeReminders();
       await Promise.allSettled([accountSync.renewDeviceSession(), cloudMail.refresh()]);
       mailbox.queue.wake();
     },
     async stop() {
       isStopped = true;
-      for (const loop of [...loops, settingsLoop]) loop.stop();
+      scheduleLoop.stop();
+      settingsLoop.stop();
+      automation.stop();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await gmail.close();

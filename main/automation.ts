@@ -1,0 +1,120 @@
+import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts';
+import { mailError } from './kit/mail-error.ts';
+import { createPeriodicLoop } from './kit/periodic-loop.ts';
+import type { MailProvider } from './mail/mail-provider.ts';
+import type { createMailbox } from './mailbox/mailbox.ts';
+import { createAnnouncementPoll, type ProductAnnouncement } from './notices/announcement-poll.ts';
+import { createNotificationPoll, type NewMailNotice } from './notices/new-mail-poll.ts';
+import { createNotificationPreferenceOperations } from './notices/notification-preference-operations.ts';
+import { createRuleOutcomes } from './notices/rule-outcomes.ts';
+import type { ProfileStore } from './profile/profile-document.ts';
+import { createCloudMailReminders, type GmailReminders } from './reminders/cloud-mail-reminders.ts';
+import { createLocalMailReminders } from './reminders/local-mail-reminders.ts';
+import { createMailReminders } from './reminders/mail-reminders.ts';
+import type { MailReminderNotice } from './reminders/reminder-poll.ts';
+import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
+import { createMailRuleView } from './rules/mail-rule-view.ts';
+import type { AccountSync } from './sync/account-sync.ts';
+import { createSharedMailRules } from './sync/shared-rules/shared-mail-rules.ts';
+import type { SyncSession } from './sync/sync-session.ts';
+import { createMailTranslation } from './translation/mail-translation.ts';
+
+export type AutomationNotices = {
+  showNewMail(notice: NewMailNotice): Promise<void>;
+  showReminder(notice: MailReminderNotice): Promise<void>;
+  showAnnouncement(announcement: ProductAnnouncement): Promise<void>;
+};
+
+type Dependencies = ProfileStore & {
+  mailbox: Pick<ReturnType<typeof createMailbox>, 'queue' | 'notificationMail' | 'markUnread'>;
+  /** Fails when a message is no longer there. */
+  resolveMessage: MailProvider['resolveMailReminder'];
+  gmailReminders: GmailReminders;
+  /** What the sync service offers to a session. */
+  capabilities(session: SyncSession): CloudMailCapabilities;
+  accountSync: Pick<AccountSync, 'request' | 'authGeneration'>;
+  /** Without a desktop only the rules look at new mail. */
+  desktop?: AutomationNotices | undefined;
+  syncOrigin: string;
+  fetchImpl: typeof fetch;
+};
+
+const quiet = async () => {};
+const SILENT: AutomationNotices = { showNewMail: quiet, showReminder: quiet, showAnnouncement: quiet };
+
+/** Mail that looks after itself: rules, notices, reminders and translation. */
+export function createAutomation(dependencies: Dependencies) {
+  const { load, mutate, mailbox, resolveMessage, gmailReminders, capabilities } = dependencies;
+  const { accountSync, desktop = SILENT, syncOrigin: origin, fetchImpl } = dependencies;
+  const { queue } = mailbox;
+
+  const ruleOutcomes = createRuleOutcomes();
+  const sharedRules = createSharedMailRules({
+    ...{ load, mutate, fetchImpl, origin },
+    onHandoff: () => newMail.wake(),
+  });
+  const newMail = createPeriodicLoop(
+    createNotificationPoll({
+      readState: sharedRules.notificationState,
+      mail: mailbox.notificationMail,
+      notify: desktop.showNewMail,
+      reportRule: ruleOutcomes.report,
+      mailError,
+    }),
+    60_000,
+  );
+  const ruleView = createMailRuleView({
+    load,
+    readRules: sharedRules.read,
+    mutations: queue,
+    ruleOutcome: ruleOutcomes.outcomeOf,
+  });
+
+  const reminders = createMailReminders({
+    ...{ load, queue, notify: desktop.showReminder },
+    local: createLocalMailReminders({
+      ...{ load, mutate, markUnread: mailbox.markUnread, resolve: resolveMessage },
+    }),
+    cloud: createCloudMailReminders({
+      ...{ load, mutate, fetchImpl, origin, gmail: gmailReminders },
+      enabled: (session) => capabilities(session).mailReminders === true,
+    }),
+  });
+  const reminderLoop = createPeriodicLoop(reminders.poll, 15_000);
+
+  const { request, authGeneration } = accountSync;
+  const announcements = createPeriodicLoop(
+    createAnnouncementPoll({ load, mutate, request, authGeneration, notify: desktop.showAnnouncement }),
+    300_000,
+  );
+  const loops = [newMail, reminderLoop, announcements];
+
+  return {
+    wakeNewMail: newMail.wake,
+    wakeReminders: reminderLoop.wake,
+    wakeAnnouncements: announcements.wake,
+    start() {
+      for (const loop of loops) loop.start();
+    },
+    stop() {
+      for (const loop of loops) loop.stop();
+    },
+    operations: {
+      ...ruleView.operations,
+      ...createMailRuleSaving({
+        ...{ load, queue, withLocalRuleOutcomes: ruleView.withLocalRuleOutcomes },
+        saveRules: sharedRules.save,
+        notificationsChanged: newMail.wake,
+      }),
+      ...createNotificationPreferenceOperations({
+        ...{ load, mutate, notificationsChanged: newMail.wake },
+        wakeAnnouncements: announcements.wake,
+      }),
+      ...reminders.operations,
+      ...createMailTranslation({
+        ...{ load, fetchImpl, origin },
+        capabilities: (session) => capabilities(session).mailTranslation,
+      }),
+    },
+  };
+}
