@@ -38,6 +38,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
     createComposer(request, {
       accounts: () => workspace.get().snapshot.accounts,
       groups: () => workspace.get().snapshot.accountGroups,
+      isSignedIn: () => workspace.get().snapshot.sync.connected,
       initialAccountId: workspace.get().scope.accountId,
       onClose,
       onSaved(notice) {

@@ -27,6 +27,7 @@ let saves: DraftInput[];
 let bridge: ComposeBridge;
 let answers: boolean[];
 let outcome: string | undefined;
+let isSignedIn: boolean;
 
 beforeEach(() => {
   time = new VirtualTime();
@@ -34,6 +35,7 @@ beforeEach(() => {
   saves = [];
   answers = [];
   outcome = undefined;
+  isSignedIn = true;
   bridge = {
     saveDraft: async (input) => {
       saves.push(input);
@@ -79,6 +81,7 @@ function compose(options: { draft?: PublicDraft; shares?: boolean; forwards?: nu
     after: time.after,
     bridge: () => bridge,
     sharesDrafts: () => shares,
+    isSignedIn: () => isSignedIn,
   });
   const sources = action && createSourceAttachments(message, session);
   const actions = createComposeActions(session, {
@@ -266,6 +269,15 @@ test('a draft changed on another device locks the composer until it is reloaded 
   session.edit({ subject: 'Общая' });
   await actions.saveDraft();
   expect(saves).toMatchObject([{ shared: true, revision: 7, subject: 'Общая' }]);
+});
+
+test('who is signed out while writing keeps the text on this computer', async () => {
+  const { session } = compose({ draft: { ...stored, shared: true, revision: 4 } });
+  isSignedIn = false;
+  session.edit({ subject: 'Без сети' });
+  await time.pass(700);
+  expect(saves).toMatchObject([{ id: 'draft-1', subject: 'Без сети' }]);
+  expect(saves[0]).not.toHaveProperty('shared');
 });
 
 test('a draft with an unconfirmed delivery stays locked until it is deleted together with that send', async () => {

@@ -41,6 +41,8 @@ type Dependencies = ComposeClock & {
   bridge: () => Pick<Required<DesktopBridge>, 'saveDraft'>;
   /** Whether the drafts of an account are kept for all devices. */
   sharesDrafts: (accountId: string) => boolean;
+  /** Whether the service that keeps those drafts can be asked at all. */
+  isSignedIn: () => boolean;
 };
 
 type SaveOptions = {
@@ -85,10 +87,13 @@ export class ComposeSession {
   get = () => this.#store.get();
   subscribe = (listener: () => void) => this.#store.subscribe(listener);
 
-  /** Whether the draft is kept for all devices, as far as that can be told now. */
+  /**
+   * Whether the draft is kept for all devices, as far as that can be told now. Who is signed out while writing goes on
+   * with a draft of this computer.
+   */
   isShared(): boolean {
     const { shared, draft } = this.get();
-    return shared ?? this.#deps.sharesDrafts(draft.accountId);
+    return this.#deps.isSignedIn() && (shared ?? this.#deps.sharesDrafts(draft.accountId));
   }
 
   /** Every edit makes a new record. Setting what is there already is no edit. */

@@ -15,6 +15,7 @@ import { createSourceAttachments } from './source-attachments.ts';
 type Dependencies = {
   accounts: () => readonly PublicMailAccount[];
   groups: () => readonly AccountGroup[];
+  isSignedIn: () => boolean;
   initialAccountId: string | undefined;
   onClose: () => void;
   onSaved: (notice?: string) => void;
@@ -22,13 +23,14 @@ type Dependencies = {
 
 /** Everything behind the dialog of one letter. */
 export function createComposer({ draft, action }: DialogRequests['compose'], dependencies: Dependencies) {
-  const { accounts, groups, initialAccountId, onClose, onSaved } = dependencies;
+  const { accounts, groups, isSignedIn, initialAccountId, onClose, onSaved } = dependencies;
   const { now, after } = browserPage;
   const bridge = requireDesktopBridge;
   const session = new ComposeSession(createComposeDraft(accounts(), initialAccountId, draft, action), draft, {
     now,
     after,
     bridge,
+    isSignedIn,
     sharesDrafts: (accountId) => accounts().some(({ id, sharedDrafts }) => id === accountId && sharedDrafts),
   });
   const isForward = action?.mode === 'forward';

@@ -1,12 +1,13 @@
+import { Clock, TriangleAlert } from 'lucide-react';
 import { offers } from '../kit/bridge.ts';
-import { InlineError } from '../kit/inline-error.tsx';
 import type { ComposeSharedState } from './compose-draft.ts';
 
-const TEXTS: Record<ComposeSharedState, string> = {
-  conflict: 'Черновик изменился на другом устройстве. Ваши изменения остаются в этом окне.',
-  scheduled: 'Отправка запланирована. Изменить её можно в разделе «Запланированные письма».',
-  sending: 'Черновик отправляется. Дождитесь результата.',
-  deliveryUnknown: 'Доставка не подтверждена. Проверьте папку «Отправленные».',
+/** What has happened, and what it means for the letter on show. */
+const TEXTS: Record<ComposeSharedState, [string, string]> = {
+  conflict: ['Черновик изменился на другом устройстве.', 'Ваши изменения остаются в этом окне.'],
+  scheduled: ['Отправка запланирована.', 'Изменить её можно в разделе «Запланированные письма».'],
+  sending: ['Черновик отправляется.', 'Дождитесь результата.'],
+  deliveryUnknown: ['Доставка не подтверждена.', 'Проверьте папку «Отправленные».'],
 };
 
 type Props = {
@@ -19,16 +20,21 @@ type Props = {
 /** Why the letter is locked, and the ways out. */
 export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
   const isConflict = state === 'conflict';
+  const needsUser = isConflict || state === 'deliveryUnknown';
+  const [fact, advice] = TEXTS[state];
   return (
-    <div className="shared-draft-lock">
-      <InlineError>{TEXTS[state]}</InlineError>
+    <div className={`shared-draft-lock ${needsUser ? 'attention' : ''}`}>
+      {needsUser ? <TriangleAlert aria-hidden="true" /> : <Clock aria-hidden="true" />}
+      <p role="alert">
+        <b>{fact}</b> {advice}
+      </p>
       {offers('getSharedDraft') && (
         <button type="button" className="button" disabled={disabled} onClick={onReload}>
           {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
         </button>
       )}
       {isConflict && (
-        <button type="button" className="button" disabled={disabled} onClick={onCopy}>
+        <button type="button" className="button primary" disabled={disabled} onClick={onCopy}>
           Сохранить как копию
         </button>
       )}

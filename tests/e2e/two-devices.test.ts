@@ -40,3 +40,38 @@ test('a mailbox appears on the other computer of the same person; renamed on bot
   );
   expect(app.syncService.malformed).toEqual([]);
 });
+
+test('a letter begun in one window goes on in the other, and two who write at once lose nothing', async () => {
+  await using app = await openProgram({ devices: 2, account: false, messages: 1 });
+  const [here, there] = app.devices.map(({ page }) => page);
+  if (!here || !there) throw new Error('Two computers are needed');
+  for (const page of [here, there]) {
+    await callBridge(page, 'syncAuth', { mode: 'login', ...syncAccount });
+    await callBridge(page, 'syncRunAuto');
+  }
+  const inAll = { exact: true };
+  const saved = (page: typeof here) => page.getByText('Сохранено на всех устройствах').waitFor();
+  const write = async (page: typeof here, text: string) => {
+    await page.getByLabel('Текст письма', inAll).click();
+    await page.keyboard.press('Control+End');
+    await page.keyboard.type(text);
+  };
+  await here.getByRole('button', { name: /^Написать/ }).click();
+  await here.getByLabel('Кому', inAll).fill('boris@example.test');
+  await write(here, 'Начато здесь.');
+  await saved(here);
+
+  await there.getByRole('button', { name: /^Черновики/ }).click();
+  await there.getByText('Начато здесь.').click({ timeout: 45_000 });
+  await write(there, ' Дописано там.');
+  await saved(there);
+  await write(here, ' И здесь.');
+  await here.getByRole('button', { name: 'Сохранить как копию' }).click();
+  await here.getByRole('dialog').waitFor({ state: 'detached' });
+  const { drafts } = await callBridge(here, 'getState');
+  expect(drafts.map(({ text }) => text).toSorted()).toEqual([
+    'Начато здесь. Дописано там.',
+    'Начато здесь. И здесь.',
+  ]);
+  expect(app.syncService.malformed).toEqual([]);
+});

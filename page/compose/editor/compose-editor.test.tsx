@@ -46,6 +46,7 @@ async function openEditor({ text = '', blocks }: { text?: string; blocks?: Compo
     after: () => () => {},
     bridge: () => ({ saveDraft: vi.fn() }),
     sharesDrafts: () => false,
+    isSignedIn: () => true,
   });
   // All that is typed in a row is one step.
   const body = createLetterBody(session, () => 0);
