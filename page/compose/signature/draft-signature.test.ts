@@ -34,7 +34,7 @@ beforeEach(() => {
 
 async function compose() {
   const session = new ComposeSession(createComposeDraft(accounts, 'a'), undefined, {
-    ...{ now: () => 0, after: () => () => {}, sharesDrafts: () => false },
+    ...{ now: () => 0, after: () => () => {}, sharesDrafts: () => false, isSignedIn: () => true },
     bridge: () => ({ saveDraft: () => Promise.reject(new Error('not here')) }),
   });
   const signature = createDraftSignature(session, {
