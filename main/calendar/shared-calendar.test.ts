@@ -1,0 +1,74 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
+import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { lost, unreachable } from '../../tests/stand-ins/plays.ts';
+import { createSyncDevice } from '../../tests/sync-device.ts';
+import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
+import { createVault } from '../accounts/vault.ts';
+import { createCalendar } from './calendar.ts';
+import { createDesktopCalendarSync } from './shared-calendar.ts';
+
+async function createComputer(service: SyncService, name: string) {
+  const folder = await mkdtemp(join(tmpdir(), 'calendar-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
+  const { load, mutate } = createSyncDevice(service, name).store;
+  const { api } = createCalendar({
+    vault: createVault({ path: join(folder, 'calendar.vault'), secrets: createSecretsInMemory() }),
+    dialogs: { open: async () => [], save: async () => undefined },
+    shared: createDesktopCalendarSync({
+      readSession: async () => (await load()).sync,
+      origin: service.origin,
+      fetchImpl: service.fetch,
+    }),
+  });
+  return {
+    api,
+    signOut: () =>
+      mutate((profile) => {
+        delete profile.sync;
+      }),
+    add: (title: string) =>
+      api.saveCalendarEvent({
+        ...{ title, start: '2026-12-30', end: '2026-12-31', allDay: true },
+        ...{ location: '', description: '' },
+      }),
+    async titles(options: { cacheOnly?: true } = {}) {
+      const events = await api.listCalendarEvents({ month: '2026-12', ...options });
+      return events.map(({ title }) => title).sort();
+    },
+  };
+}
+
+test('two computers edit the shared calendar at once: the later one is told, and nothing is lost', async () => {
+  const service = createSyncService();
+  const here = await createComputer(service, 'here');
+  const there = await createComputer(service, 'there');
+  await here.add('Обед');
+  // Between reading and writing of the one, the other writes.
+  service.next('PUT /v1/calendar', async (answer) => {
+    await there.add('Поезд');
+    return answer();
+  });
+  await expect(here.add('Встреча')).rejects.toThrow('Календарь изменился на другом устройстве.');
+  await here.add('Встреча');
+  expect(await there.titles()).toEqual(['Встреча', 'Обед', 'Поезд']);
+  expect(service.malformed).toEqual([]);
+});
+
+test('an event whose answer was lost exists once, and what is known stays readable offline', async () => {
+  const service = createSyncService();
+  const computer = await createComputer(service, 'here');
+  service.next('PUT /v1/calendar', lost);
+  await computer.add('Обед');
+  const restore = service.always('*', unreachable());
+  await expect(computer.titles()).rejects.toThrow('Не удалось подключиться к общему календарю.');
+  expect(await computer.titles({ cacheOnly: true })).toEqual(['Обед']);
+  await expect(computer.add('Встреча')).rejects.toThrow('Не удалось подключиться к общему календарю.');
+  restore();
+  expect(await computer.titles()).toEqual(['Обед']);
+  // Nothing of one person is shown when nobody is signed in.
+  await computer.signOut();
+  expect(await computer.titles({ cacheOnly: true })).toEqual([]);
+});
