@@ -49,6 +49,7 @@ import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
+import { createSyncConnectivity } from './sync/connectivity.ts';
 import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
@@ -262,6 +263,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createSavedSearches({ mutate }),
       ...automation.operations,
       ...accountSync.operations,
+      ...createSyncConnectivity({ fetch: fetchImpl, syncOrigin }),
       ...createConnectedOperations({ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto }),
       async syncLogout() {
         cloudMail.cancel();

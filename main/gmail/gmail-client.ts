@@ -42,8 +42,6 @@ export type GmailClientDependencies = {
   rejectAccessToken?(account: MailAccount, token: string): Promise<unknown>;
 };
 
-export type GmailClient = ReturnType<typeof createGmailClient>;
-
 export function createGmailClient(dependencies: GmailClientDependencies) {
   const { fetchImpl, getAccessToken, rejectAccessToken } = dependencies;
   /** The token that each of these failures is about. */

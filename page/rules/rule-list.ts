@@ -45,5 +45,3 @@ export function createRuleList() {
     clearError: () => store.set({ error: '' }),
   };
 }
-
-export type RuleList = ReturnType<typeof createRuleList>;

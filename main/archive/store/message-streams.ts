@@ -6,8 +6,6 @@ import type { OpenArchive } from './open-archive.ts';
 
 type Dependencies = { files: MessageFiles; onClosed: (archive: OpenArchive) => void };
 
-export type MessageStreams = ReturnType<typeof createMessageStreams>;
-
 /** Hands out stored messages. A file stays while anyone reads it, even when its message is deleted meanwhile. */
 export function createMessageStreams({ files, onClosed }: Dependencies) {
   const open = new Map<Readable, { blob: string; closed: Promise<void> }>();

@@ -32,8 +32,6 @@ export type Completeness = {
   isFallback?: boolean;
 };
 
-export type ArchivedPages = ReturnType<typeof createArchivedPages>;
-
 /** Listings out of the local archive. They answer null when it can't be relied on for what was asked. */
 export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, onChange: () => void) {
   const { archive } = local;

@@ -147,8 +147,6 @@ export function createGoogleMonths({
   };
 }
 
-export type GoogleMonths = ReturnType<typeof createGoogleMonths>;
-
 async function downloadMonth(
   ask: AskCalendar,
   { sub, selectedIds, calendars }: GoogleCalendarConnection,
