@@ -124,6 +124,16 @@ test('a crash between the work of the server and its record neither doubles a bu
     };
     return { ...refOf(newest), uid, action: 'move', destination: to, summary };
   });
+  const locator = { kind: 'imap' as const, connectionId: account.id, folder: from, uid: 5 };
+  await store.mutate((profile) => {
+    const { uidValidity = '' } = newest;
+    profile.localMailReminders = [
+      {
+        ...{ id: 'r', dueAt: '', mailboxIdentity: '', revision: 1, status: 'pending' },
+        locator: { ...locator, uidValidity },
+      },
+    ];
+  });
   const results = await program.page.batchMessages(actions);
   await program.page.batchMessages(
     results.slice(0, 3).map(({ undo }) => ({ ...(undo as MailAction), action: 'star' })),
@@ -139,6 +149,8 @@ test('a crash between the work of the server and its record neither doubles a bu
   const folders = await program.page.listFolders(account.id);
   const total = (path: string) => folders.find((folder) => folder.path === path)?.total;
   expect([total(from), total(to)]).toEqual([0, 1000]);
+  const [reminder] = (await store.load()).localMailReminders ?? [];
+  expect(reminder?.locator).toMatchObject({ folder: to, uid: 5 });
   const starred = await program.page.listMessages({ folder: to, starredOnly: true, cursor: {} });
   expect(starred.messages.map(({ subject }) => subject).toSorted()).toEqual(names.slice(0, 3));
   await program.page.queue.stop();

@@ -17,7 +17,7 @@ import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
 import { endedWithFolder } from './refused-folder.ts';
-import { followMovedMessages } from './reminder-places.ts';
+import { findMovedMessages, followMovedMessages, type NewPlace } from './reminder-places.ts';
 import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 
@@ -38,7 +38,8 @@ export type JobDependencies = ProfileStore & {
   server?: ServerCheck;
 };
 
-type Outcome = { ready?: ReadyJob; result: MutationResult } | { ready?: ReadyJob; error: unknown };
+type Outcome =
+  { ready?: ReadyJob; result: MutationResult; found?: NewPlace[] } | { ready?: ReadyJob; error: unknown };
 
 /** Carries out single jobs and records in the profile what became of them. */
 export function createJobProcessor(
@@ -77,11 +78,19 @@ export function createJobProcessor(
     try {
       ready = await readyJob(await load(), account, job, server);
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
-      return { ready, result: (await execute(account, ready.job, signal)) ?? {} };
+      const result = (await execute(account, ready.job, signal)) ?? {};
+      return { ready, result, found: await findReminded(account, ready, result) };
     } catch (error) {
       if (job.folderChange) return await afterFolderFailure(account, job, error);
       return { ...(ready && { ready }), error };
     }
+  }
+
+  /** A reminder that can't follow its message is no reason to repeat the move. */
+  async function findReminded(account: MailAccount, ready: ReadyJob, result: MutationResult) {
+    if (!server || ready.job.messages === undefined) return [];
+    const done = ready as ReadyJob<MessageJob>;
+    return findMovedMessages(await load(), account, done, result, server).catch(() => []);
   }
 
   /**
@@ -115,14 +124,14 @@ export function createJobProcessor(
     document: ProfileDocument,
     account: MailAccount,
     stored: MailMutationJob,
-    { ready, result }: { ready?: ReadyJob; result: MutationResult },
+    { ready, result, found = [] }: Extract<Outcome, { result: MutationResult }>,
     now: number,
   ): void {
     const jobs = document.mailMutations ?? [];
     if (!stored.folderChange) {
       const done = ready as ReadyJob<MessageJob>;
       document.mailMutations = afterApplied(jobs, stored, done, result, now);
-      if (result.undo) followMovedMessages(document, account.id, done.job.input, result.undo);
+      followMovedMessages(document, account.id, done.job.input, [...(result.undo ?? []), ...found]);
       return;
     }
     applyFolder?.(document, account, stored.folderChange, result);

@@ -1,10 +1,58 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
-import type { UndoMove } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { StoredReminder } from '../reminders/local-mail-reminders.ts';
+import type { MessageJob, MutationResult } from './mail-mutation.ts';
+import { isPending, jobsOf } from './queued-jobs.ts';
+import type { ReadyJob } from './ready-job.ts';
+import { findMessages, type ServerCheck } from './server-check.ts';
+
+/** Of the message that had the UID `sourceUid` in its old folder. */
+export type NewPlace = MessagePlace & { sourceUid: number };
 
 export function remindersOf(profile: ProfileDocument): StoredReminder[] {
   return profile.localMailReminders ?? [];
+}
+
+/** Whether messages or folders of the account are about to move, or have moved without the profile knowing yet. */
+export function isMoving(profile: ProfileDocument, account: MailAccount): boolean {
+  return jobsOf(profile, account).some(
+    (job) => isPending(job) && (job.folderChange || job.messages.some(({ target }) => target)),
+  );
+}
+
+/**
+ * Where the messages of reminders are that have moved without a word from the server: not every server tells the new
+ * place, and an answer can be lost.
+ */
+export async function findMovedMessages(
+  profile: ProfileDocument,
+  account: MailAccount,
+  { job, uids }: ReadyJob<MessageJob>,
+  { destination, undo = [] }: MutationResult,
+  server: ServerCheck,
+): Promise<NewPlace[]> {
+  const told = new Set(undo.map(({ sourceUid }) => sourceUid));
+  const reminded = new Set(
+    remindersOf(profile)
+      .filter(({ locator }) => isIn(locator, account.id, job.input) && !told.has(locator.uid))
+      .map(({ locator }) => locator.uid),
+  );
+  const lost = job.messages.flatMap(({ target, summary }, index) => {
+    const sourceUid = uids[index];
+    const isReminded = typeof sourceUid === 'number' && reminded.has(sourceUid);
+    return isReminded && target && summary?.messageId
+      ? [{ sourceUid, messageId: summary.messageId, folder: destination ?? target.folder }]
+      : [];
+  });
+  const [first] = lost;
+  if (!first) return [];
+  const messageIds = lost.map(({ messageId }) => messageId);
+  const places = await findMessages(server, account, first.folder, messageIds);
+  return lost.flatMap(({ sourceUid, messageId }) => {
+    const place = places.get(messageId);
+    return place ? [{ ...place, sourceUid }] : [];
+  });
 }
 
 type FromFolder = Pick<MessagePlace, 'folder' | 'uidValidity'>;
@@ -14,14 +62,22 @@ export function followMovedMessages(
   profile: ProfileDocument,
   accountId: string,
   from: FromFolder,
-  moves: readonly UndoMove[],
+  moves: readonly NewPlace[],
 ): void {
   for (const { locator } of remindersOf(profile)) {
-    const { connectionId, folder, uid, uidValidity } = locator;
-    if (connectionId !== accountId || folder !== from.folder || uidValidity !== from.uidValidity) continue;
-    const move = moves.find(({ sourceUid }) => sourceUid === uid);
+    const move = isIn(locator, accountId, from) && moves.find(({ sourceUid }) => sourceUid === locator.uid);
     if (move) Object.assign(locator, { folder: move.folder, uid: move.uid, uidValidity: move.uidValidity });
   }
+}
+
+function isIn(
+  locator: StoredReminder['locator'],
+  accountId: string,
+  { folder, uidValidity }: FromFolder,
+): boolean {
+  return (
+    locator.connectionId === accountId && locator.folder === folder && locator.uidValidity === uidValidity
+  );
 }
 
 export function followRenamedFolders(

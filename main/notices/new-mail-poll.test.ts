@@ -86,7 +86,9 @@ test('mail that was there before the start is not announced, new mail is announc
   arrive(10_002, { read: true });
   await poll();
   await poll();
-  expect(notices).toEqual(['Счёт / Борис']);
+  arrive(10_003, { from: { name: '\u202e\u0007', address: 'b@x.ru' } });
+  await poll();
+  expect(notices).toEqual(['Счёт / Борис', 'Письмо 10003 / b@x.ru']);
 });
 
 test('in quiet hours and for other accounts nothing is announced, and nothing is made up for later', async () => {
@@ -136,7 +138,8 @@ test('a mailbox that fails is asked less and less often, and its rules say why',
   expect(asked).toEqual([0, 2, 6, 11]);
   expect(outcomes[0]).toMatchObject({ error: 'нет связи', succeeded: 0 });
   failure = undefined;
-  time += 5 * MINUTE;
+  // The clock is set back by a day: the pause doesn't grow by it.
+  time -= 24 * 60 * MINUTE;
   arrive(1);
   await poll();
   expect(notices).toEqual(['Письмо 1 / Борис']);

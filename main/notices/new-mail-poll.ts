@@ -6,6 +6,7 @@ import {
   notificationPreferences,
 } from '../../shared/notices/notification-preferences.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { InboxPosition, MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { applyInboxRules } from '../rules/inbox-rules.ts';
@@ -58,7 +59,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const saved = states.get(account.id);
     let base = saved?.identity === identity ? saved : undefined;
     const began = now();
-    if (base?.retryAt !== undefined && base.retryAt > began) return;
+    if (base?.retryAt !== undefined && !isPauseOver(base.retryAt, base.delay, began)) return;
     const report = (ruleId: string, outcome: MailRuleOutcome) => {
       if (isCurrent()) reportRule?.(ruleId, ruleVersion, outcome);
     };
@@ -140,7 +141,8 @@ function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferen
   const { name, address } = message.from ?? {};
   return {
     title: noticeText(message.subject ?? '') || 'Новое письмо',
-    body: noticeText(name || (address ?? '')),
+    // Of a name made of invisible marks nothing is left.
+    body: noticeText(name ?? '') || noticeText(address ?? ''),
     message,
   };
 }

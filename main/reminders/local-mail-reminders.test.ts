@@ -1,6 +1,7 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { mailboxBinding } from '../changes/mailbox-binding.ts';
 import { followMovedMessages, followRenamedFolders } from '../changes/reminder-places.ts';
 import { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
@@ -16,19 +17,24 @@ let failure: unknown;
 let marked: number[];
 let notices: MailReminderNotice[];
 let isQuiet: boolean;
+let asked: number;
+/** The account whose server doesn't answer. */
+let hanging: string;
 let reminders: ReturnType<typeof createLocalMailReminders>;
 
 beforeEach(() => {
   store = createProfileInMemory({ accounts: [account] });
   time = Date.parse('2026-12-25T12:00:00.000Z');
-  [failure, marked, notices, isQuiet] = [undefined, [], [], false];
+  [failure, marked, notices, isQuiet, asked, hanging] = [undefined, [], [], false, 0, ''];
   reminders = createLocalMailReminders({
     load: store.load,
     mutate: store.mutate,
     async resolve() {
       if (failure) throw failure;
     },
-    async markUnread(_account, { uid }) {
+    async markUnread({ id: accountId }, { uid }) {
+      asked += 1;
+      if (accountId === hanging) throw Object.assign(new Error('no answer'), { code: 'ETIMEDOUT' });
       if (failure) throw failure;
       marked.push(uid);
       return { ok: true };
@@ -38,14 +44,14 @@ beforeEach(() => {
 });
 const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
 const message = (uid: number) => ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '7' });
-const add = (number: number, hours: number, uid = number) =>
+const add = (number: number, hours: number, uid = number, accountId = 'a') =>
   reminders.operations.createMailReminder({
     ...{
       syncOwner: ':local',
       id: id(number),
       dueAt: at(hours),
       subject: `Письмо ${uid}`,
-      message: message(uid),
+      message: { ...message(uid), accountId },
     },
   });
 const poll = () =>
@@ -103,6 +109,45 @@ test('an unreachable server is asked again, and a letter that is gone ends its r
   await expect(reminders.operations.openMailReminder({ syncOwner: ':local', id: id(2) })).rejects.toThrow(
     code('stale'),
   );
+});
+
+test('a server that does not answer holds back no letter of another mailbox', async () => {
+  await store.mutate(({ accounts }) => void accounts.push({ ...account, id: 'b' }));
+  for (let number = 1; number <= 20; number += 1) await add(number, 1);
+  await add(21, 1, 21, 'b');
+  time += 2 * HOUR;
+  hanging = 'a';
+  await poll();
+  expect([asked, marked]).toEqual([5, [21]]);
+
+  // The clock is set right: a pause that was noted before must not last the whole difference.
+  hanging = '';
+  time -= HOUR / 2;
+  await poll();
+  expect(marked).toHaveLength(21);
+});
+
+test('a letter that is just being moved comes back once its new place is known', async () => {
+  await add(1, 1);
+  time += 2 * HOUR;
+  failure = Object.assign(new Error('gone'), { code: 'NOT_FOUND' });
+  const { folder, uid, uidValidity } = message(1);
+  await store.mutate((profile) => {
+    const place = { folder, uid, uidValidity };
+    profile.mailMutations = [
+      {
+        ...{ ...mailboxBinding(account), id: 'job', operation: 'batchMessages' },
+        input: { folder, uidValidity, uids: [uid], action: 'archive' },
+        messages: [{ source: place, target: { ...place, folder: 'Архив' } }],
+      },
+    ];
+  });
+  await poll();
+  expect(await states()).toEqual(['pending 1']);
+  failure = undefined;
+  time += 60_000;
+  await poll();
+  expect(notices).toHaveLength(1);
 });
 
 test('a reminder is moved and ended only as the page last saw it', async () => {

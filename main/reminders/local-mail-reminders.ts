@@ -1,4 +1,5 @@
 import { hash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isUid, type MessageRef } from '../../shared/mail/message.ts';
@@ -14,7 +15,9 @@ import {
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { isLine, matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { remindersOf } from '../changes/reminder-places.ts';
+import { isMoving, remindersOf } from '../changes/reminder-places.ts';
+import { isFinal } from '../changes/retry.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
 
@@ -70,11 +73,11 @@ export function createLocalMailReminders({
   }
 
   async function processDue(
-    due: StoredReminder,
+    { id, revision, locator }: StoredReminder,
     { notify, isCurrent, canNotify }: ReminderPoll,
+    unreachable: Set<string>,
   ): Promise<void> {
-    const { id, revision } = due;
-    if (processing.has(id)) return;
+    if (processing.has(id) || unreachable.has(locator.connectionId)) return;
     processing.add(id);
     try {
       const profile = await load();
@@ -87,8 +90,10 @@ export function createLocalMailReminders({
         isMarked = (await markUnread(account, message, AbortSignal.timeout(SERVER_MS))).ok;
         if (!isMarked) throw new Error('The server did not confirm the change.');
       } catch (error) {
-        if (!isMissing(error)) {
+        const isGone = isMissing(error);
+        if (!isGone || mayStillMove(await load(), id, message)) {
           retries.set(id, { revision, at: now() + RETRY_MS });
+          if (!isGone && !isFinal(error)) unreachable.add(locator.connectionId);
           return;
         }
       }
@@ -138,13 +143,15 @@ export function createLocalMailReminders({
       const due = remindersOf(await load())
         .filter(({ id, revision, status, dueAt }) => {
           const retry = retries.get(id);
-          const isPaused = retry?.revision === revision && retry.at > time;
+          const isPaused = retry?.revision === revision && !isPauseOver(retry.at, RETRY_MS, time);
           return status === 'pending' && Date.parse(dueAt) <= time && !isPaused;
         })
         .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt));
+      // A server that doesn't answer takes its time for each letter, in which those of other mailboxes would wait.
+      const unreachable = new Set<string>();
       for (let index = 0; index < due.length && options.isCurrent(); index += AT_ONCE) {
         await Promise.allSettled(
-          due.slice(index, index + AT_ONCE).map((entry) => processDue(entry, options)),
+          due.slice(index, index + AT_ONCE).map((entry) => processDue(entry, options, unreachable)),
         );
       }
       await showDeferred(options);
@@ -241,6 +248,14 @@ function validAccount(profile: ProfileDocument, entry: StoredReminder): MailAcco
   const account = findValidAccount(profile, entry);
   if (!account) throw mailReminderError('mail_reminder_stale');
   return account;
+}
+
+/** A message that is no longer at this place may be on its way to another one, and its reminder goes with it. */
+function mayStillMove(profile: ProfileDocument, id: string, place: MessagePlace): boolean {
+  const entry = remindersOf(profile).find((known) => known.id === id);
+  const account = entry && findValidAccount(profile, entry);
+  if (!entry || !account) return false;
+  return !isDeepStrictEqual(placeOf(entry), place) || isMoving(profile, account);
 }
 
 function identityOf({ provider, email, username, imap }: MailAccount): string {

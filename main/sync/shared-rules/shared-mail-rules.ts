@@ -2,6 +2,7 @@ import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../../shared/records.ts';
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -143,7 +144,8 @@ export function createSharedMailRules(dependencies: Dependencies) {
     /** The profile with the rules that this computer applies itself. */
     async notificationState(): Promise<ProfileDocument> {
       const { sync } = await load();
-      const isDue = refreshed?.token !== sync?.token || now() - (refreshed?.at ?? 0) >= REFRESH_MS;
+      const isDue =
+        refreshed?.token !== sync?.token || isPauseOver((refreshed?.at ?? 0) + REFRESH_MS, REFRESH_MS, now());
       if (sync && client.isUsable(sync) && isDue) {
         refreshed = { token: sync.token, at: now() };
         await inTurn(refresh).catch(() => {});
