@@ -20,6 +20,8 @@ import type { SyncSession } from './sync/sync-session.ts';
 import { createMailTranslation } from './translation/mail-translation.ts';
 
 export type AutomationNotices = {
+  /** Whether this desktop shows notices at all. */
+  supported(): Promise<boolean>;
   showNewMail(notice: NewMailNotice): Promise<void>;
   showReminder(notice: MailReminderNotice): Promise<void>;
   showAnnouncement(announcement: ProductAnnouncement): Promise<void>;
@@ -40,7 +42,10 @@ type Dependencies = ProfileStore & {
 };
 
 const quiet = async () => {};
-const SILENT: AutomationNotices = { showNewMail: quiet, showReminder: quiet, showAnnouncement: quiet };
+const SILENT: AutomationNotices = {
+  supported: async () => false,
+  ...{ showNewMail: quiet, showReminder: quiet, showAnnouncement: quiet },
+};
 
 /** Mail that looks after itself: rules, notices, reminders and translation. */
 export function createAutomation(dependencies: Dependencies) {
@@ -84,7 +89,11 @@ export function createAutomation(dependencies: Dependencies) {
 
   const { request, authGeneration } = accountSync;
   const announcements = createPeriodicLoop(
-    createAnnouncementPoll({ load, mutate, request, authGeneration, notify: desktop.showAnnouncement }),
+    createAnnouncementPoll({
+      ...{ load, mutate, request, authGeneration },
+      canNotify: desktop.supported,
+      notify: desktop.showAnnouncement,
+    }),
     300_000,
   );
   const loops = [newMail, reminderLoop, announcements];

@@ -6,13 +6,14 @@ let store: ProfileInMemory;
 let page: unknown;
 let asked: string[];
 let shown: unknown[];
+let hasNotices: boolean;
 let poll: ReturnType<typeof createAnnouncementPoll>;
 
 beforeEach(() => {
   store = createProfileInMemory({
     sync: { email: ' Anna@Example.org', token: 'one', serverUrl: 'https://s' },
   });
-  [page, asked, shown] = [undefined, [], []];
+  [page, asked, shown, hasNotices] = [undefined, [], [], true];
   poll = createAnnouncementPoll({
     ...store,
     async request(_session, endpoint) {
@@ -20,6 +21,7 @@ beforeEach(() => {
       return page;
     },
     authGeneration: () => 1,
+    canNotify: async () => hasNotices,
     notify: async ({ id, title, url }) => shown.push([id, title, url]),
   });
 });
@@ -54,6 +56,15 @@ test.each([
   page = { announcements };
   await expect(poll(() => true)).rejects.toThrow('Некорректный ответ сервера с объявлениями.');
   page = { announcements: [news(5)] };
+  await poll(() => true);
+  expect(shown).toHaveLength(1);
+});
+
+test('where the desktop shows no notices, the news waits', async () => {
+  page = { announcements: [news(5)] };
+  hasNotices = false;
+  await poll(() => true);
+  hasNotices = true;
   await poll(() => true);
   expect(shown).toHaveLength(1);
 });

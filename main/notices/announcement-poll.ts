@@ -21,12 +21,14 @@ type Dependencies = ProfileStore & {
   request: SyncRequest;
   /** Rises with every sign-in and sign-out. */
   authGeneration: () => number;
+  /** Whether this desktop shows notices: what is marked as shown must have had a chance to be seen. */
+  canNotify(): Promise<boolean>;
   notify(announcement: ProductAnnouncement): Promise<unknown>;
 };
 
 /** What the makers tell the users of the sync service. Each is marked as shown before it is, so that none comes twice. */
 export function createAnnouncementPoll(dependencies: Dependencies) {
-  const { load, mutate, request, authGeneration, notify } = dependencies;
+  const { load, mutate, request, authGeneration, canNotify, notify } = dependencies;
 
   return async (isWanted: () => boolean): Promise<void> => {
     const started = await load();
@@ -40,7 +42,7 @@ export function createAnnouncementPoll(dependencies: Dependencies) {
       sameSession(sync, session) &&
       !isExpired(sync) &&
       !isQuietTime(notificationPreferences(stored, accounts), new Date());
-    if (!session?.email || !isCurrent(started)) return;
+    if (!session?.email || !isCurrent(started) || !(await canNotify())) return;
 
     const key = hash('sha256', session.email.trim().toLowerCase());
     const cursor = cursorOf(started, key);

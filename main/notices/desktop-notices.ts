@@ -26,6 +26,7 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
   }
   return {
     show,
+    supported: notices.supported,
     showAnnouncement({ title, body, url }: ProductAnnouncement): Promise<void> {
       return show(`${appName} · ${title}`, body, async () => {
         if (mainWindow.isEnding() || !mainWindow.current()) return;

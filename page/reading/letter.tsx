@@ -97,7 +97,7 @@ export function Letter({ message }: { message: OpenMessage }) {
         {loading ? (
           <Loading />
         ) : (
-          <div hidden={translated !== undefined}>
+          <div hidden={Boolean(translated?.text)}>
             <MessageBody
               document={message.document}
               appearance={message.documentAppearance}
