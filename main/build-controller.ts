@@ -26,6 +26,11 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
     archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),
+    gmailArchive: createMailArchive({
+      directory: inProfile('gmail-mail-archive'),
+      secrets: shell.secrets,
+      orderByDate: true,
+    }),
     offlineMail: createOfflineMail({ file: inProfile('offline.vault'), secrets: shell.secrets }),
     gmailIndex: inProfile('gmail-identity.sqlite'),
     calendarVault: createVault({ path: inProfile('calendar.vault'), secrets: shell.secrets }),

@@ -6,6 +6,7 @@ import { createSyncService, type SyncService } from '../tests/sync-service/sync-
 import { openTestArchive, type TestArchive } from '../tests/test-archive.ts';
 import { createVault, type Vault } from './accounts/vault.ts';
 import type { VaultData } from './accounts/vault-data.ts';
+import { createMailArchive } from './archive/store/create-mail-archive.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { createController } from './controller.ts';
@@ -23,6 +24,10 @@ function controllerOn(
     vault: { read, write, exists: async () => true, clear: async () => {} },
     draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
     archive,
+    gmailArchive: createMailArchive({
+      directory: join(directory, 'gmail'),
+      secrets: createSecretsInMemory(),
+    }),
     offlineMail: createOfflineMail({
       file: join(directory, 'offline.vault'),
       secrets: createSecretsInMemory(),

@@ -58,6 +58,8 @@ type ControllerOptions = {
   vault: Vault;
   draftAttachments: DraftAttachmentStore;
   archive: MailArchive;
+  /** Holds the connected Gmail mailboxes, ordered by date. */
+  gmailArchive: MailArchive;
   offlineMail: OfflineMail;
   /** The file with the numbers of the messages in connected Gmail mailboxes. */
   gmailIndex: string;
@@ -96,7 +98,7 @@ export type Controller = {
 /** Builds every service once and hands their operations to the bridge. Nothing is read or started yet. */
 export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
-  const { dialogs, clipboard, draftAttachments, archive, offlineMail } = options;
+  const { dialogs, clipboard, draftAttachments, archive, gmailArchive, offlineMail } = options;
   const { accountsChanged, archiveChanged, fetchImpl = fetch } = options;
   const store = createProfileStore({
     vault,
@@ -109,7 +111,7 @@ export function createController(options: ControllerOptions): Controller {
     followers: [
       followAccounts({
         wake: (accountId) => localArchive.sync.wake(accountId),
-        connectionChanged: (accountId) => localArchive.sync.connectionChanged(accountId),
+        connectionChanged: (...change) => localArchive.sync.connectionChanged(...change),
       }),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
@@ -140,7 +142,11 @@ export function createController(options: ControllerOptions): Controller {
     gmailMail: gmail.mail,
   });
   const { liveMail } = routes;
-  const localArchive = createLocalArchive({ load, archive, mail: liveMail, archiveChanged });
+  const localArchive = createLocalArchive({
+    ...{ load, current: store.current, archive, gmailArchive, archiveChanged },
+    gmail: gmail.archiveSource,
+    mail: liveMail,
+  });
   const { mail, sync: archiveSync } = localArchive;
   const calendar = createCalendar({
     ...{ vault: options.calendarVault, dialogs },

@@ -1,18 +1,27 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
+import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import { mailError } from '../kit/mail-error.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import type { ProfileStore } from '../profile/profile-document.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
+import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
+import { createJointSync } from './joint-sync.ts';
 import type { MailArchive } from './store/mail-archive.ts';
+import { createMailArchiveAccess } from './store/mail-archive-access.ts';
 import { createUserFirst } from './user-first.ts';
 import { localCatalog } from './view/archive-trust.ts';
 import { archivedFolder } from './view/archived-folders.ts';
 import { createMailArchiveView } from './view/mail-archive-view.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
+  /** The profile as it is stored; undefined before it was read. */
+  current: () => ProfileDocument | undefined;
   archive: MailArchive;
+  /** For the connected Gmail mailboxes. */
+  gmailArchive: MailArchive;
+  gmail: GmailArchiveSource;
   /** The mail servers of all accounts. */
   mail: MailProvider;
   archiveChanged: () => void;
@@ -21,16 +30,29 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
 /** The local copy of all mail: its download, and the mail as it is read through it. */
-export function createLocalArchive({ load, archive, mail, archiveChanged }: Dependencies) {
+export function createLocalArchive(dependencies: Dependencies) {
+  const { load, current, archive: imapArchive, gmailArchive, gmail, mail, archiveChanged } = dependencies;
   const userFirst = createUserFirst(mail);
-  const sync = createMailArchiveSync({
-    archive,
-    mail,
+  const shared = {
     myTurn: userFirst.myTurn,
-    loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
     loadPaused: async () => (await load()).mailArchivePaused === true,
     describeError: mailError,
     onChange: archiveChanged,
+  };
+  const sync = createJointSync({
+    imap: createMailArchiveSync({
+      ...{ ...shared, archive: imapArchive, mail },
+      loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
+    }),
+    gmail: createGmailArchiveSync({
+      ...{ ...shared, archive: gmailArchive, mail: gmail },
+      loadAccounts: async () => (await load()).accounts.filter(isManagedGmail),
+    }),
+    isManagedGmail: (accountId) => hasManagedGmail(current(), accountId),
+  });
+  const archive = createMailArchiveAccess({
+    ...{ imapArchive, gmailArchive },
+    isManagedGmail: async (accountId) => hasManagedGmail(await load(), accountId),
   });
   return {
     sync,
@@ -44,7 +66,12 @@ export function createLocalArchive({ load, archive, mail, archiveChanged }: Depe
 
     async stop(): Promise<void> {
       await sync.stop();
-      await archive.close();
+      // A damaged one must not keep the other from ending well.
+      await Promise.allSettled([imapArchive.close(), gmailArchive.close()]);
     },
   };
+}
+
+function hasManagedGmail(profile: ProfileDocument | undefined, accountId: string): boolean {
+  return profile?.accounts.some((account) => account.id === accountId && isManagedGmail(account)) === true;
 }

@@ -84,9 +84,11 @@ export function createProfileStore({ vault, restore, rules = [], followers = [] 
 
   return {
     load,
+    /** The profile as it is stored; undefined before it was read. */
+    current: () => committed,
     mutate,
     serializeWrites,
     /** Settles when the profile has been read for the first time. */
     opened,
-  } satisfies QueuedProfileStore & { opened: Promise<void> };
+  } satisfies QueuedProfileStore & { opened: Promise<void>; current(): ProfileDocument | undefined };
 }

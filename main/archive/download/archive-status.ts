@@ -1,32 +1,73 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { ArchiveAccountStatus } from '../../../shared/archive/operations.ts';
-import { isCompleteFolder } from '../store/archive-folder-state.ts';
-import type { MailArchive } from '../store/mail-archive.ts';
-import type { ArchiveJobs } from './archive-jobs.ts';
-import { retainedArchiveProblem } from './retained-archive.ts';
+import type { ArchiveAccountStatus, MailArchiveStatus } from '../../../shared/archive/operations.ts';
+import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
+import { type ArchiveFolderState, isCompleteFolder } from '../store/archive-folder-state.ts';
+import { type MailArchive, MIN_FREE_BYTES } from '../store/mail-archive.ts';
+import type { DiskPause } from './disk-pause.ts';
+
+type Download = {
+  archive: MailArchive;
+  accounts: readonly MailAccount[];
+  diskPause: DiskPause<unknown> | undefined;
+  isPaused: boolean;
+  isRunning: () => boolean;
+  /** Goes on at once: there is room again. */
+  resume: () => void;
+  accountStatus: (account: MailAccount, storedBytes: number | null) => Promise<ArchiveAccountStatus>;
+};
+
+/** What the settings show of a download. */
+export async function downloadStatus(download: Download): Promise<MailArchiveStatus> {
+  const { archive, accounts, diskPause, isPaused, isRunning, resume, accountStatus } = download;
+  const usage = await archive
+    .storageUsage()
+    .catch(async () => ({ freeBytes: await archive.freeSpaceBytes(), totalBytes: null, byAccount: null }));
+  const { freeBytes, totalBytes, byAccount } = usage;
+  const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
+  const hasSpace = freeBytes !== null && freeBytes >= minFreeBytes;
+  const diskLow = diskPause !== undefined || (freeBytes !== null && !hasSpace);
+  if (!isPaused && diskPause?.waitsForSpace && hasSpace) resume();
+  return {
+    enabled: true,
+    running: isRunning() && !isPaused && !diskLow,
+    paused: isPaused,
+    diskLow,
+    totalBytes,
+    freeBytes,
+    minFreeBytes,
+    accounts: await Promise.all(
+      accounts.map((account) => accountStatus(account, byAccount && (byAccount[account.id] ?? 0))),
+    ),
+  };
+}
+
+/** What is on this computer of an account. */
+export type StoredCopy = {
+  folders: readonly ArchiveFolderEntry[];
+  states: readonly (ArchiveFolderState | null)[];
+  downloaded: number;
+};
 
 type Dependencies = {
   archive: MailArchive;
-  jobs: ArchiveJobs;
   describeError: (error: unknown) => string;
+  /** Why the download doesn't go on, where there is more to it than letters that didn't arrive. */
+  problemOf: (account: MailAccount, copy: StoredCopy) => Promise<string | undefined>;
 };
 
 /** How much of an account is on this computer and, if its download doesn't go on, why. */
 export async function archiveStatus(
-  { archive, jobs, describeError }: Dependencies,
+  { archive, describeError, problemOf }: Dependencies,
   account: MailAccount,
   storedBytes: number | null,
 ): Promise<ArchiveAccountStatus> {
   const { id: accountId } = account;
   try {
     const [stored, downloaded] = await Promise.all([archive.getFolders(accountId), archive.count(accountId)]);
-    const catalog = stored ?? [];
-    const states = await Promise.all(catalog.map(({ path }) => archive.getFolder(accountId, path)));
-    const folderJobs = jobs.folders(accountId);
+    const folders = stored ?? [];
+    const states = await Promise.all(folders.map(({ path }) => archive.getFolder(accountId, path)));
     const error =
-      (await retainedArchiveProblem(archive, account, catalog, downloaded)) ??
-      jobs.catalog(accountId)?.error ??
-      catalog.map(({ path }) => folderJobs.get(path)?.error).find((text) => text !== undefined) ??
+      (await problemOf(account, { folders, states, downloaded })) ??
       (states.some((state) => state?.failed.length)
         ? 'Не удалось полностью загрузить некоторые письма. Повторите синхронизацию архива.'
         : undefined);
@@ -34,7 +75,7 @@ export async function archiveStatus(
       accountId,
       storedBytes,
       downloaded,
-      folders: catalog.length,
+      folders: folders.length,
       completedFolders: states.filter((state) => state && isCompleteFolder(state)).length,
       ...(error !== undefined && { error }),
     };

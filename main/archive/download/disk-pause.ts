@@ -1,10 +1,9 @@
 import { errorCode } from '../../../shared/user-error.ts';
-import type { ArchiveJob } from './archive-jobs.ts';
 
 /** Nothing is downloaded until there is more room. */
-export type DiskPause = {
+export type DiskPause<Job> = {
   /** The job that ran out of room; absent when there was too little before any began. */
-  job?: ArchiveJob;
+  job?: Job;
   minFreeBytes: number;
   /** It ends by itself as soon as so much is free. */
   waitsForSpace: boolean;

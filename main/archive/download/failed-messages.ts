@@ -1,7 +1,5 @@
 import { isPauseOver } from '../../kit/pause-over.ts';
-import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
-
-type FailedMessage = ArchiveFolderState['failed'][number];
+import type { FailedMessage } from '../store/archive-folder-state.ts';
 
 const FIRST_RETRY_MS = 60_000;
 /** Some letters never arrive whole, and each try costs up to 30 MiB. */

@@ -4,6 +4,7 @@ import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { SeenMessage, SmallLetter } from '../store/mail-archive.ts';
 import { FailedMessages } from './failed-messages.ts';
 import type { FolderStep } from './folder-scan.ts';
+import { withKnownPreview } from './known-preview.ts';
 import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
 
 /** What is wrong with one message only. */
@@ -176,11 +177,4 @@ export class FolderCopy {
     await this.save();
     this.#step.onChange();
   }
-}
-
-/** A listing of the server has no previews; one that was stored with the message stays. */
-function withKnownPreview(row: ArchiveSummary): ArchiveSummary | Omit<ArchiveSummary, 'preview'> {
-  if (row.preview !== '') return row;
-  const { preview: _preview, ...known } = row;
-  return known;
 }

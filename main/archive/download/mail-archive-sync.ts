@@ -5,11 +5,12 @@ import type { MailProvider } from '../../mail/mail-provider.ts';
 import { type MailArchive, MIN_FREE_BYTES } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
-import { archiveStatus } from './archive-status.ts';
+import { archiveStatus, downloadStatus, type StoredCopy } from './archive-status.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
 import { type DiskPause, missingSpace } from './disk-pause.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
-import { managedImapUnavailable } from './retained-archive.ts';
+import { managedImapUnavailable, retainedArchiveProblem } from './retained-archive.ts';
+import { createTicker } from './ticker.ts';
 
 const REFRESH_MS = 60_000;
 const RETRY_MS = 60_000;
@@ -39,7 +40,10 @@ type ActiveJob = {
   /** Never fails. */
   ended: Promise<void>;
 };
-export type MailArchiveSync = Required<MailArchiveWorker>;
+export type MailArchiveSync = Required<MailArchiveWorker> & {
+  /** The account's connection, or the sync session behind it, is another one now. */
+  connectionChanged(accountId: string): void;
+};
 
 /**
  * Downloads every message of every folder in the background. It asks one thing at a time of the mail servers, so that
@@ -51,38 +55,16 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   const jobs = new ArchiveJobs();
   const removedAccounts = new Set<string>();
   const invalidated = new Set<string>();
-  let isStopped = true;
+  const ticker = createTicker(tick, RETRY_MS);
   let pausedNow: boolean | undefined;
-  let diskPause: DiskPause | undefined;
+  let diskPause: DiskPause<ArchiveJob> | undefined;
   let connectionGeneration = 0;
   const active = new Set<ActiveJob>();
-  let timer: NodeJS.Timeout | undefined;
-  let running: Promise<void> | undefined;
-  let isWakeRequested = false;
-
-  function schedule(waitMs = 0): void {
-    if (isStopped) return;
-    if (running) {
-      isWakeRequested ||= waitMs === 0;
-      return;
-    }
-    clearTimeout(timer);
-    timer = setTimeout(() => {
-      running = runTick();
-    }, waitMs).unref();
-  }
-
-  async function runTick(): Promise<void> {
-    isWakeRequested = false;
-    const waitMs = await tick().catch(() => RETRY_MS);
-    running = undefined;
-    schedule(isWakeRequested ? 0 : waitMs);
-  }
 
   /** Runs the job that is due and tells how long there is nothing to do afterwards. */
   async function tick(): Promise<number> {
     const knownPause = diskPause;
-    if (isStopped || (await isPaused())) return REFRESH_MS;
+    if (ticker.isStopped() || (await isPaused())) return REFRESH_MS;
     const loadedGeneration = connectionGeneration;
     const accounts = (await servedAccounts()).filter((account) => !managedImapUnavailable(account));
     if (connectionGeneration !== loadedGeneration) return 0;
@@ -102,7 +84,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     // The folder list decides which copies stay, so nothing of them may be on its way to the disk.
     if (job.path === undefined) await Promise.all(activeEnds());
     const freeBytes = await archive.freeSpaceBytes();
-    if (isStopped || pausedNow) return REFRESH_MS;
+    if (ticker.isStopped() || pausedNow) return REFRESH_MS;
     const account = accounts.find(({ id }) => id === job.accountId);
     if (!account || removedAccounts.has(account.id) || job.generation !== generation) return 0;
     const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
@@ -166,7 +148,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         const minFreeBytes = Math.max(MIN_FREE_BYTES, requiredBytes);
         diskPause = { job, minFreeBytes, waitsForSpace: requiredBytes > 0 };
         job.retriesFailures ||= retriesFailures;
-        schedule(RETRY_MS);
+        ticker.schedule(RETRY_MS);
         return;
       }
       if (!isCancelled) noteFailure(job, error);
@@ -210,6 +192,15 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     for (const accountId of listed) jobs.addAccount(accountId);
   }
 
+  async function problemOf(account: MailAccount, { folders, downloaded }: StoredCopy) {
+    const folderJobs = jobs.folders(account.id);
+    return (
+      (await retainedArchiveProblem(archive, account, folders, downloaded)) ??
+      jobs.catalog(account.id)?.error ??
+      folders.map(({ path }) => folderJobs.get(path)?.error).find((text) => text !== undefined)
+    );
+  }
+
   async function servedAccounts(): Promise<MailAccount[]> {
     return (await loadAccounts()).filter(({ id }) => !removedAccounts.has(id));
   }
@@ -234,49 +225,29 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       if (diskPause?.job === job && (retryFailures || invalidate)) diskPause = undefined;
     }
     if (invalidate) cancel((job) => job.path !== undefined && matching.includes(job));
-    schedule();
+    ticker.schedule();
   };
 
   return {
-    start() {
-      isStopped = false;
-      schedule();
-    },
+    start: ticker.start,
     async stop() {
-      isStopped = true;
-      clearTimeout(timer);
+      ticker.stop();
       cancel(() => true);
-      await running;
+      await ticker.settled();
       await Promise.all(activeEnds());
     },
     wake,
 
     async status() {
-      const [accounts, paused, usage] = await Promise.all([
-        servedAccounts(),
-        isPaused(),
-        archive.storageUsage().catch(async () => ({ freeBytes: await archive.freeSpaceBytes() })),
-      ]);
-      const { freeBytes } = usage;
-      const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
-      const hasSpace = freeBytes !== null && freeBytes >= minFreeBytes;
-      const diskLow = diskPause !== undefined || (freeBytes !== null && !hasSpace);
-      if (!paused && diskPause?.waitsForSpace && hasSpace) schedule();
-      return {
-        enabled: true,
-        running: active.size > 0 && !paused && !diskLow,
-        paused,
-        diskLow,
-        totalBytes: 'totalBytes' in usage ? usage.totalBytes : null,
-        freeBytes,
-        minFreeBytes,
-        accounts: await Promise.all(
-          accounts.map((account) => {
-            const storedBytes = 'byAccount' in usage ? (usage.byAccount[account.id] ?? 0) : null;
-            return archiveStatus({ archive, jobs, describeError }, account, storedBytes);
-          }),
-        ),
-      };
+      const [accounts, isPausedNow] = await Promise.all([servedAccounts(), isPaused()]);
+      return downloadStatus({
+        ...{ archive, accounts, diskPause },
+        isPaused: isPausedNow,
+        isRunning: () => active.size > 0,
+        resume: ticker.schedule,
+        accountStatus: (account, storedBytes) =>
+          archiveStatus({ archive, describeError, problemOf }, account, storedBytes),
+      });
     },
 
     async removeAccount(accountId) {
@@ -308,7 +279,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     isFolderCatalogInvalidated: (accountId) => invalidated.has(accountId),
     hasFreshFolderCatalog(accountId) {
       const { dueAt = 0, error, refreshedAt = 0 } = jobs.catalog(accountId) ?? {};
-      const isDownloading = !isStopped && !pausedNow && !diskPause;
+      const isDownloading = !ticker.isStopped() && !pausedNow && !diskPause;
       const isRecent = dueAt > 0 && !error && !isPauseOver(refreshedAt + FRESH_CATALOG_MS, FRESH_CATALOG_MS);
       return isDownloading && !invalidated.has(accountId) && isRecent;
     },

@@ -1,3 +1,11 @@
+export type FailedMessage = {
+  uid: number;
+  retryAt: number;
+  tries?: number;
+  /** Gmail's name of a letter that may still arrive. It can only be asked for by that. */
+  emailId?: string;
+};
+
 /** How far the copy of one folder has come, whoever downloads it. */
 export type ArchiveFolderState = {
   /** The mailbox that the copy was made from, as `mailboxIdentity` names it. */
@@ -8,7 +16,7 @@ export type ArchiveFolderState = {
   /** The copy may answer listings: it holds a message, or the whole folder. */
   ready: boolean;
   /** Messages that didn't arrive whole, with the time in milliseconds from which they may be tried again. */
-  failed: { uid: number; retryAt: number; tries?: number }[];
+  failed: FailedMessage[];
   /** Only when the sign-in method had changed before the copy was begun. */
   methodEpoch?: number;
 };

@@ -22,8 +22,6 @@ export type MailArchiveWorker = {
   isFolderCatalogInvalidated(accountId: string): boolean;
   /** Whether the stored folder list and folder states are recent enough for counts and whole conversations. */
   hasFreshFolderCatalog(accountId: string): boolean;
-  /** The account's connection, or the sync session behind it, is another one now. Not every worker needs to know. */
-  connectionChanged?(accountId: string): void;
   /** The copy of a message was damaged and is gone. Where this is missing, an audit finds out later. */
   downloadAgain?(ref: Pick<MessageRef, 'accountId' | 'folder' | 'uid'>): void;
 };

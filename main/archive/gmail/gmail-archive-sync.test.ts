@@ -1,0 +1,267 @@
+import { buffer } from 'node:stream/consumers';
+import { afterEach, expect, test, vi } from 'vitest';
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { openGmail } from '../../../tests/gmail-computer.ts';
+import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
+import { onlyFor, refused } from '../../../tests/stand-ins/plays.ts';
+import { openTestArchive } from '../../../tests/test-archive.ts';
+import type { MailArchive } from '../store/mail-archive.ts';
+import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
+import { createGmailArchiveSync } from './gmail-archive-sync.ts';
+
+const GIB = 1024 ** 3;
+const PATIENCE = { timeout: 20_000, interval: 20 };
+const running: AsyncDisposable[] = [];
+afterEach(async () => {
+  vi.useRealTimers();
+  for (const one of running.splice(0).reverse()) await one[Symbol.asyncDispose]();
+});
+
+type Computer = Awaited<ReturnType<typeof openComputer>>;
+
+/** A connected Gmail mailbox and an empty archive for it. */
+async function openComputer() {
+  const gmail = openGmail({ unitsPerMinute: Number.POSITIVE_INFINITY });
+  const free = { bytes: 100 * GIB };
+  const stored = await openTestArchive({
+    orderByDate: true,
+    measureSpace: async () => ({ bavail: free.bytes, bsize: 1 }),
+  });
+  running.push(stored);
+  const accounts: MailAccount[] = [gmail.account];
+  return {
+    ...gmail,
+    ...{ stored, free, accounts },
+    start() {
+      const sync = createGmailArchiveSync({
+        archive: stored.archive,
+        mail: gmail.archiveSource,
+        loadAccounts: async () => accounts,
+        describeError: (error) => (error as Error).message,
+        unitsPerMinute: Number.POSITIVE_INFINITY,
+      });
+      running.push({ [Symbol.asyncDispose]: () => sync.stop() });
+      sync.start();
+      return sync;
+    },
+  };
+}
+
+async function statusWith(
+  sync: MailArchiveWorker,
+  isWanted: (account: Awaited<ReturnType<MailArchiveWorker['status']>>['accounts'][number]) => boolean,
+) {
+  return vi.waitUntil(async () => {
+    const status = await sync.status();
+    return status.accounts.every(isWanted) && status;
+  }, PATIENCE);
+}
+
+const whole = (sync: MailArchiveWorker) =>
+  statusWith(sync, ({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
+
+/** The ids in each stored folder, in the order of the alphabet, without the empty folders. */
+async function storedIds(archive: MailArchive, { id }: MailAccount): Promise<Record<string, string[]>> {
+  const folders: Record<string, string[]> = {};
+  for (const { path } of (await archive.getFolders(id)) ?? []) {
+    const state = await archive.getFolder(id, path);
+    const ids: string[] = [];
+    let last: { uid: number; date: string } | undefined;
+    for (;;) {
+      const place = { beforeUid: last?.uid, beforeDate: last?.date, limit: 100 };
+      const { messages } = await archive.listPage(id, path, state?.uidValidity, place);
+      last = messages.at(-1);
+      if (!last) break;
+      ids.push(...messages.map(({ emailId = '' }) => emailId));
+    }
+    if (ids.length > 0) folders[path] = ids.toSorted();
+  }
+  return folders;
+}
+
+/** What Gmail itself shows in each folder. */
+async function listedIds({ archiveSource, account }: Computer): Promise<Record<string, string[]>> {
+  const folders: Record<string, string[]> = {};
+  for (const folder of (await archiveSource.archiveCatalog(account)).labels) {
+    const ids: string[] = [];
+    let pageToken: string | null = null;
+    do {
+      const page = await archiveSource.archivePage(account, { folder, pageToken, limit: 100 });
+      ids.push(...page.messages.map(({ emailId = '' }) => emailId));
+      pageToken = page.nextPageToken;
+    } while (pageToken);
+    if (ids.length > 0) folders[folder.path] = ids.toSorted();
+  }
+  return folders;
+}
+
+const downloads = ({ google }: Computer) =>
+  google.requests.filter(({ path }) => path.includes('format=raw')).length;
+
+async function expectSame(computer: Computer): Promise<void> {
+  await vi.waitFor(
+    async () =>
+      expect(await storedIds(computer.stored.archive, computer.account)).toEqual(await listedIds(computer)),
+    PATIENCE,
+  );
+}
+
+const letters = (count: number) =>
+  Array.from({ length: count }, (_, index) => ({ subject: `Письмо ${index}` }));
+
+test('a first download goes on after a kill, downloads every letter once and brings in what has changed meanwhile', {
+  timeout: 60_000,
+}, async () => {
+  const computer = await openComputer();
+  const { mailbox, stored, account } = computer;
+  await fillWithHomeMail(mailbox);
+  const work = mailbox.labels.add('Работа').id;
+  const old = mailbox.fill(
+    letters(60).map((letter) => ({ source: plainLetter(letter), labelIds: ['INBOX', work] })),
+  );
+  const total = mailbox.messages.size;
+  const first = computer.start();
+  await statusWith(first, ({ downloaded }) => downloaded >= 20);
+  await first.stop();
+  const [read, trashed, deleted] = old.toReversed();
+  if (!read || !trashed || !deleted) throw new Error('The letters are there');
+  mailbox.changeLabels(read, ['STARRED'], [work]);
+  mailbox.changeLabels(trashed, ['TRASH']);
+  mailbox.deleteForever(deleted.id);
+  mailbox.receive({ source: plainLetter({ subject: 'Новое' }) });
+  await stored.reopen();
+
+  const second = computer.start();
+  await whole(second);
+  // The one that was on its way when the program ended is asked for again.
+  expect(downloads(computer)).toBeLessThanOrEqual(total + 2);
+  await expectSame(computer);
+  const { messages } = await stored.archive.listPage(
+    account.id,
+    'INBOX',
+    (await stored.archive.getFolder(account.id, 'INBOX'))?.uidValidity,
+    { limit: 100 },
+  );
+  expect(messages.find(({ emailId }) => emailId === read.id)).toMatchObject({ starred: true });
+  for (const summary of messages.slice(0, 5)) {
+    const copy = await stored.archive.openRaw(summary);
+    const source = Buffer.from(mailbox.message(summary.emailId ?? '').source);
+    expect(copy && (await buffer(copy)).equals(source)).toBe(true);
+  }
+});
+
+test('changes come through the history; a lost history and renamed labels lead to a comparison without downloads', {
+  timeout: 60_000,
+}, async () => {
+  const computer = await openComputer();
+  const { mailbox, account } = computer;
+  const label = mailbox.labels.add('Проекты');
+  mailbox.fill(letters(14).map((letter) => ({ source: plainLetter(letter), labelIds: ['INBOX'] })));
+  mailbox.fill(letters(14).map((letter) => ({ source: plainLetter(letter), labelIds: [label.id] })));
+  const sync = computer.start();
+  await whole(sync);
+  await expectSame(computer);
+
+  const [one, other] = mailbox.newestFirst();
+  if (!one || !other) throw new Error('The letters are there');
+  mailbox.changeLabels(one, ['INBOX'], [label.id]);
+  mailbox.deleteForever(other.id);
+  sync.wake(account.id);
+  await expectSame(computer);
+  expect(downloads(computer)).toBe(28);
+
+  mailbox.changeLabels(one, ['TRASH']);
+  mailbox.history.expire();
+  sync.wake(account.id);
+  await expectSame(computer);
+  expect(downloads(computer)).toBe(28);
+
+  mailbox.labels.rename(label.id, 'Дела');
+  sync.invalidateFolderCatalog(account.id);
+  await expectSame(computer);
+  await whole(sync);
+  expect(downloads(computer)).toBe(28);
+});
+
+test('a letter that Gmail can not deliver and one that is too large keep nothing else from coming', async () => {
+  const computer = await openComputer();
+  const { google, mailbox, stored, account } = computer;
+  const [broken, large] = mailbox.fill([
+    { source: plainLetter() },
+    { source: plainLetter({ text: 'x'.repeat(31 * 1024 * 1024) }) },
+    ...letters(8).map((letter) => ({ source: plainLetter(letter) })),
+  ]);
+  if (!broken || !large) throw new Error('The letters are there');
+  const restore = google.always('GET /messages/{id}', onlyFor([broken.id, 'format=raw'], refused(400)));
+  const sync = computer.start();
+  const incomplete = await statusWith(
+    sync,
+    ({ folders, completedFolders, error }) => error !== undefined && completedFolders === folders - 1,
+  );
+  expect(incomplete.accounts).toMatchObject([
+    {
+      error: 'Не удалось полностью загрузить некоторые письма. Повторите синхронизацию архива.',
+      downloaded: 8,
+    },
+  ]);
+  mailbox.receive({ source: plainLetter({ subject: 'Новое' }) });
+  sync.wake(account.id);
+  await statusWith(sync, ({ downloaded }) => downloaded === 9);
+
+  restore();
+  sync.wake(undefined, undefined, { retryFailures: true });
+  await statusWith(sync, ({ downloaded }) => downloaded === 10);
+  const [problem] = (await stored.archive.getFolder(account.id, 'INBOX'))?.failed ?? [];
+  expect(problem).toEqual({ uid: expect.any(Number), retryAt: 0 });
+  const [{ error } = {}] = (await sync.status()).accounts;
+  expect(error).toBe('Некоторые письма Gmail превышают лимит локального архива.');
+});
+
+test('a mailbox that is disconnected keeps its copy and goes on with it once it is connected again', async () => {
+  const computer = await openComputer();
+  const { mailbox, accounts, account } = computer;
+  const connection = account.cloudConnection;
+  if (!connection) throw new Error('The mailbox is connected');
+  mailbox.fill(letters(8).map((letter) => ({ source: plainLetter(letter) })));
+  const sync = computer.start();
+  await whole(sync);
+  const before = downloads(computer);
+
+  accounts[0] = { ...account, cloudConnection: { ...connection, status: 'disconnected' } };
+  sync.wake(account.id, undefined, { invalidate: true });
+  mailbox.receive({ source: plainLetter({ subject: 'Новое' }) });
+  expect((await sync.status()).accounts).toMatchObject([{ downloaded: 8 }]);
+  accounts[0] = { ...account, cloudConnection: { ...connection, revision: 2 } };
+  sync.wake(account.id, undefined, { invalidate: true });
+  await statusWith(sync, ({ downloaded }) => downloaded === 9);
+  expect(downloads(computer)).toBe(before + 1);
+
+  await sync.removeAccount(account.id);
+  expect(await computer.stored.archive.count(account.id)).toBe(0);
+});
+
+test('a full disk, a pause and a limit of Gmail stop the download until they are over', async () => {
+  const computer = await openComputer();
+  const { google, mailbox, free } = computer;
+  mailbox.fill(letters(8).map((letter) => ({ source: plainLetter(letter) })));
+  free.bytes = 0;
+  const sync = computer.start();
+  await vi.waitUntil(async () => (await sync.status()).diskLow, PATIENCE);
+  expect(google.requests).toEqual([]);
+  sync.pauseChanged(true);
+  free.bytes = 100 * GIB;
+  expect(await sync.status()).toMatchObject({ paused: true, running: false });
+  expect(google.requests).toEqual([]);
+
+  const restore = google.always('GET /messages', refused(429, {}, { 'Retry-After': '600' }));
+  sync.pauseChanged(false);
+  await statusWith(sync, ({ error }) => error?.includes('ограничил') === true);
+  const asked = google.requests.length;
+  restore();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(google.requests.length).toBe(asked);
+  sync.wake();
+  await whole(sync);
+  const [{ error } = {}] = (await sync.status()).accounts;
+  expect(error).toBeUndefined();
+});

@@ -1,0 +1,94 @@
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { GmailArchiveCatalog } from '../../gmail/archive-source.ts';
+import { intactRecord } from '../download/intact-record.ts';
+import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
+import {
+  type GmailArchiveCheckpoint,
+  isCurrentCheckpoint,
+  isOfOtherFolders,
+  newComparison,
+} from './gmail-checkpoint.ts';
+import { finishComparison, followHistory, prepareFolders, scanFolders } from './gmail-phases.ts';
+import type { GmailStep } from './gmail-step.ts';
+
+/**
+ * Brings the copy of a mailbox one piece further and tells whether there is more to do. First the whole mailbox is
+ * compared with the copy, folder by folder; from then on the copy follows Gmail's history.
+ */
+export async function runGmailStep(step: GmailStep): Promise<boolean> {
+  const { archive, account, job, signal } = step;
+  const stored = await storedCheckpoint(step);
+  if (archiveMethodChanged(account, stored)) {
+    const hasCopy = (await archive.getFolders(account.id)) !== null || (await archive.count(account.id)) > 0;
+    if (hasCopy) throw new UserError(preservedMethodArchive);
+  }
+  let checkpoint = isCurrentCheckpoint(account, stored) ? stored : undefined;
+  const isUpToDate = checkpoint?.phase === 'history' && !checkpoint.page && checkpoint.pageToken === null;
+  if (!checkpoint || job.retryFailures || step.isCatalogInvalidated() || isUpToDate) {
+    const catalog = await step.readCatalog();
+    if (!checkpoint || job.retryFailures || isOfOtherFolders(checkpoint, catalog)) {
+      checkpoint = await beginComparison(step, catalog);
+    }
+  }
+  try {
+    return await continueFrom(step, checkpoint);
+  } catch (error) {
+    signal.throwIfAborted();
+    if (await canGoOn(step, error)) return true;
+    throw error;
+  }
+}
+
+async function storedCheckpoint({ archive, account }: GmailStep): Promise<GmailArchiveCheckpoint | null> {
+  // Only this program writes it, and the archive is sealed.
+  return (await intactRecord(archive.getSyncCheckpoint(account.id))) as GmailArchiveCheckpoint | null;
+}
+
+async function beginComparison(step: GmailStep, catalog: GmailArchiveCatalog) {
+  const { archive, account, job } = step;
+  const [folders, previous] = await Promise.all([
+    intactRecord(archive.getFolders(account.id)),
+    storedCheckpoint(step),
+  ]);
+  const left = previous && 'removedFolders' in previous ? previous.removedFolders : [];
+  const known = [...(folders ?? []).map(({ path }) => path), ...left];
+  const checkpoint = newComparison(account, catalog, known);
+  await archive.setSyncCheckpoint(account.id, checkpoint);
+  job.retryFailures = false;
+  return checkpoint;
+}
+
+async function continueFrom(step: GmailStep, checkpoint: GmailArchiveCheckpoint): Promise<boolean> {
+  if (checkpoint.phase === 'prepare') return prepareFolders(step, checkpoint);
+  if (checkpoint.phase === 'full') return scanFolders(step, checkpoint);
+  if (checkpoint.phase !== 'prune') return followHistory(step, checkpoint);
+  if (checkpoint.folderIndex === 0) {
+    // Letters of folders that were made or renamed meanwhile have been passed by.
+    const catalog = await step.readCatalog();
+    if (isOfOtherFolders(checkpoint, catalog)) {
+      await beginComparison(step, catalog);
+      return true;
+    }
+  }
+  return finishComparison(step, checkpoint);
+}
+
+/** Finds another way on when Gmail or the archive has lost what the step relied on. */
+async function canGoOn(step: GmailStep, error: unknown): Promise<boolean> {
+  const code = errorCode(error) ?? '';
+  const checkpoint = await storedCheckpoint(step);
+  const hasLostPage = code === 'GMAIL_ARCHIVE_PAGE_EXPIRED';
+  if (hasLostPage && checkpoint?.pageToken && checkpoint.phase !== 'full') {
+    const restarted = { ...checkpoint, pageToken: null, page: null };
+    await step.archive.setSyncCheckpoint(step.account.id, restarted);
+    return true;
+  }
+  const mustCompare = hasLostPage || ['GMAIL_HISTORY_EXPIRED', 'GMAIL_ARCHIVE_LOST'].includes(code);
+  // What Gmail says when it is asked for a label that was deleted or renamed.
+  const mayLackFolder = ['FOLDER_MISSING', 'GMAIL_API_INVALID'].includes(code);
+  if (!mustCompare && !mayLackFolder) return false;
+  const catalog = await step.readCatalog();
+  if (!mustCompare && checkpoint && !isOfOtherFolders(checkpoint, catalog)) return false;
+  await beginComparison(step, catalog);
+  return true;
+}

@@ -1,0 +1,132 @@
+import { isDeepStrictEqual } from 'node:util';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import type { GmailMessageInspection } from '../../gmail/archive-source.ts';
+import { intactRecord } from '../download/intact-record.ts';
+import { withKnownPreview } from '../download/known-preview.ts';
+import type { FailedMessage } from '../store/archive-folder-state.ts';
+import type { GmailArchiveCheckpoint } from './gmail-checkpoint.ts';
+import type { GmailStep } from './gmail-step.ts';
+
+/** What Gmail may answer for a single letter, whatever it answers for the others. */
+const LETTER_FAILURES = [
+  'GMAIL_API_RESPONSE',
+  'GMAIL_API_INVALID',
+  'GMAIL_API_FORBIDDEN',
+  'GMAIL_API_NETWORK',
+  'ARCHIVE_INCOMPLETE',
+];
+/** A line that was lost for a moment is no fault of the letter. */
+const TRIES_OF_A_LETTER = 3;
+const RETRY_MS = 3_600_000;
+
+type Change = { isReady?: boolean; failure?: FailedMessage };
+
+/** The stored letters of one mailbox, each under every folder that it is in. */
+export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheckpoint) {
+  const { archive, mail, account, job, signal, myTurn } = step;
+  const { epoch, mailboxId, labels } = checkpoint;
+  const scanId = 'scanId' in checkpoint ? checkpoint.scanId : undefined;
+  const knownFolders = [
+    ...labels.map(({ path }) => path),
+    ...('removedFolders' in checkpoint ? checkpoint.removedFolders : []),
+  ];
+
+  /** Notes how a letter of a folder fared; without a change, that the folder no longer has it. */
+  async function updateFolder(path: string, uid: number, { isReady, failure }: Change): Promise<boolean> {
+    const state = await folderState(path);
+    const others = state.failed.filter((message) => message.uid !== uid);
+    const failed = failure ? [...others, failure] : others;
+    const ready = state.ready || isReady === true;
+    if (ready === state.ready && isDeepStrictEqual(failed, state.failed)) return false;
+    await archive.setFolder(account.id, path, { ...state, ready, failed });
+    return true;
+  }
+
+  async function folderState(path: string) {
+    const state = await intactRecord(archive.getFolder(account.id, path));
+    if (state?.uidValidity === epoch && state.mailboxId === mailboxId) return state;
+    throw new UserError('Копия папки Gmail повреждена.', { code: 'GMAIL_ARCHIVE_LOST' });
+  }
+
+  /** A letter with several labels, or with one that was renamed, is already here and need not be downloaded again. */
+  async function takeFromOtherFolder(summary: MessageSummary): Promise<boolean> {
+    const others = knownFolders
+      .filter((path) => path !== summary.folder)
+      .map((folder) => ({ accountId: account.id, folder, uid: summary.uid, uidValidity: epoch }));
+    const areStored = await archive.areStored(others);
+    const other = others.find((_, index) => areStored[index]);
+    try {
+      const copy = other && (await archive.openRawWithSize(other));
+      if (!copy) return false;
+      const source = copy.stream;
+      await archive
+        .put(summary, summary, source, { expectedSize: copy.size, signal })
+        .finally(() => source.destroy());
+      return true;
+    } catch (error) {
+      signal.throwIfAborted();
+      if (['ARCHIVE_CORRUPT', 'ARCHIVE_INCOMPLETE', 'ENOENT'].includes(errorCode(error) ?? '')) return false;
+      throw error;
+    }
+  }
+
+  async function download(summary: MessageSummary): Promise<'stored' | 'gone' | FailedMessage> {
+    await myTurn();
+    try {
+      const { stream, size } = await mail.archiveRaw(account, summary, signal);
+      await archive
+        .put(summary, summary, stream, { expectedSize: size, signal })
+        .finally(() => stream.destroy());
+      return 'stored';
+    } catch (error) {
+      signal.throwIfAborted();
+      const code = errorCode(error) ?? '';
+      if (code === 'NOT_FOUND') return 'gone';
+      const { uid, emailId = '' } = summary;
+      if (code === 'TOO_LARGE') return { uid, retryAt: 0 };
+      if (!LETTER_FAILURES.includes(code)) throw error;
+      const tries = job.obstacle?.id === emailId ? job.obstacle.tries + 1 : 1;
+      job.obstacle = { id: emailId, tries };
+      if (code === 'GMAIL_API_NETWORK' && tries < TRIES_OF_A_LETTER) throw error;
+      // Only when Gmail answers otherwise is it the letter, and then it must not keep the others from coming.
+      await mail.archiveInspect(account, { ids: [emailId], labels }, signal);
+      return { uid, emailId, tries, retryAt: Date.now() + RETRY_MS };
+    }
+  }
+
+  /** Stores the letter under its folder, or what has changed of it. True when listings may show something new. */
+  async function write(summary: MessageSummary): Promise<boolean> {
+    const { folder, uid } = summary;
+    const [isStored] = await archive.areStored([summary]);
+    let hasChanged = true;
+    if (isStored) {
+      hasChanged = await archive.patch(summary, withKnownPreview(summary));
+    } else if (!(await takeFromOtherFolder(summary))) {
+      const outcome = await download(summary);
+      if (outcome === 'gone') return false;
+      if (outcome !== 'stored') return updateFolder(folder, uid, { failure: outcome });
+    }
+    if (scanId !== undefined) await archive.markScanSeen(account.id, folder, epoch, scanId, [{ uid }]);
+    return (await updateFolder(folder, uid, { isReady: true })) || hasChanged;
+  }
+
+  return {
+    folderState,
+    write,
+
+    /** Makes the letter stand in just the folders where it is now. */
+    async writeEverywhere({ uid, messages }: GmailMessageInspection): Promise<boolean> {
+      let hasChanged = false;
+      for (const message of messages) hasChanged = (await write(message)) || hasChanged;
+      if (uid === undefined) return hasChanged;
+      const places = new Set(messages.map(({ folder }) => folder));
+      const others = labels.map(({ path }) => path).filter((path) => !places.has(path));
+      const refs = others.map((folder) => ({ accountId: account.id, folder, uid, uidValidity: epoch }));
+      hasChanged = (await archive.applyMessageChanges(refs)) || hasChanged;
+      for (const path of others) hasChanged = (await updateFolder(path, uid, {})) || hasChanged;
+      return hasChanged;
+    },
+  };
+}
+export type GmailCopies = ReturnType<typeof createGmailCopies>;
