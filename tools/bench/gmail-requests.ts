@@ -1,9 +1,11 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import { createGmailArchiveSync } from '../../main/archive/gmail/gmail-archive-sync.ts';
 import { openGmail } from '../../tests/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
+import { openTestArchive } from '../../tests/test-archive.ts';
 import type { Measurement } from './bench.ts';
 
 const MESSAGES = 1_000;
-const PAGE = 100;
 
 /** What Gmail is asked for. It limits how much each person may ask, whatever the speed of the line. */
 export async function gmailRequests(): Promise<Measurement[]> {
@@ -23,22 +25,41 @@ export async function gmailRequests(): Promise<Measurement[]> {
   };
   const firstPage = await counted(list);
   const refresh = await counted(list);
-  const archive = await counted(async () => {
-    const { labels } = await archiveSource.archiveCatalog(account);
-    for (const folder of labels) {
-      let pageToken: string | null = null;
-      do {
-        const page = await archiveSource.archivePage(account, { folder, pageToken, limit: PAGE });
-        for (const message of page.messages) await archiveSource.archiveRaw(account, message);
-        pageToken = page.nextPageToken;
-      } while (pageToken);
-    }
+
+  await using stored = await openTestArchive({ orderByDate: true });
+  const sync = createGmailArchiveSync({
+    ...{ archive: stored.archive, mail: archiveSource, describeError: String },
+    loadAccounts: async () => [account],
+    unitsPerMinute: Infinity,
   });
+  const isWhole = async () => {
+    const checkpoint = await stored.archive.getSyncCheckpoint(account.id);
+    return Object(checkpoint).phase === 'history';
+  };
+  const compare = async () => {
+    while (await isWhole()) await delay(20);
+    while (!(await isWhole())) await delay(20);
+  };
+  const archive = await counted(async () => {
+    sync.start();
+    await compare();
+  });
+  const comparison = await counted(async () => {
+    sync.wake(account.id, undefined, { retryFailures: true });
+    await compare();
+  });
+  await sync.stop();
   const unit = 'requests';
   return [
     { name: 'Gmail: first page of the inbox, 20 messages', value: firstPage, unit, goal: 23 },
     { name: 'Gmail: refresh of the inbox with nothing new', value: refresh, unit, goal: 1 },
     // One for what is said about a message, one for the message itself.
     { name: `Gmail: ${MESSAGES} archived messages`, value: archive, unit, yardstick: 2 * MESSAGES },
+    {
+      name: `Gmail: ${MESSAGES} archived messages compared anew`,
+      value: comparison,
+      unit,
+      yardstick: MESSAGES,
+    },
   ];
 }

@@ -78,15 +78,16 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     let waitMs: number;
     active = { job, cancellation };
     try {
-      const hasMore = await runGmailStep(stepOf(job, account, signal));
+      job.isUnderWay = await runGmailStep(stepOf(job, account, signal));
       const restMs = quota.restUntil(account.id) - performance.now();
-      waitMs = hasMore ? Math.max(CONTINUE_MS, restMs) : REFRESH_MS;
+      waitMs = job.isUnderWay ? Math.max(CONTINUE_MS, restMs) : REFRESH_MS;
       job.failures = 0;
       if (job.error !== undefined) {
         job.error = undefined;
         onChange();
       }
     } catch (error) {
+      job.isUnderWay = false;
       if (!signal.aborted && errorCode(error) !== 'GMAIL_ARCHIVE_CHANGED') noteFailure(job, error);
       waitMs = retryDelay(job, error);
     } finally {
@@ -149,7 +150,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     const listed = new Set(accounts.map(({ id }) => id));
     for (const id of jobs.keys()) if (!listed.has(id)) jobs.delete(id);
     for (const id of listed) {
-      if (!jobs.has(id)) jobs.set(id, { id, dueAt: 0, generation: 0, failures: 0, retryFailures: false });
+      if (!jobs.has(id)) jobs.set(id, newJob(id));
     }
   }
 
@@ -203,7 +204,8 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       return downloadStatus({
         ...{ archive, accounts, diskPause },
         isPaused: isPausedNow,
-        isRunning: () => active !== undefined,
+        // It also rests between two steps, and must not seem to be done each time.
+        isRunning: () => active !== undefined || [...jobs.values()].some(({ isUnderWay }) => isUnderWay),
         resume: ticker.schedule,
         accountStatus: (account, storedBytes) =>
           archiveStatus({ archive, describeError, problemOf }, account, storedBytes),
@@ -241,6 +243,10 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     downloadAgain: ({ accountId }) => wake(accountId, undefined, { retryFailures: true }),
   };
 }
+
+const newJob = (id: string): GmailArchiveJob => {
+  return { id, dueAt: 0, generation: 0, isUnderWay: false, failures: 0, retryFailures: false };
+};
 
 const isConnected = (account: MailAccount) =>
   isManagedGmail(account) && account.cloudConnection?.status === 'connected';

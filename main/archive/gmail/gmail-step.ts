@@ -9,6 +9,8 @@ export type GmailArchiveJob = {
   dueAt: number;
   /** Raised by everything that makes a running step out of date. */
   generation: number;
+  /** The next step goes on with what the last one began. */
+  isUnderWay: boolean;
   /** Steps that have failed one after another. */
   failures: number;
   /** What the user is told about the last step. */
