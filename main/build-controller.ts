@@ -1,15 +1,17 @@
 import { join } from 'node:path';
-import { readMailOAuthEnvironment } from './accounts/sign-in/sign-in-environment.ts';
+import { buildGmailClientId, readMailOAuthEnvironment } from './accounts/sign-in/sign-in-environment.ts';
 import { createVault } from './accounts/vault.ts';
 import { createMailArchive } from './archive/store/create-mail-archive.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
 import type { createChangeEvents } from './bridge/page-events.ts';
+import { MAX_CACHE_BYTES } from './calendar/google/month-cache.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { type Controller, createController } from './controller.ts';
 import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
 
 const RESOURCES = join(import.meta.dirname, '../build-assets');
+const MAIL_OAUTH_FILE = join(RESOURCES, 'mail-oauth.json');
 const ACCOUNTS_VAULT_BYTES = 12_000_000;
 
 type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> };
@@ -35,6 +37,15 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     gmailIndex: inProfile('gmail-identity.sqlite'),
     calendarVault: createVault({ path: inProfile('calendar.vault'), secrets: shell.secrets }),
     secrets: shell.secrets,
+    googleCalendar: {
+      vault: createVault({ path: inProfile('google-calendar.vault'), secrets: shell.secrets }),
+      cacheVault: createVault({
+        path: inProfile('google-calendar-cache.vault'),
+        secrets: shell.secrets,
+        maxBytes: MAX_CACHE_BYTES,
+      }),
+      gmailClientIds: [await buildGmailClientId(MAIL_OAUTH_FILE)],
+    },
     version: manifest.version,
     syncOrigin,
     dialogs: shell.dialogs,
@@ -45,7 +56,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     openAddress: shell.openAddress,
     oauthEnv: await readMailOAuthEnvironment({
-      buildFile: join(RESOURCES, 'mail-oauth.json'),
+      buildFile: MAIL_OAUTH_FILE,
       userFile: inProfile('mail-oauth.local.json'),
       environment: env,
     }),

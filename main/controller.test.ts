@@ -20,6 +20,8 @@ function controllerOn(
   { read, write }: Pick<Vault, 'read' | 'write'>,
   service?: SyncService,
 ) {
+  const vaultAt = (name: string) =>
+    createVault({ path: join(directory, `${name}.vault`), secrets: createSecretsInMemory() });
   return createController({
     vault: { read, write, exists: async () => true, clear: async () => {} },
     draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
@@ -33,10 +35,12 @@ function controllerOn(
       secrets: createSecretsInMemory(),
     }),
     gmailIndex: ':memory:',
-    calendarVault: createVault({
-      path: join(directory, 'calendar.vault'),
-      secrets: createSecretsInMemory(),
-    }),
+    calendarVault: vaultAt('calendar'),
+    googleCalendar: {
+      vault: vaultAt('google-calendar'),
+      cacheVault: vaultAt('google-calendar-cache'),
+      gmailClientIds: [],
+    },
     secrets: createSecretsInMemory(),
     version: '1.0.0',
     dialogs: { open: async () => [], save: async () => undefined },

@@ -18,6 +18,10 @@ import type { MailArchive } from './archive/store/mail-archive.ts';
 import type { OfflineMail } from './archive/store/offline-mail.ts';
 import { type AutomationNotices, createAutomation } from './automation.ts';
 import { createCalendar } from './calendar/calendar.ts';
+import {
+  createGoogleCalendarService,
+  type GoogleCalendarStores,
+} from './calendar/google/google-calendar-service.ts';
 import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createComposer } from './compose/drafts/composer.ts';
@@ -67,6 +71,7 @@ type ControllerOptions = {
   calendarVault: Vault;
   secrets: SecretStore;
   version: string;
+  googleCalendar: GoogleCalendarStores;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
   /** Shows notices on the desktop. Without them only the rules look at new mail. */
@@ -154,6 +159,10 @@ export function createController(options: ControllerOptions): Controller {
       readSession: async () => (await load()).sync,
       ...{ origin: syncOrigin, fetchImpl },
     }),
+  });
+  const googleCalendar = createGoogleCalendarService({
+    ...{ load, fetchImpl, dialogs, oauthEnv, openExternal: openAddress, origin: syncOrigin },
+    ...options.googleCalendar,
   });
   const mailbox = createMailbox({
     ...routes,
@@ -267,6 +276,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createRailFavorites({ mutate }),
       ...createAppearanceOperations({ mutate }),
       ...createSavedSearches({ mutate }),
+      ...googleCalendar.operations,
       ...automation.operations,
       ...accountSync.operations,
       ...createSyncConnectivity({ fetch: fetchImpl, syncOrigin }),
@@ -329,6 +339,7 @@ export function createController(options: ControllerOptions): Controller {
       scheduleLoop.stop();
       settingsLoop.stop();
       automation.stop();
+      googleCalendar.cancel();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await gmail.close();

@@ -1,20 +1,25 @@
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import type { GoogleCalendarEvent } from '../../shared/calendar/google-calendar.ts';
 import { agendaSortKey } from './event-time.ts';
 
 /** More than a dialog shows. */
 const FIRST_EVENTS = 24;
 
+export type AgendaEvent = ListedCalendarEvent | GoogleCalendarEvent;
+
+export const isGoogleEvent = (event: AgendaEvent): event is GoogleCalendarEvent => 'source' in event;
+
 export type AgendaDay = {
   /** "YYYY-MM-DD"; empty for what began in an earlier month. */
   day: string;
   goesOn: boolean;
-  events: ListedCalendarEvent[];
+  events: AgendaEvent[];
   /** Whether it is in sight before anyone has scrolled. */
   isFirst: boolean;
 };
 
 /** The events in the order of the agenda, under the day on which each begins. */
-export function agendaDays(events: readonly ListedCalendarEvent[], month: string): AgendaDay[] {
+export function agendaDays(events: readonly AgendaEvent[], month: string): AgendaDay[] {
   const inOrder = events
     .map((event) => ({ event, key: agendaSortKey(event) }))
     .sort((one, other) => Number(one.key > other.key) - Number(one.key < other.key));

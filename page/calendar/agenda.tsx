@@ -1,23 +1,24 @@
 import { memo, type RefObject, useLayoutEffect, useMemo, useRef } from 'react';
-import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import { handleRowKeys, LongListBlocks } from '../kit/long-list.tsx';
-import { type AgendaDay, agendaDays } from './agenda-days.ts';
+import { type AgendaDay, type AgendaEvent, agendaDays, isGoogleEvent } from './agenda-days.ts';
 import type { AgendaGoal } from './calendar-screen.ts';
 import { formatAgendaDay, formatEventTimeRange, isOver } from './event-time.ts';
 import { localDay } from './months.ts';
 
 type Props = {
   month: string;
-  events: readonly ListedCalendarEvent[];
+  events: readonly AgendaEvent[];
   disabled: boolean;
-  onOpen: (event: ListedCalendarEvent) => void;
+  onOpen: (event: AgendaEvent) => void;
+  /** The colour of a calendar of Google. */
+  colorOf: (calendarId: string) => string;
   goal: AgendaGoal | undefined;
   onGoalReached: () => void;
 };
 
 /** The events of a month, day by day. There may be thousands: only those near the visible part have their rows. */
 export const Agenda = memo(function Agenda(props: Props) {
-  const { month, events, disabled, onOpen } = props;
+  const { month, events, disabled, onOpen, colorOf } = props;
   const place = useRef<HTMLElement>(null);
   const days = useMemo(() => agendaDays(events, month), [events, month]);
   useGoal(place, days, props);
@@ -25,7 +26,7 @@ export const Agenda = memo(function Agenda(props: Props) {
   return (
     <section ref={place} className="agenda" aria-label="События месяца" onKeyDown={handleRowKeys}>
       {days.map((day) => (
-        <Day key={day.day} {...{ day, now, disabled, onOpen }} />
+        <Day key={day.day} {...{ day, now, disabled, onOpen, colorOf }} />
       ))}
     </section>
   );
@@ -51,9 +52,9 @@ function useGoal(
   }, [place, days, events, goal, onGoalReached]);
 }
 
-type DayProps = Pick<Props, 'disabled' | 'onOpen'> & { day: AgendaDay; now: Date };
+type DayProps = Pick<Props, 'disabled' | 'onOpen' | 'colorOf'> & { day: AgendaDay; now: Date };
 
-function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen }: DayProps) {
+function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen, colorOf }: DayProps) {
   const label = goesOn ? 'Продолжается' : formatAgendaDay(day);
   const isPast = events.every((event) => isOver(event, now));
   const name = !goesOn && day === localDay(now) ? 'agenda-day today' : 'agenda-day';
@@ -74,16 +75,17 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen }: D
                 onClick={() => onOpen(event)}
               >
                 <span className="visually-hidden">{label}</span>
-                <span className={event.sharedCalendar ? 'agenda-event shared' : 'agenda-event'}>
+                <span
+                  className={markOf(event)}
+                  style={isGoogleEvent(event) ? { '--chip': colorOf(event.calendarId) } : undefined}
+                >
                   <b>{event.title}</b>
                   <small>
                     <time>{formatEventTimeRange(event)}</time>
                     {event.location && ` · ${event.location}`}
                   </small>
                 </span>
-                <small className="agenda-source">
-                  {event.sharedCalendar ? 'Velmora Sync' : 'На этом компьютере'}
-                </small>
+                <small className="agenda-source">{sourceOf(event)}</small>
               </button>
             </li>
           )}
@@ -91,4 +93,14 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen }: D
       </ul>
     </div>
   );
+}
+
+function markOf(event: AgendaEvent): string {
+  if (isGoogleEvent(event)) return 'agenda-event google';
+  return event.sharedCalendar ? 'agenda-event shared' : 'agenda-event';
+}
+
+function sourceOf(event: AgendaEvent): string {
+  if (isGoogleEvent(event)) return `Google · ${event.calendarName}`;
+  return event.sharedCalendar ? 'Velmora Sync' : 'На этом компьютере';
 }

@@ -1,5 +1,6 @@
 import { Calendar, CalendarPlus, ChevronLeft, ChevronRight, Copy, Plus } from 'lucide-react';
-import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { GoogleCalendarEvent } from '../../shared/calendar/google-calendar.ts';
 import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
@@ -10,9 +11,13 @@ import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { Agenda } from './agenda.tsx';
+import { type AgendaEvent, isGoogleEvent } from './agenda-days.ts';
 import { type CalendarScreen, createCalendarScreen } from './calendar-screen.ts';
 import { CopyToSharedDialog } from './copy-to-shared-dialog.tsx';
 import { EventEditor } from './event-editor.tsx';
+import { GoogleCalendarAgendaCard } from './google/google-agenda-card.tsx';
+import { GoogleEventDetailsDialog } from './google/google-event-details.tsx';
+import { useGoogleMonth } from './google/use-google-month.ts';
 import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from './months.ts';
 import './calendar.css';
 
@@ -21,12 +26,20 @@ export default function CalendarDialog(props: DialogProps<'calendar'>) {
   return <MonthDialog key={useWorkspace().view.syncOwner} {...props} />;
 }
 
-function MonthDialog({ request, onClose }: DialogProps<'calendar'>) {
+function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   const [screen] = useState(() => createCalendarScreen(request));
   const state = useSyncExternalStore(screen.subscribe, screen.get);
   const { month, events, isLoading, isBusy, notice, goal, editor, copy } = state;
   useEffect(() => screen.follow(), [screen]);
   useKeptFocus(isBusy);
+  const google = useGoogleMonth(month);
+  const [openEvent, setOpenEvent] = useState<GoogleCalendarEvent>();
+  const all = useMemo(() => [...events, ...google.events], [events, google.events]);
+  const { open } = screen;
+  const openRow = useCallback(
+    (event: AgendaEvent) => (isGoogleEvent(event) ? setOpenEvent(event) : open(event)),
+    [open],
+  );
   useLayoutEffect(() => {
     // The event that had the focus is gone, here or on another device.
     const dialog = document.querySelector<HTMLElement>('.modal:has(.month-bar)');
@@ -71,21 +84,31 @@ function MonthDialog({ request, onClose }: DialogProps<'calendar'>) {
             <span>{notice}</span>
           </p>
         )}
-        {events.length > 0 && (
+        {offers('getGoogleCalendarMonth') && (
+          <GoogleCalendarAgendaCard
+            google={google.calendar}
+            month={month}
+            disabled={isBusy}
+            onOpenSettings={() => workspace.openSettings('calendars', month)}
+          />
+        )}
+        {all.length > 0 && (
           <Agenda
             key={month}
             month={month}
-            events={events}
+            events={all}
             disabled={isBusy}
-            onOpen={screen.open}
+            onOpen={openRow}
+            colorOf={google.colorOf}
             goal={isBusy ? undefined : goal}
             onGoalReached={screen.reachedGoal}
           />
         )}
-        {events.length === 0 && !progress && !error && (
+        {all.length === 0 && !progress && !error && (
           <EmptyState icon={Calendar}>На этот месяц событий нет.</EmptyState>
         )}
       </Modal>
+      {openEvent && <GoogleEventDetailsDialog event={openEvent} onBack={() => setOpenEvent(undefined)} />}
       {editor && <EventEditor screen={screen} initial={editor.form} edited={editor.edited} />}
       {copy && <CopyToSharedDialog screen={screen} copy={copy} />}
     </>

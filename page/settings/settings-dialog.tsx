@@ -9,7 +9,7 @@ import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { SETTINGS_SECTIONS } from './settings-sections.ts';
 
-export default function SettingsDialog({ request, onClose }: DialogProps<'settings'>) {
+export default function SettingsDialog({ workspace, request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();
   const sections = SETTINGS_SECTIONS.filter(({ needs }) => !needs || offers(needs));
   const [tab, setTab] = useState(
@@ -24,7 +24,10 @@ export default function SettingsDialog({ request, onClose }: DialogProps<'settin
     });
 
   function close() {
-    if (!busy) onClose();
+    if (busy) return;
+    onClose();
+    const { calendarMonth } = request;
+    if (calendarMonth !== undefined) workspace.openDialog('calendar', { start: `${calendarMonth}-01` });
   }
 
   return (

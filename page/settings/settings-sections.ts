@@ -1,5 +1,6 @@
 import type { ComponentType } from 'react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import { GoogleCalendarSettings } from '../calendar/google/google-calendar-settings.tsx';
 import { SyncSection } from '../sync/sync-section.tsx';
 import type { SettingsTab } from '../workspace/dialog-requests.ts';
 import { AccountList } from './account-list.tsx';
@@ -27,5 +28,11 @@ type SettingsSection = {
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { tab: 'sync', label: 'Синхронизация и резервная копия', Content: SyncSection, needs: 'syncAuth' },
   { tab: 'accounts', label: 'Почтовые аккаунты', Content: AccountList },
+  {
+    tab: 'calendars',
+    label: 'Календари',
+    Content: GoogleCalendarSettings,
+    needs: 'getGoogleCalendarState',
+  },
   { tab: 'appearance', label: 'Темы и оформление', Content: AppearanceSettings },
 ];

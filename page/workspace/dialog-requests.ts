@@ -63,7 +63,8 @@ const DIALOG_KINDS = {
   scheduled: full(),
   searchOptions: side(),
   senderName: side<{ accountId: string }>(),
-  settings: full<{ tab: SettingsTab; fromCalendar: boolean }>(),
+  /** With a month, the calendar comes back at it afterwards. */
+  settings: full<{ tab: SettingsTab; calendarMonth?: string }>(),
   /** For whom the mailboxes were listed goes along: another person may be signed in a moment later. */
   shareMailboxes: side<{ mailboxes: ShareableMailbox[]; syncOwner: string; syncEmail: string }>(),
   workspaceConflict: full(),

@@ -105,8 +105,8 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
   }
 
   const openAddAccount = () => openDialog('account', {});
-  function openSettings(tab: SettingsTab = 'sync', fromCalendar = false): void {
-    openDialog('settings', { tab, fromCalendar });
+  function openSettings(tab: SettingsTab = 'sync', calendarMonth?: string): void {
+    openDialog('settings', { tab, ...(calendarMonth !== undefined && { calendarMonth }) });
     if (window.velmora) void workspace.reporting(workspace.refreshStateSnapshot());
   }
 

@@ -1,0 +1,58 @@
+import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import type { MailOAuthEnvironment } from '../../accounts/sign-in/sign-in-environment.ts';
+import type { Vault } from '../../accounts/vault.ts';
+import type { ProfileStore } from '../../profile/profile-document.ts';
+import type { FileDialogs, OpenAddress } from '../../shell/desktop-shell.ts';
+import { chooseGoogleCalendarClient } from './choose-client.ts';
+import { createGoogleCalendar } from './google-calendar.ts';
+import { createGoogleCalendarOAuth } from './google-calendar-sign-in.ts';
+import { createGoogleCalendarSync } from './google-calendar-sync.ts';
+import { createSharedGoogleCalendar } from './shared-google-calendar.ts';
+
+export type GoogleCalendarStores = {
+  vault: Vault;
+  cacheVault: Vault;
+  /** Clients of this build that sign in mailboxes. */
+  gmailClientIds: readonly (string | undefined)[];
+};
+
+type Dependencies = GoogleCalendarStores &
+  Pick<ProfileStore, 'load'> & {
+    oauthEnv: MailOAuthEnvironment;
+    dialogs: FileDialogs;
+    openExternal: OpenAddress;
+    origin: string;
+    fetchImpl: typeof fetch;
+  };
+
+/** Google Calendar with its two ways to it: this computer's own sign-in, and that of the sync service. */
+export function createGoogleCalendarService(dependencies: Dependencies) {
+  const { load, oauthEnv: env, dialogs, openExternal, origin, fetchImpl } = dependencies;
+  const { vault, cacheVault, gmailClientIds } = dependencies;
+  const oauth = createGoogleCalendarOAuth({ openExternal, fetchImpl, env, gmailClientIds });
+  const local = createGoogleCalendarSync({
+    ...{ vault, cacheVault, oauth, fetchImpl },
+    chooseClient: () => chooseGoogleCalendarClient(dialogs),
+    async getGmailClientIds() {
+      const { accounts } = await load();
+      return accounts.flatMap(({ provider, oauth: own }) =>
+        provider === 'gmail' && own?.clientId ? [own.clientId] : [],
+      );
+    },
+  });
+  const shared = createSharedGoogleCalendar({ load, origin, fetchImpl });
+  const { getGoogleCalendarState, importGoogleCalendarClient, connectGoogleCalendar, ...others } =
+    createGoogleCalendar({ load, local, shared, openExternal });
+  const { openGoogleCalendarInBrowser, cancelGoogleCalendarConnection, disconnectGoogleCalendar } = others;
+  const { setGoogleCalendarSelection, getGoogleCalendarMonth, refreshGoogleCalendar } = others;
+
+  return {
+    cancel: oauth.cancel,
+    // The window can't change events of Google yet, so nothing offers it.
+    operations: {
+      ...{ getGoogleCalendarState, importGoogleCalendarClient, connectGoogleCalendar },
+      ...{ openGoogleCalendarInBrowser, cancelGoogleCalendarConnection, disconnectGoogleCalendar },
+      ...{ setGoogleCalendarSelection, getGoogleCalendarMonth, refreshGoogleCalendar },
+    } satisfies OperationTable,
+  };
+}

@@ -1,0 +1,56 @@
+import { type FormEvent, useState } from 'react';
+import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { colorAt } from '../../accounts/account-colors.ts';
+
+type Props = {
+  state: GoogleCalendarState;
+  busy: boolean;
+  onSave: (calendarIds: string[]) => void;
+  onClose: () => void;
+};
+
+/** Chooses the calendars whose events are shown. */
+export function GoogleCalendarPicker({ state, busy, onSave, onClose }: Props) {
+  const { calendars } = state;
+  const [chosen, setChosen] = useState<ReadonlySet<string>>(() => new Set(state.selectedIds));
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    if (!busy) onSave(calendars.map(({ id }) => id).filter((id) => chosen.has(id)));
+  }
+
+  return (
+    <form ref={focusFirst} className="panel" onSubmit={submit}>
+      <fieldset disabled={busy}>
+        <legend>Календари в повестке</legend>
+        {calendars.length === 0 && <p className="note">Календари с доступом к событиям пока недоступны.</p>}
+        {calendars.map(({ id, name, primary }, index) => (
+          <label key={id} className="check">
+            <input
+              type="checkbox"
+              checked={chosen.has(id)}
+              onChange={() => setChosen(chosen.symmetricDifference(new Set([id])))}
+            />
+            <i className="dot" style={{ '--chip': colorAt(index) }} />
+            <span>
+              {name} {primary && <small>Основной календарь</small>}
+            </span>
+          </label>
+        ))}
+        <div className="buttons">
+          <button type="submit" className="button primary">
+            {busy ? 'Сохраняем…' : 'Сохранить выбор'}
+          </button>
+          <button type="button" className="button" onClick={onClose}>
+            Отмена
+          </button>
+        </div>
+      </fieldset>
+    </form>
+  );
+}
+
+/** Once, when the list opens. */
+function focusFirst(form: HTMLFormElement | null): void {
+  form?.querySelector<HTMLElement>('input:not(:disabled), button:not(:disabled)')?.focus();
+}

@@ -1,0 +1,195 @@
+import type {
+  GoogleCalendarMonthResult,
+  GoogleCalendarState,
+  GoogleCalendarTarget,
+} from '../../../shared/calendar/google-calendar.ts';
+import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { errorMessage } from '../../kit/error-message.ts';
+import { createStore } from '../../kit/store.ts';
+
+export type GoogleAction = 'connect' | 'connect-sync' | 'import-client' | 'disconnect' | 'select';
+
+type View = {
+  /** Undefined until the first answer, and after another user has signed in. */
+  state: GoogleCalendarState | undefined;
+  result: { month: string; answer: GoogleCalendarMonthResult } | undefined;
+  working: GoogleAction | undefined;
+  isLoading: boolean;
+  actionError: string;
+  loadError: string;
+  /** The list of calendars to choose from is open. */
+  choosing: boolean;
+  cancelling: boolean;
+  /** The user has been sent to the browser, and only a later look tells what came of it. */
+  browserNotice: boolean;
+};
+
+const NOTHING: View = {
+  ...{ state: undefined, result: undefined, working: undefined, isLoading: false },
+  ...{ actionError: '', loadError: '', choosing: false, cancelling: false, browserNotice: false },
+};
+
+/** Which Google Calendar a state came from, for the requests that follow it. */
+export function googleCalendarTarget(
+  state: GoogleCalendarState | undefined,
+): GoogleCalendarTarget | undefined {
+  if (state?.source === 'local') return { source: 'local' };
+  return state?.syncOwner === undefined ? undefined : { source: 'sync', syncOwner: state.syncOwner };
+}
+
+/** Google Calendar as a screen shows it: its settings, or with a month also that month's events. */
+export function createGoogleCalendar(firstMonth?: string) {
+  const store = createStore<View>(NOTHING);
+  const { get, set } = store;
+  let month = firstMonth;
+  let newestLoad = 0;
+  let owner: { email: string | undefined; generation: number } = { email: undefined, generation: 0 };
+
+  const targeted = () => {
+    const target = googleCalendarTarget(get().state);
+    return target ? { target } : {};
+  };
+
+  function applyState(state: GoogleCalendarState): void {
+    const isConnected = state.source === 'sync' && state.status === 'connected';
+    set({ state, ...(isConnected && { browserNotice: false }) });
+  }
+
+  async function load(): Promise<void> {
+    if (get().working || !offers(month ? 'getGoogleCalendarMonth' : 'getGoogleCalendarState')) return;
+    newestLoad += 1;
+    const number = newestLoad;
+    const own = month;
+    const bridge = requireDesktopBridge();
+    set({ isLoading: true, loadError: '' });
+    /** False when something newer has taken its place. */
+    function show(answer: GoogleCalendarMonthResult): boolean {
+      if (number !== newestLoad || !own) return false;
+      applyState(answer.state);
+      set({ result: { month: own, answer } });
+      return answer.state.status === 'connected';
+    }
+    try {
+      if (!own) {
+        const state = await bridge.getGoogleCalendarState();
+        if (number === newestLoad) applyState(state);
+      } else if (show(await bridge.getGoogleCalendarMonth({ month: own }))) {
+        show(await bridge.refreshGoogleCalendar({ month: own, ...targeted() }));
+      }
+    } catch (error) {
+      if (number === newestLoad) set({ loadError: errorMessage(error) });
+    }
+    if (number === newestLoad) set({ isLoading: false });
+  }
+
+  async function run(working: GoogleAction, action: () => Promise<GoogleCalendarState>): Promise<void> {
+    if (get().working) return;
+    newestLoad += 1;
+    const { generation } = owner;
+    set({ working, isLoading: false, actionError: '' });
+    try {
+      const state = await action();
+      if (generation === owner.generation) finish(working, state);
+    } catch (error) {
+      if (generation === owner.generation) set({ actionError: errorMessage(error) });
+    }
+    set({ working: undefined, cancelling: false });
+    void load();
+  }
+
+  function finish(action: GoogleAction, state: GoogleCalendarState): void {
+    if (action === 'connect-sync') {
+      set({ browserNotice: true });
+      return;
+    }
+    set({ result: undefined });
+    applyState(state);
+    if (action !== 'connect') set({ choosing: false });
+    else if (state.status === 'connected') set({ choosing: state.selectedIds.length === 0 });
+  }
+
+  /** Nothing of one sync user may be seen under another. */
+  async function watchOwner(isFirst: boolean): Promise<void> {
+    const { sync } = await requireDesktopBridge().getState();
+    const email = sync.connected ? sync.email : undefined;
+    if (email === owner.email) return;
+    owner = { email, generation: owner.generation + 1 };
+    if (isFirst) return;
+    newestLoad += 1;
+    set({ state: undefined, result: undefined, choosing: false, browserNotice: false, actionError: '' });
+    void load();
+  }
+
+  const openSync = () => {
+    const { syncOwner } = get().state ?? {};
+    if (!syncOwner || !offers('openGoogleCalendarInBrowser')) return;
+    void run('connect-sync', () => requireDesktopBridge().openGoogleCalendarInBrowser({ syncOwner }));
+  };
+
+  return {
+    get,
+    subscribe: store.subscribe,
+    /** Keeps it up to date until the returned function is called. */
+    follow(): () => void {
+      const watched = watchOwner(true).catch(() => {});
+      void load();
+      const reload = () => void load();
+      const ownerMayChange = () => void watched.then(() => watchOwner(false)).catch(() => {});
+      window.addEventListener('focus', reload);
+      const stop = requireDesktopBridge().onAccountsChanged(ownerMayChange);
+      return () => {
+        window.removeEventListener('focus', reload);
+        stop();
+        newestLoad += 1;
+      };
+    },
+    showMonth(next: string): void {
+      if (next === month) return;
+      month = next;
+      void load();
+    },
+    refresh(): void {
+      set({ actionError: '' });
+      void load();
+    },
+    setChoosing: (choosing: boolean) => set({ choosing }),
+
+    openSync,
+    connect(): void {
+      const target = googleCalendarTarget(get().state);
+      if (target?.source === 'sync') openSync();
+      else void run('connect', () => requireDesktopBridge().connectGoogleCalendar(target));
+    },
+    async cancel(): Promise<void> {
+      const { working, cancelling } = get();
+      if (working !== 'connect' || cancelling) return;
+      set({ cancelling: true });
+      await requireDesktopBridge()
+        .cancelGoogleCalendarConnection()
+        .catch((error) => set({ actionError: errorMessage(error), cancelling: false }));
+    },
+    importClient: () => run('import-client', () => requireDesktopBridge().importGoogleCalendarClient()),
+    disconnect: () =>
+      run('disconnect', () => requireDesktopBridge().disconnectGoogleCalendar(targeted().target)),
+    save: (calendarIds: string[]) =>
+      run('select', () => requireDesktopBridge().setGoogleCalendarSelection({ calendarIds, ...targeted() })),
+  };
+}
+
+export type GoogleCalendar = ReturnType<typeof createGoogleCalendar>;
+
+/** What a month shows of Google, and how it stands with it. */
+export function monthOf({ state, result, ...view }: View, month: string) {
+  const answer = result?.month === month ? result.answer : undefined;
+  const isConnected = state?.status === 'connected';
+  return {
+    events: isConnected ? (answer?.events ?? []) : [],
+    updatedAt: answer?.updatedAt,
+    stale: answer?.stale === true || (view.loadError !== '' && answer?.updatedAt !== undefined),
+    error: view.actionError || view.loadError || (answer?.error ?? ''),
+  };
+}
+
+/** Whether the user can do more than read here. */
+export const mayWrite = (state: GoogleCalendarState): boolean =>
+  state.canEdit === true && offers('updateGoogleCalendarEvent');

@@ -1,0 +1,19 @@
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { colorAt } from '../../accounts/account-colors.ts';
+import { offers } from '../../kit/bridge.ts';
+import { createGoogleCalendar, monthOf } from './google-calendar.ts';
+
+/** What Google has in a month, kept up to date while the calendar is open. */
+export function useGoogleMonth(month: string) {
+  const [calendar] = useState(() => createGoogleCalendar(month));
+  const view = useSyncExternalStore(calendar.subscribe, calendar.get);
+  useEffect(() => (offers('getGoogleCalendarMonth') ? calendar.follow() : undefined), [calendar]);
+  useEffect(() => calendar.showMonth(month), [calendar, month]);
+  const calendars = view.state?.calendars;
+  const colorOf = useCallback(
+    (calendarId: string) => colorAt(calendars?.findIndex(({ id }) => id === calendarId) ?? 0),
+    [calendars],
+  );
+  const { events } = useMemo(() => monthOf(view, month), [view, month]);
+  return { calendar, events, colorOf };
+}
