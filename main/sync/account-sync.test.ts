@@ -197,6 +197,17 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   expect(await other.names()).toEqual(['a@mail.ru a', 'b@mail.ru Другой']);
 });
 
+test('what another computer changed still arrives after the answer to our own change was lost', async () => {
+  const { first, second } = await twoComputers();
+  await second.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
+  await second.sync();
+  await first.rename('home', 'Новое имя');
+  service.next('PUT /v1/vault', lost);
+  await first.sync();
+  await first.sync();
+  expect(await first.names()).toEqual(['home@mail.ru Новое имя', 'work@mail.ru work']);
+});
+
 test('an earlier copy takes nothing back: the user decides', async () => {
   const { first } = await twoComputers();
   const earlier = repeated();

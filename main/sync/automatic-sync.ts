@@ -7,6 +7,7 @@ import type { AccountSyncContext } from './account-sync-context.ts';
 import {
   type AutoSyncPlan,
   type AutoSyncState,
+  type Baseline,
   fingerprints,
   mergeLocalAccounts,
   planAutoSync,
@@ -112,13 +113,13 @@ export function createAutomaticSync(dependencies: Dependencies) {
     written = written.filter(({ token, seal }) => token === session.token && seal === sealOf(read.payload));
     // A service that lost its newest copy has not changed anything: where it differs, the user decides.
     const isOlder = read.revision < (session.revision ?? 0);
-    const { base, settingsBase }: Baselines = isOlder ? {} : (written[0] ?? auto);
-    const plan = planAutoSync(profile.accounts, remote.accounts, base);
+    const known: Baselines = isOlder ? {} : (written[0] ?? auto);
+    const plan = planAutoSync(profile.accounts, remote.accounts, known.base);
     const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
     const settings = planSyncSettings(
       vaultOnlySettings(profile, local.settings),
       remote.settings && vaultOnlySettings(profile, remote.settings),
-      settingsBase,
+      known.settingsBase,
       session.dataGeneration !== undefined,
     );
     if (plan.conflicts.length > 0 || settings.conflicts.length > 0) {
@@ -136,7 +137,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
       });
       return;
     }
-    const next = await writeServerCopy({ started, read, remote, profile, plan, settings, local });
+    const next = await writeServerCopy({ started, read, remote, profile, known, plan, settings, local });
     await commit({ started, remote, plan, settings, local, next });
   }
 
@@ -150,9 +151,9 @@ export function createAutomaticSync(dependencies: Dependencies) {
   type NextCopy = { revision: number; settings: SyncSettings | undefined };
 
   async function writeServerCopy(
-    planned: Planned & { read: ServerCopy; profile: ProfileDocument },
+    planned: Planned & { read: ServerCopy; profile: ProfileDocument; known: Baselines },
   ): Promise<NextCopy> {
-    const { started, read, remote, profile, plan, settings, local } = planned;
+    const { started, read, remote, profile, known, plan, settings, local } = planned;
     const { session } = started;
     const nextSettings = settingsAfterPush(profile, remote, plan, settings.push);
     if (plan.needsPush || !isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {})) {
@@ -164,8 +165,16 @@ export function createAutomaticSync(dependencies: Dependencies) {
       written.push({
         token: session.token,
         seal: payload.tag,
-        base: { local: local.accounts, remote: fingerprints(plan.remoteAfter) },
-        settingsBase: settingsBaseline(local.settings, nextSettings),
+        base: withoutPulled(
+          { local: local.accounts, remote: fingerprints(plan.remoteAfter) },
+          known.base,
+          plan.pull.map(([address]) => address),
+        ),
+        settingsBase: withoutPulled(
+          settingsBaseline(local.settings, nextSettings),
+          known.settingsBase,
+          Object.keys(settings.pull),
+        ),
       });
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
       return { revision, settings: nextSettings };
@@ -321,6 +330,17 @@ function localSyncBaseline(profile: ProfileDocument, { dataGeneration }: SyncSes
     base: { local: fingerprints(profile.accounts), remote: {} },
     settingsBase: settingsBaseline(captureSyncSettings(profile), undefined),
   };
+}
+
+/** What is still to be taken over here stays a change of the other side. */
+function withoutPulled(
+  { local, remote }: Baseline,
+  previous: Baseline | undefined,
+  pulled: readonly string[],
+): Baseline {
+  const settled = Object.entries(remote).filter(([name]) => !pulled.includes(name));
+  const before = Object.entries(previous?.remote ?? {}).filter(([name]) => pulled.includes(name));
+  return { local, remote: Object.fromEntries([...settled, ...before]) };
 }
 
 /** The pushed sections take the place of the server's, but entries of accounts that this computer lacks stay. */
