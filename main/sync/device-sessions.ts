@@ -97,6 +97,8 @@ function isDevice(value: unknown): value is SyncDevice {
     typeof value.name === 'string' &&
     Buffer.byteLength(value.name) <= 240 &&
     typeof value.current === 'boolean' &&
-    Number.isSafeInteger(value.expiresAt)
+    Number.isSafeInteger(value.expiresAt) &&
+    // The page shows it, and no date is so late.
+    !Number.isNaN(new Date(Number(value.expiresAt)).getTime())
   );
 }

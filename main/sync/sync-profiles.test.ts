@@ -44,6 +44,15 @@ test('a profile parked under its address is found when the service names the use
   expect(profile.drafts).toEqual([old]);
 });
 
+test('no address that a service answers makes a parked profile vanish', () => {
+  const profile: ProfileDocument = { accounts: [], drafts: [a], sync: { email: '__proto__' } };
+  activateSyncProfile(profile, { email: 'c@d.ru', userId: 'u2' });
+  expect(profileDrafts(profile)).toEqual([a]);
+  profile.sync = { email: 'c@d.ru', userId: 'u2' };
+  activateSyncProfile(profile, { email: '__proto__' });
+  expect(profile.drafts).toEqual([a]);
+});
+
 const session = { email: 'a@b.ru', token: 't', vaultKey: 'k', credentialVersion: 2 } as const;
 const at = (serverUrl: string, more = {}) => ({ ...session, serverUrl, ...more });
 const { vaultKey, ...locked } = at(SYNC_ORIGIN, { dataKeyLocked: true });

@@ -21,18 +21,20 @@ export function activateSyncProfile(
     return;
   }
 
-  const parked: Record<string, ProfileDocument> = { ...profile.savedSyncProfiles };
+  // A map, because the service names the user: "__proto__" would be no key of a plain object.
+  const parked = new Map(Object.entries(profile.savedSyncProfiles ?? {}));
   const moving = Object.entries(profile).filter(([key]) => !STAYS.includes(key));
-  parked[owner ? `user:${owner}` : address] = Object.fromEntries(moving) as ProfileDocument;
+  parked.set(owner ? `user:${owner}` : address, Object.fromEntries(moving) as ProfileDocument);
 
   let key = next.userId ? `user:${next.userId}` : nextAddress;
   // A profile may have been parked before the service told user ids.
-  if (address !== nextAddress && !Object.hasOwn(parked, key)) key = nextAddress;
-  const restored = Object.hasOwn(parked, key) ? parked[key] : undefined;
-  delete parked[key];
+  if (address !== nextAddress && !parked.has(key)) key = nextAddress;
+  const restored = parked.get(key);
+  parked.delete(key);
 
   for (const [name] of moving) delete profile[name];
-  Object.assign(profile, restored ?? { accounts: [], drafts: [] }, { savedSyncProfiles: parked });
+  Object.assign(profile, restored ?? { accounts: [], drafts: [] });
+  profile.savedSyncProfiles = Object.fromEntries(parked);
   if (next.userId) profile.syncProfileOwner = next.userId;
   else delete profile.syncProfileOwner;
 }
