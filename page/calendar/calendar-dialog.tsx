@@ -1,6 +1,5 @@
 import { Calendar, CalendarPlus, ChevronLeft, ChevronRight, Copy, Plus } from 'lucide-react';
 import { useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import type { GoogleCalendarEvent } from '../../shared/calendar/google-calendar.ts';
 import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
@@ -16,7 +15,8 @@ import { type CalendarScreen, createCalendarScreen } from './calendar-screen.ts'
 import { CopyToSharedDialog } from './copy-to-shared-dialog.tsx';
 import { EventEditor } from './event-editor.tsx';
 import { GoogleCalendarAgendaCard } from './google/google-agenda-card.tsx';
-import { GoogleEventDetailsDialog } from './google/google-event-details.tsx';
+import { GoogleEventDialogs } from './google/google-event-dialogs.tsx';
+import { createGoogleEvents } from './google/google-events.ts';
 import { useGoogleMonth } from './google/use-google-month.ts';
 import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from './months.ts';
 import './calendar.css';
@@ -33,12 +33,14 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   useEffect(() => screen.follow(), [screen]);
   useKeptFocus(isBusy);
   const google = useGoogleMonth(month);
-  const [openEvent, setOpenEvent] = useState<GoogleCalendarEvent>();
+  const [googleEvents] = useState(() =>
+    createGoogleEvents({ google: google.calendar, month: () => screen.get().month, tell: screen.tell }),
+  );
   const all = useMemo(() => [...events, ...google.events], [events, google.events]);
   const { open } = screen;
   const openRow = useCallback(
-    (event: AgendaEvent) => (isGoogleEvent(event) ? setOpenEvent(event) : open(event)),
-    [open],
+    (event: AgendaEvent) => (isGoogleEvent(event) ? googleEvents.open(event) : open(event)),
+    [open, googleEvents],
   );
   useLayoutEffect(() => {
     // The event that had the focus is gone, here or on another device.
@@ -108,7 +110,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
           <EmptyState icon={Calendar}>На этот месяц событий нет.</EmptyState>
         )}
       </Modal>
-      {openEvent && <GoogleEventDetailsDialog event={openEvent} onBack={() => setOpenEvent(undefined)} />}
+      <GoogleEventDialogs events={googleEvents} state={google.state} />
       {editor && <EventEditor screen={screen} initial={editor.form} edited={editor.edited} />}
       {copy && <CopyToSharedDialog screen={screen} copy={copy} />}
     </>

@@ -100,6 +100,7 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
       showMonth(month);
     },
 
+    tell: (notice: string) => set({ notice, error: '' }),
     reachedGoal: () => set({ goal: undefined }),
 
     openNew: () => set({ editor: { form: newEventForm(get().month) }, error: '' }),

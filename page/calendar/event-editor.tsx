@@ -4,17 +4,15 @@ import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.t
 import { confirmStep } from '../kit/confirm.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
-import { TextField } from '../kit/text-field.tsx';
 import type { CalendarScreen } from './calendar-screen.ts';
-import { type CalendarEventForm, withAllDay, withStart } from './event-form.ts';
+import { EventFields } from './event-fields.tsx';
+import type { CalendarEventForm } from './event-form.ts';
 
 type Props = { screen: CalendarScreen; initial: CalendarEventForm; edited?: ListedCalendarEvent | undefined };
 
 export function EventEditor({ screen, initial, edited }: Props) {
   const [form, setForm] = useState(initial);
   const { isBusy, error } = useSyncExternalStore(screen.subscribe, screen.get);
-  const { allDay } = form;
-  const when = { type: allDay ? 'date' : 'datetime-local', ...(!allDay && { step: 1 }), required: true };
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -30,54 +28,7 @@ export function EventEditor({ screen, initial, edited }: Props) {
   return (
     <Modal title={edited ? 'Событие календаря' : 'Новое событие'} inPlace onClose={screen.back}>
       <form className="event-form" onSubmit={submit}>
-        <fieldset disabled={isBusy}>
-          <TextField
-            label="Название"
-            required
-            maxLength={200}
-            value={form.title}
-            onChange={(title) => setForm({ ...form, title })}
-          />
-          <div className="event-time">
-            <label className="check">
-              <input
-                type="checkbox"
-                checked={allDay}
-                onChange={({ target }) => setForm(withAllDay(form, target.checked))}
-              />
-              Весь день
-            </label>
-            <TextField
-              {...when}
-              label="Начало"
-              value={form.start}
-              onChange={(start) => setForm(withStart(form, start))}
-            />
-            <TextField
-              {...when}
-              label={allDay ? 'Последний день' : 'Окончание'}
-              min={form.start}
-              value={form.end}
-              onChange={(end) => setForm({ ...form, end })}
-            />
-            {!allDay && <p className="note">Время по часовому поясу компьютера.</p>}
-          </div>
-          <TextField
-            label="Место"
-            maxLength={240}
-            value={form.location}
-            onChange={(location) => setForm({ ...form, location })}
-          />
-          <label className="field">
-            Заметки
-            <textarea
-              rows={4}
-              maxLength={1800}
-              value={form.description}
-              onChange={({ target }) => setForm({ ...form, description: target.value })}
-            />
-          </label>
-        </fieldset>
+        <EventFields form={form} disabled={isBusy} onChange={setForm} />
         {error && <InlineError>{error}</InlineError>}
         <div className="modal-actions">
           {edited && (

@@ -1,4 +1,3 @@
-import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { MailOAuthEnvironment } from '../../accounts/sign-in/sign-in-environment.ts';
 import type { Vault } from '../../accounts/vault.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
@@ -41,18 +40,8 @@ export function createGoogleCalendarService(dependencies: Dependencies) {
     },
   });
   const shared = createSharedGoogleCalendar({ load, origin, fetchImpl });
-  const { getGoogleCalendarState, importGoogleCalendarClient, connectGoogleCalendar, ...others } =
-    createGoogleCalendar({ load, local, shared, openExternal });
-  const { openGoogleCalendarInBrowser, cancelGoogleCalendarConnection, disconnectGoogleCalendar } = others;
-  const { setGoogleCalendarSelection, getGoogleCalendarMonth, refreshGoogleCalendar } = others;
-
   return {
     cancel: oauth.cancel,
-    // The window can't change events of Google yet, so nothing offers it.
-    operations: {
-      ...{ getGoogleCalendarState, importGoogleCalendarClient, connectGoogleCalendar },
-      ...{ openGoogleCalendarInBrowser, cancelGoogleCalendarConnection, disconnectGoogleCalendar },
-      ...{ setGoogleCalendarSelection, getGoogleCalendarMonth, refreshGoogleCalendar },
-    } satisfies OperationTable,
+    operations: createGoogleCalendar({ load, local, shared, openExternal }),
   };
 }

@@ -1,38 +1,78 @@
-import type { GoogleCalendarEvent } from '../../../shared/calendar/google-calendar.ts';
-import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { Trash2 } from 'lucide-react';
+import { useState, useSyncExternalStore } from 'react';
+import type {
+  GoogleCalendarEvent,
+  GoogleCalendarState,
+  GoogleInvitationAnswer,
+} from '../../../shared/calendar/google-calendar.ts';
+import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { errorMessage } from '../../kit/error-message.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
+import { useKeptFocus } from '../../kit/kept-focus.ts';
 import { Modal } from '../../kit/modal.tsx';
-import { useSingleAction } from '../../kit/single-action.ts';
 import { agendaSortKey, formatAgendaDay, formatEventTimeRange } from '../event-time.ts';
+import {
+  canEditGoogleEvent,
+  canWriteGoogleEvent,
+  eventConnection,
+  type GoogleEvents,
+  isSameRemoval,
+} from './google-events.ts';
 import './google-calendar.css';
 
-type Props = { event: GoogleCalendarEvent; onBack: () => void };
+const INVITATION_RESPONSES: { answer: GoogleInvitationAnswer; label: string }[] = [
+  { answer: 'accepted', label: 'Принять' },
+  { answer: 'tentative', label: 'Возможно' },
+  { answer: 'declined', label: 'Отклонить' },
+];
 
-export function GoogleEventDetailsDialog({ event, onBack }: Props) {
-  const { title, calendarName, location, description, webUrl } = event;
-  const { failure, run } = useSingleAction();
+type Props = { events: GoogleEvents; event: GoogleCalendarEvent; state: GoogleCalendarState };
+
+export function GoogleEventDetailsDialog({ events, event, state }: Props) {
+  const { needsFresh, isBusy, error, notice } = useSyncExternalStore(events.subscribe, events.get);
+  const [browserFailure, setBrowserFailure] = useState('');
+  useKeptFocus(isBusy);
+  const { title, calendarName, location, description, webUrl, invitation } = event;
+  const mayRespond =
+    !needsFresh && canWriteGoogleEvent(event, state) && offers('respondToGoogleCalendarEvent');
+  const failure = error || browserFailure;
+
+  function openPage(address: string) {
+    setBrowserFailure('');
+    requireDesktopBridge()
+      .openExternal(address)
+      .catch((cause) => setBrowserFailure(errorMessage(cause)));
+  }
+
   return (
     <Modal
       title="Событие Google Календаря"
       wide
       inPlace
-      onClose={onBack}
+      onClose={events.back}
       footer={
         <>
-          {webUrl && (
-            <div className="start">
-              <button
-                type="button"
-                className="button plain"
-                onClick={() => run(() => requireDesktopBridge().openExternal(webUrl))}
-              >
+          <div className="start">
+            {webUrl && (
+              <button type="button" className="button plain" onClick={() => openPage(webUrl)}>
                 Открыть в Google Календаре
               </button>
-            </div>
-          )}
-          <button type="button" className="button" onClick={onBack}>
+            )}
+            {!needsFresh && <DeleteButton events={events} event={event} state={state} />}
+          </div>
+          <button type="button" className="button" disabled={isBusy} onClick={events.back}>
             Назад к календарю
           </button>
+          {needsFresh && (
+            <button type="button" className="button primary" disabled={isBusy} onClick={events.reload}>
+              Обновить событие
+            </button>
+          )}
+          {!needsFresh && canEditGoogleEvent(event, state) && (
+            <button type="button" className="button primary" disabled={isBusy} onClick={events.edit}>
+              Редактировать событие
+            </button>
+          )}
         </>
       }
     >
@@ -44,8 +84,57 @@ export function GoogleEventDetailsDialog({ event, onBack }: Props) {
         <p className="note">Google · {calendarName}</p>
         {location && <p>{location}</p>}
         {description && <p className="google-event-text">{description}</p>}
+        {invitation && mayRespond && (
+          <fieldset className="buttons" aria-label="Ответ на приглашение" disabled={isBusy}>
+            {INVITATION_RESPONSES.map(({ answer, label }) => {
+              const isChosen = invitation.responseStatus === answer;
+              return (
+                <button
+                  key={answer}
+                  type="button"
+                  className={isChosen ? 'button primary' : 'button'}
+                  aria-pressed={isChosen}
+                  onClick={() => !isChosen && events.respond(answer)}
+                >
+                  {label}
+                </button>
+              );
+            })}
+          </fieldset>
+        )}
+        {(isBusy || notice) && (
+          <p className="note" role="status">
+            {isBusy ? 'Обновляем событие…' : notice}
+          </p>
+        )}
         {failure && <InlineError>{failure}</InlineError>}
       </article>
     </Modal>
+  );
+}
+
+function DeleteButton({ events, event, state }: Props) {
+  const { opened, isBusy, unconfirmed } = events.get();
+  const { deleteRef, calendarId } = event;
+  const connectionId = opened?.connectionId;
+  const mayDelete =
+    connectionId !== undefined &&
+    connectionId === eventConnection(state) &&
+    canWriteGoogleEvent(event, state) &&
+    offers('deleteGoogleCalendarEvent', 'getGoogleCalendarDeleteStatus');
+  if (!mayDelete || !deleteRef) return null;
+  const isUnconfirmed = unconfirmed.some((input) =>
+    isSameRemoval(input, { connectionId, calendarId, eventId: deleteRef.eventId }),
+  );
+  return (
+    <button
+      type="button"
+      className={isUnconfirmed ? 'button' : 'button danger-quiet'}
+      disabled={isBusy}
+      onClick={events.askToRemove}
+    >
+      {!isUnconfirmed && <Trash2 />}
+      {isUnconfirmed ? 'Проверить удаление' : 'Удалить событие'}
+    </button>
   );
 }

@@ -1,0 +1,60 @@
+import { TextField } from '../kit/text-field.tsx';
+import { type CalendarEventForm, withAllDay, withStart } from './event-form.ts';
+
+type Props = { form: CalendarEventForm; disabled: boolean; onChange: (form: CalendarEventForm) => void };
+
+/** What an event of any calendar is made of. */
+export function EventFields({ form, disabled, onChange }: Props) {
+  const { allDay } = form;
+  const when = { type: allDay ? 'date' : 'datetime-local', ...(!allDay && { step: 1 }), required: true };
+  return (
+    <fieldset disabled={disabled}>
+      <TextField
+        label="Название"
+        required
+        maxLength={200}
+        value={form.title}
+        onChange={(title) => onChange({ ...form, title })}
+      />
+      <div className="event-time">
+        <label className="check">
+          <input
+            type="checkbox"
+            checked={allDay}
+            onChange={({ target }) => onChange(withAllDay(form, target.checked))}
+          />
+          Весь день
+        </label>
+        <TextField
+          {...when}
+          label="Начало"
+          value={form.start}
+          onChange={(start) => onChange(withStart(form, start))}
+        />
+        <TextField
+          {...when}
+          label={allDay ? 'Последний день' : 'Окончание'}
+          min={form.start}
+          value={form.end}
+          onChange={(end) => onChange({ ...form, end })}
+        />
+        {!allDay && <p className="note">Время по часовому поясу компьютера.</p>}
+      </div>
+      <TextField
+        label="Место"
+        maxLength={240}
+        value={form.location}
+        onChange={(location) => onChange({ ...form, location })}
+      />
+      <label className="field">
+        Заметки
+        <textarea
+          rows={4}
+          maxLength={1800}
+          value={form.description}
+          onChange={({ target }) => onChange({ ...form, description: target.value })}
+        />
+      </label>
+    </fieldset>
+  );
+}

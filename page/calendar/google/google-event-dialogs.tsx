@@ -1,0 +1,112 @@
+import { type FormEvent, useSyncExternalStore } from 'react';
+import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { InlineError } from '../../kit/inline-error.tsx';
+import { Modal } from '../../kit/modal.tsx';
+import { EventFields } from '../event-fields.tsx';
+import type { CalendarEventForm } from '../event-form.ts';
+import { googleCalendarTarget } from './google-calendar.ts';
+import { GoogleEventDetailsDialog } from './google-event-details.tsx';
+import { eventConnection, type GoogleDeletePhase, type GoogleEvents } from './google-events.ts';
+
+type Props = { events: GoogleEvents; state: GoogleCalendarState | undefined };
+
+/** The event of Google that is open, with its form or the question about its deletion over it. */
+export function GoogleEventDialogs({ events, state }: Props) {
+  const { opened, form, removal } = useSyncExternalStore(events.subscribe, events.get);
+  const target = googleCalendarTarget(state);
+  const isSameCalendar =
+    opened?.target?.source === target?.source &&
+    (opened?.target?.source !== 'sync' ||
+      (target?.source === 'sync' && target.syncOwner === opened.target.syncOwner));
+  if (!opened || !state || state.status !== 'connected' || !isSameCalendar) return null;
+  if (removal) return <DeleteDialog events={events} state={state} title={opened.event.title} />;
+  if (form) return <GoogleEventEditor events={events} form={form} />;
+  return <GoogleEventDetailsDialog events={events} event={opened.event} state={state} />;
+}
+
+function GoogleEventEditor({ events, form }: { events: GoogleEvents; form: CalendarEventForm }) {
+  const { isBusy, needsFresh, error } = events.get();
+
+  function submit(event: FormEvent) {
+    event.preventDefault();
+    void events.save();
+  }
+
+  return (
+    <Modal title="Редактировать событие Google Календаря" inPlace onClose={events.back}>
+      <form className="event-form" onSubmit={submit}>
+        <EventFields form={form} disabled={isBusy} onChange={events.type} />
+        <p className="note">
+          {needsFresh
+            ? 'Свежая версия заменит значения в форме.'
+            : 'Google уведомит участников об изменениях.'}
+        </p>
+        {error && <InlineError>{error}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={isBusy} onClick={events.back}>
+            Отмена
+          </button>
+          {needsFresh ? (
+            <button type="button" className="button primary" disabled={isBusy} onClick={events.openFresh}>
+              {isBusy ? 'Загружаем…' : 'Открыть свежую версию'}
+            </button>
+          ) : (
+            <button type="submit" className="button primary" disabled={isBusy}>
+              {isBusy ? 'Сохраняем…' : 'Сохранить'}
+            </button>
+          )}
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+const DELETE_ACTIONS: Record<GoogleDeletePhase, string> = {
+  confirm: 'Удалить событие',
+  check: 'Проверить результат',
+  present: 'Открыть свежую версию',
+  stale: 'Открыть свежую версию',
+};
+
+type DeleteProps = { events: GoogleEvents; state: GoogleCalendarState; title: string };
+
+function DeleteDialog({ events, state, title }: DeleteProps) {
+  const { removal, isBusy, error, notice } = events.get();
+  if (!removal) return null;
+  const { phase, input } = removal;
+  const isOther = input.connectionId !== eventConnection(state);
+  return (
+    <Modal
+      title="Удалить событие Google Календаря"
+      inPlace
+      onClose={events.back}
+      footer={
+        <>
+          <button type="button" className="button" disabled={isBusy} onClick={events.back}>
+            {phase === 'confirm' ? 'Отмена' : 'Назад'}
+          </button>
+          <button
+            type="button"
+            className={phase === 'confirm' ? 'button danger' : 'button primary'}
+            disabled={isBusy || isOther}
+            onClick={events.continueRemoval}
+          >
+            {DELETE_ACTIONS[phase]}
+          </button>
+        </>
+      }
+    >
+      <p>
+        <b>{title}</b>
+      </p>
+      {phase === 'confirm' && <p>Google сообщит участникам об отмене встречи.</p>}
+      {isOther && <InlineError>Подключение Google изменилось. Вернитесь к списку событий.</InlineError>}
+      {error && <InlineError>{error}</InlineError>}
+      {(isBusy || notice) && (
+        <p className="note" role="status">
+          {isBusy ? 'Проверяем состояние события…' : notice}
+        </p>
+      )}
+    </Modal>
+  );
+}
