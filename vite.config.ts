@@ -1,5 +1,6 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { letterPage } from './tools/letter-page.ts';
 import { pageFileCheck } from './tools/page-file-check.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
@@ -13,7 +14,8 @@ const CONTENT_POLICY = [
   "object-src 'none'",
   "base-uri 'none'",
   "form-action 'none'",
-  "frame-src 'none'",
+  // Letters are drawn at addresses of their own, where the shell has a process for them.
+  "frame-src 'self' https://*.invalid",
 ].join('; ');
 
 /** Only in the built page: the development server puts scripts of its own into it. */
@@ -50,7 +52,7 @@ const typefacePreload: Plugin = {
 export default defineConfig({
   root: 'page',
   base: './',
-  plugins: [react(), contentPolicy, typefacePreload, pdfResources, pageFileCheck],
+  plugins: [react(), contentPolicy, typefacePreload, letterPage, pdfResources, pageFileCheck],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,

@@ -2,6 +2,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './main/shell/linux/find-chromium.ts';
+import { letterPage } from './tools/letter-page.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
 /** A busy machine is slow, not wrong. */
@@ -37,7 +38,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react(), pdfResources],
+        plugins: [react(), letterPage, pdfResources],
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],

@@ -114,6 +114,7 @@ async function openWindow(program: Program, onOpening: () => void): Promise<Desk
     }),
     storageDirectory: join(profile.directory, 'window'),
     pageFiles: createPageFiles(PAGE_DIRECTORY),
+    framePath: '/letter.html',
     developmentOrigin: development && new URL(development).origin,
     onOpening,
   });

@@ -81,6 +81,12 @@ export type WindowOptions = {
   storageDirectory: string;
   /** Answers every request of the page. The page has no other network. */
   pageFiles: (request: PageRequest) => Promise<PageFile>;
+  /**
+   * A file that the page may show in frames, and nothing else. Each query in its address, such as "?2", is drawn by a
+   * process of its own, so that nothing shown there can hold up or fill the window's. One that takes very much memory
+   * is ended.
+   */
+  framePath: string;
   /** A development server that the page may be loaded from, beside its files. */
   developmentOrigin?: string | undefined;
   /** From now on the system does the opening, which takes a while: time for other work. */

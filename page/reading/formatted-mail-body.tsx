@@ -1,88 +1,82 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react';
-import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
+import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { type ExternalImageSource, loadExternalImages } from './external-images.ts';
-import { keepFrameFitting } from './frame-height.ts';
-import { forwardFrameKeys } from './frame-keys.ts';
-import { keepFrameLook } from './frame-look.ts';
-import { markSearchHits, scrollToFirstMatch } from './frame-search.ts';
-import {
-  buildMailNode,
-  fillLetter,
-  type ImagePlaceholder,
-  readerDocumentTemplate,
-} from './letter-document.ts';
+import type { ShownLetter } from './frame/messages.ts';
+import { LetterFrame } from './letter-frame.ts';
+import { Loading } from './loading.tsx';
 import { MailBodyControls } from './mail-body-controls.tsx';
 
 type Props = {
-  nodes: MailDocumentNode[];
-  appearance: MailDocumentAppearance | undefined;
+  /** The same object until the letter is another one. Absent while it is on its way. */
+  letter: ShownLetter | undefined;
+  /** The letter is shown as plain text. */
+  plain: boolean;
   openLink: (address: string) => void;
   /** Absent: no picture is loaded. */
   externalImages: ExternalImageSource | undefined;
   searchQuery: string;
-  /** Shows the plain text instead. */
-  onToggle: () => void;
+  /** Shows the other form of the letter, if there is one. */
+  onToggle: (() => void) | undefined;
+  onTooHeavy: () => void;
 };
 
-/** A letter as its sender designed it, in a frame without scripts, forms or a way to the network. */
+/** A letter in a frame without scripts, forms or a way to the network. */
 export function FormattedMailBody(props: Props) {
-  const { nodes, appearance, externalImages, searchQuery, onToggle } = props;
-  const frame = useRef<HTMLIFrameElement>(null);
-  const [letter, setLetter] = useState<Document>();
-  const [hits, setHits] = useState<readonly Range[]>([]);
+  const { letter, plain, externalImages, searchQuery, onToggle } = props;
+  const element = useRef<HTMLIFrameElement>(null);
+  const [frame, setFrame] = useState<LetterFrame>();
+  const [isDrawn, setDrawn] = useState(false);
+  const [hits, setHits] = useState(0);
   const openLink = useEffectEvent(props.openLink);
+  const onTooHeavy = useEffectEvent(props.onTooHeavy);
 
   const { accountId, sender, allowForMessage } = externalImages ?? {};
   const allowedKey = allowForMessage && messageKey(allowForMessage);
   const loadsImages = externalImages !== undefined && offers('loadExternalMailImage');
 
+  // Its end comes before the frame is taken away, which would look like the end of its process.
+  useLayoutEffect(() => {
+    if (!element.current) return;
+    const opened = new LetterFrame(element.current, {
+      openLink: (address) => openLink(address),
+      onDrawn: () => setDrawn(true),
+      onHits: setHits,
+      onTooHeavy: () => onTooHeavy(),
+    });
+    setFrame(opened);
+    return () => opened.close();
+  }, []);
+
+  useEffect(() => frame?.search(searchQuery), [frame, searchQuery]);
+
   // biome-ignore lint/correctness/useExhaustiveDependencies: the source of the pictures is new at every render, but rarely different
   useEffect(() => {
-    if (!letter || !frame.current) return;
+    if (!frame || !letter) return;
+    frame.show(letter);
     const ended = new AbortController();
-    const placeholders: ImagePlaceholder[] = [];
-    const content = nodes.map((node) =>
-      buildMailNode(letter, node, (address) => openLink(address), placeholders),
-    );
-    const empty = fillLetter(letter, content, appearance);
-    const endLook = keepFrameLook(frame.current, letter);
-    const endFitting = keepFrameFitting(frame.current, letter);
-    forwardFrameKeys(frame.current, letter, ended.signal);
     if (externalImages && loadsImages) {
-      void loadExternalImages(letter, placeholders, externalImages, ended.signal);
+      const show = (address: string, image: string) => frame.showPicture(address, image);
+      void loadExternalImages(letter.nodes, externalImages, show, ended.signal);
     }
-    return () => {
-      ended.abort();
-      endFitting();
-      endLook();
-      empty();
-    };
-  }, [letter, nodes, appearance, accountId, sender, allowedKey, loadsImages]);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: hits are places in what the effect above has built
-  useEffect(() => {
-    if (letter) setHits(markSearchHits(letter, searchQuery));
-  }, [letter, nodes, appearance, accountId, sender, allowedKey, loadsImages, searchQuery]);
+    return () => ended.abort();
+  }, [frame, letter, accountId, sender, allowedKey, loadsImages]);
 
   return (
     <>
-      <MailBodyControls
-        plain={false}
-        onToggle={onToggle}
-        onJump={hits.length > 0 ? () => frame.current && scrollToFirstMatch(frame.current, hits) : undefined}
-      />
+      {letter && (
+        <MailBodyControls
+          plain={plain}
+          onToggle={onToggle}
+          onJump={hits > 0 ? () => frame?.scrollToFirstHit() : undefined}
+        />
+      )}
+      {!isDrawn && <Loading />}
       <iframe
-        ref={frame}
+        ref={element}
         className="mail-frame"
         title="Содержимое письма"
-        sandbox="allow-same-origin"
-        srcDoc={readerDocumentTemplate}
-        onLoad={() => {
-          const loaded = frame.current?.contentDocument;
-          if (loaded?.URL === 'about:srcdoc') setLetter(loaded);
-        }}
+        sandbox="allow-scripts allow-same-origin"
       />
     </>
   );

@@ -5,8 +5,7 @@ import { memoizeLast } from '../kit/memoize.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
-import type { ExternalImageSource } from './external-images.ts';
-import { documentHasRemoteImages } from './letter-document.ts';
+import { documentHasRemoteImages, type ExternalImageSource } from './external-images.ts';
 import { ReaderImageControls } from './reader-image-controls.tsx';
 
 // Every change of the window asks, and a long letter takes a while to look through.

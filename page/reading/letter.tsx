@@ -1,4 +1,4 @@
-import { Forward, LoaderCircle, Reply, ReplyAll } from 'lucide-react';
+import { Forward, Reply, ReplyAll } from 'lucide-react';
 import { Fragment } from 'react';
 import type { MailAddress } from '../../shared/mail/message.ts';
 import { colorAt } from '../accounts/account-colors.ts';
@@ -168,14 +168,5 @@ function ReplyButtons({ message }: { message: OpenMessage }) {
         Переслать
       </button>
     </div>
-  );
-}
-
-export function Loading() {
-  return (
-    <p className="reader-loading">
-      <LoaderCircle className="spin" />
-      Загружаем письмо…
-    </p>
   );
 }

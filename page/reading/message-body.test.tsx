@@ -21,8 +21,10 @@ function Letter({ scroller = 400, ...props }: Partial<MessageBodyProps> & { scro
   );
 }
 
-const frame = () => document.querySelector('iframe') as HTMLIFrameElement;
-const letter = () => frame().contentDocument as Document;
+const frame = () => document.querySelector('.mail-frame') as HTMLIFrameElement;
+/** In the document that draws letters, which the tests may look into: here it isn't at an address of its own. */
+const inner = () => frame()?.contentDocument?.querySelector('iframe') as HTMLIFrameElement;
+const letter = () => inner()?.contentDocument as Document;
 const shown = (text: string) => vi.waitUntil(() => letter()?.body?.textContent?.includes(text));
 const paragraph = (text: string): MailDocumentNode => ({ tag: 'p', children: [text] });
 const remote = (name: string): MailDocumentNode => ({
@@ -37,41 +39,46 @@ afterEach(() => {
 
 test('a letter without a design shows its text, one with a design shows either', async () => {
   const { rerender } = await render(<Letter document={[]} />);
-  await expect.element(page.getByText('Обычный текст письма')).toBeVisible();
+  await shown('Обычный текст письма');
   expect(page.getByRole('button').elements()).toEqual([]);
 
   await rerender(<Letter document={[paragraph('Письмо с оформлением')]} />);
   await shown('Письмо с оформлением');
   await page.getByRole('button', { name: 'Обычный текст' }).click();
-  await expect.element(page.getByText('Обычный текст письма')).toBeVisible();
+  await shown('Обычный текст письма');
   await page.getByRole('button', { name: 'Обычный текст', pressed: true }).click();
   await shown('Письмо с оформлением');
 });
 
 test('of a long text only what is near is laid out, and all of it is copied', async () => {
-  const text = Array.from({ length: 20_000 }, (_, line) => (line % 7 ? `строка ${line}` : '')).join('\n');
-  await render(<Letter text={text} searchQuery="строка" />);
-  const hits = document.querySelectorAll('.search-match');
-  const isLaidOut = (hit?: Element) => hit?.checkVisibility({ contentVisibilityAuto: true });
-  await expect.poll(() => isLaidOut([...hits].at(-1))).toBe(false);
-  expect(isLaidOut(hits[0])).toBe(true);
-  getSelection()?.selectAllChildren(document.querySelector('.plain-letter') as Element);
-  expect(getSelection()?.toString()).toBe(text);
+  const text = Array.from({ length: 20_000 }, (_, line) =>
+    line % 500 ? `строка ${line}` : `https://example.com/${line}`,
+  ).join('\n');
+  await render(<Letter text={text} />);
+  await shown('строка 1');
+  const parts = letter().body.children;
+  const isLaidOut = (part?: Element) =>
+    part?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
+  await expect.poll(() => isLaidOut([...parts].at(-1))).toBe(false);
+  expect(isLaidOut(parts[0])).toBe(true);
+  letter().getSelection()?.selectAllChildren(letter().body);
+  expect(letter().getSelection()?.toString()).toBe(text);
 });
 
 test('web addresses in a plain text can be followed, without the marks around them', async () => {
   const text =
     'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example';
   await render(<Letter text={text} />);
-  const links = page.getByRole('link');
-  expect(links.elements().map((link) => link.textContent)).toEqual([
+  await shown('Вход');
+  const links = [...letter().links];
+  expect(links.map((link) => link.textContent)).toEqual([
     'https://a.example/x?y=1',
     'https://b.example/Зал_(музей)',
     'http://c.example/',
   ]);
-  expect(document.querySelector('.plain-letter')?.textContent).toBe(`${text}\n`);
-  await links.first().click();
-  expect(openLink).toHaveBeenLastCalledWith('https://a.example/x?y=1');
+  expect(letter().body.textContent).toBe(`${text}\n`);
+  links[0]?.click();
+  await expect.poll(() => openLink.mock.lastCall).toEqual(['https://a.example/x?y=1']);
 });
 
 test('only what a letter may consist of is built, and its links open outside', async () => {
@@ -95,7 +102,7 @@ test('only what a letter may consist of is built, and its links open outside', a
     '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="#" title="https://example.com/page">Ссылка</a>',
   );
   letter().querySelector('a')?.click();
-  expect(openLink).toHaveBeenCalledWith('https://example.com/page');
+  await expect.poll(() => openLink.mock.lastCall).toEqual(['https://example.com/page']);
   expect(letter().URL).toBe('about:srcdoc');
 });
 
@@ -181,9 +188,9 @@ test('a search marks what can be seen, also across paragraphs, and jumps to it',
   ];
   const { rerender } = await render(<Letter document={nodes} searchQuery="СМЕТА готова" />);
   await page.getByRole('button', { name: 'К совпадению' }).click();
-  const hits = [...((frame().contentWindow as typeof window).CSS.highlights.get('mail-search-hit') ?? [])];
+  const hits = [...((inner().contentWindow as typeof window).CSS.highlights.get('mail-search-hit') ?? [])];
   expect(hits.map(String)).toEqual(['сметаготова']);
-  expect(document.querySelector('.reader-content')?.scrollTop).toBeGreaterThan(1500);
+  await expect.poll(() => document.querySelector('.reader-content')?.scrollTop).toBeGreaterThan(1500);
 
   await rerender(<Letter document={nodes} searchQuery="спрятано" />);
   await expect.element(page.getByRole('button', { name: 'К совпадению' })).not.toBeInTheDocument();
@@ -193,22 +200,17 @@ test('the keys of the page work while the focus is in a letter', async () => {
   await render(<Letter document={[paragraph('Текст')]} />);
   await shown('Текст');
   const taken: string[] = [];
-  const watch = (event: KeyboardEvent) => {
-    taken.push(`${event.key} ${event.target === frame()}`);
-    if (event.key === 'f') event.preventDefault();
-  };
+  const watch = (event: KeyboardEvent) => taken.push(`${event.key} ${event.target === frame()}`);
   document.addEventListener('keydown', watch);
   const press = (key: string, more: KeyboardEventInit = {}) =>
-    letter().body.dispatchEvent(
-      new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true, ...more }),
-    );
-  expect([press('ArrowRight'), press('f', { ctrlKey: true }), press('a'), press('=')]).toEqual([
-    true,
-    false,
-    true,
-    true,
-  ]);
-  expect(taken).toEqual(['ArrowRight true', 'f false', '= false']);
+    letter().body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more }));
+  press('ArrowRight');
+  press('a');
+  press('f', { ctrlKey: true });
+  letter().getSelection()?.selectAllChildren(letter().body);
+  press('ArrowRight');
+  press('=');
+  await expect.poll(() => taken).toEqual(['ArrowRight true', 'f false', '= false']);
   document.removeEventListener('keydown', watch);
 });
 
@@ -256,7 +258,7 @@ test.each([
   document.documentElement.dataset.appearanceTheme = 'dark';
   await render(<Letter document={nodes as MailDocumentNode[]} />);
   await shown('Текст');
-  expect(frame().dataset.paper).toBe(paper);
+  expect(inner().dataset.paper).toBe(paper);
   document.documentElement.dataset.theme = 'light';
-  await vi.waitUntil(() => frame().dataset.paper === undefined);
+  await vi.waitUntil(() => inner().dataset.paper === undefined);
 });

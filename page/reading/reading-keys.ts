@@ -34,15 +34,9 @@ function senderSelection(workspace: Workspace): (() => void) | undefined {
 function stepInGroup(workspace: Workspace, event: KeyboardEvent): (() => void) | undefined {
   const state = workspace.get();
   if (event.shiftKey || state.rowMenu || state.foldersPaneOpen || isIn(event, ARROW_USERS)) return undefined;
-  if (hasSelectedText(event.target)) return undefined;
+  if (getSelection()?.isCollapsed === false) return undefined;
   const { group, previous, next, canFetchNext } = readingPosition(state, workspace.view());
   if (group === undefined) return undefined;
   if (event.key === 'ArrowLeft') return previous && workspace.messages.openPrevious;
   return event.key === 'ArrowRight' && (next || canFetchNext) ? workspace.messages.openNext : undefined;
-}
-
-/** In the page, or in the letter that passed the key on. */
-function hasSelectedText(target: EventTarget | null): boolean {
-  const view = target instanceof HTMLIFrameElement ? target.contentWindow : window;
-  return view?.getSelection()?.isCollapsed === false;
 }

@@ -1,10 +1,15 @@
-import { useLayoutEffect, useRef } from 'react';
+import { useEffect, useLayoutEffect, useRef } from 'react';
 import { letterKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { Letter, Loading } from './letter.tsx';
+import { Letter } from './letter.tsx';
+import { keepLetterProcess } from './letter-process.ts';
+import { Loading } from './loading.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';
 import { WelcomePane } from './welcome-pane.tsx';
 import './reading.css';
+
+/** The start of the program needs every processor for itself; after it, the first letter needn't wait for a process. */
+const WARM_UP_DELAY = 3_000;
 
 export function ReadingPane() {
   const { state } = useWorkspace();
@@ -20,6 +25,10 @@ export function ReadingPane() {
     hasMoved.current = false;
     openedAt.current = performance.now();
   }, [key]);
+  useEffect(() => {
+    const timer = setTimeout(keepLetterProcess, WARM_UP_DELAY);
+    return () => clearTimeout(timer);
+  }, []);
   return (
     <section
       className="reading-pane"

@@ -40,6 +40,7 @@ const options = (): WindowOptions => ({
     headers: { 'Content-Type': 'text/html; charset=utf-8' },
     body: Buffer.from(PAGE),
   }),
+  framePath: '/letter.html',
   onClosed,
 });
 

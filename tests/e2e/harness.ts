@@ -12,6 +12,7 @@ import { callBridge, type Input } from '../../tools/sandbox/window-access.ts';
  *     await app.page.getByText('План выставки').click();   // a Playwright page: click, type, wait
  *     await app.call('getState');                          // the bridge, typed as in the page
  *     await app.imap.addMessages('anna@example.test', 'INBOX', [{ source }]);
+ *     await app.letter.getByText('Монтаж').waitFor();          // what the open letter shows
  *     await app.screenshot('reading');                     // says where the picture lies
  *     await app.close();
  *
@@ -22,6 +23,7 @@ export async function openProgram(options: Parameters<typeof startSandbox>[0] = 
   const { page } = sandbox;
   return {
     ...sandbox,
+    letter: page.frameLocator('.mail-frame').frameLocator('iframe'),
     [Symbol.asyncDispose]: sandbox.close,
     call: <Name extends OperationName>(name: Name, ...input: Input<Name>) => callBridge(page, name, ...input),
     async screenshot(name: string) {

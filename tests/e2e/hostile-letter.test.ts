@@ -16,7 +16,7 @@ test('a hostile letter is shown without a single request to the network', async 
   await app.page.getByRole('button', { name: 'Обновить' }).first().click();
 
   await app.page.getByText('Ваш счёт Войти Скидка').click();
-  await app.page.frameLocator('iframe').getByText('Скидка').waitFor();
+  await app.letter.getByText('Скидка').waitFor();
   const hostile = () => requests.filter(({ url }) => url.includes('evil'));
   // The browser notes what the letter's styles asked for, and that it never asked.
   await expect.poll(() => hostile().length).toBeGreaterThan(0);

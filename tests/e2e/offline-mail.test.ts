@@ -11,9 +11,8 @@ test('mail stays at hand without its server, and agrees with it when the server 
   const [anna] = sampleAccounts;
   if (!anna) throw new Error('No sample account');
   await using app = await openProgram();
-  const { page, imap } = app;
+  const { page, letter, imap } = app;
   const list = page.getByLabel('Список писем');
-  const letter = page.locator('iframe').contentFrame();
   const button = (name: string | RegExp) => page.getByRole('button', { name });
   await vi.waitUntil(
     async () => {

@@ -54,7 +54,7 @@ test('a letter reaches no address while it is read, and runs nothing', async () 
 
   await app.page.getByRole('button', { name: 'Обновить почту' }).click();
   await app.page.getByRole('button', { name: /Любопытное письмо/ }).click();
-  const letter = app.page.frameLocator('iframe[title="Содержимое письма"]');
+  const { letter } = app;
   await letter.getByText('Прочитано').waitFor();
   // The letter's last attempt is ours: once that one is refused, none of its own is still on its way.
   const last = `${address}/last`;

@@ -88,10 +88,9 @@ test('a letter is written over two sittings, arrives as it was written, and is a
 
   await button('studio@example.test').click();
   await page.getByText('План выставки').first().click();
-  const received = page.frameLocator('iframe');
-  await received.getByRole('heading', { name: 'Монтаж' }).waitFor();
-  await received.getByRole('cell', { name: '12 марта' }).waitFor();
-  await received.getByRole('img', { name: 'Афиша' }).waitFor();
+  await app.letter.getByRole('heading', { name: 'Монтаж' }).waitFor();
+  await app.letter.getByRole('cell', { name: '12 марта' }).waitFor();
+  await app.letter.getByRole('img', { name: 'Афиша' }).waitFor();
 
   await button('Ответить').click();
   await expect.poll(() => field('Кому').inputValue()).toBe('anna@example.test');

@@ -128,6 +128,8 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
     // The page's requests are answered by the program. What escapes that, such as a web socket, ends here.
     '--proxy-server=http://0.0.0.0:9',
     `--proxy-bypass-list=${['<-loopback>', ...(reachableHost ? [reachableHost] : [])].join(';')}`,
+    // The graphics process draws for the whole window: a letter full of shadows would hold it up for seconds.
+    '--disable-gpu-rasterization',
     '--webrtc-ip-handling-policy=disable_non_proxied_udp',
     '--enable-unsafe-extension-debugging',
     // The browser refuses to sandbox itself as root, and then warns about it above the page.

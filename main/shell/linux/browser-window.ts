@@ -4,6 +4,7 @@ import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.t
 import { PAGE_HOST } from '../desktop-shell.ts';
 import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
+import { prepareFrameProcesses } from './frame-processes.ts';
 import { guardPage } from './page-guards.ts';
 import { answerPageRequests, pageAddress } from './page-requests.ts';
 import { openPageStorage } from './page-storage.ts';
@@ -74,16 +75,18 @@ export async function openBrowserWindow(
     new URL(pageAddress(PAGE_HOST, '/')).origin,
     ...(developmentOrigin ? [developmentOrigin] : []),
   ];
+  const guard = {
+    // A development server reloads the page itself.
+    source: `(${guardPage})(${developmentOrigin !== undefined});`,
+    worldName: 'velmora-guard',
+  };
   // The process of the empty page answers these late, while it starts. `load` waits for them.
   const prepared = Promise.all([
     browser.send('Target.setDiscoverTargets', { discover: true }),
     followFrames(session, frames),
     browser.send('Browser.setDownloadBehavior', { behavior: 'deny' }),
-    session.send('Page.addScriptToEvaluateOnNewDocument', {
-      // A development server reloads the page itself.
-      source: `(${guardPage})(${developmentOrigin !== undefined});`,
-      worldName: 'velmora-guard',
-    }),
+    session.send('Page.addScriptToEvaluateOnNewDocument', guard),
+    prepareFrameProcesses(pipe, session, guard),
     storage.follow(session, origins),
   ]);
   prepared.catch(() => {});

@@ -1,5 +1,11 @@
 import type { Protocol } from 'devtools-protocol';
-import type { PageBridge, PageFile, PageFrame, WindowOptions } from '../desktop-shell.ts';
+import {
+  PAGE_HOST,
+  type PageBridge,
+  type PageFile,
+  type PageFrame,
+  type WindowOptions,
+} from '../desktop-shell.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 
@@ -9,8 +15,10 @@ import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
  */
 const DOMAIN = 'velmora-mail.invalid';
 export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
+/** The browser draws each site in a process of its own. Hosts of one domain would be one site. */
+const frameAddress = (query: string, path: string) => `https://velmora-frame-${query}.invalid${path}`;
 
-type Dependencies = Pick<WindowOptions, 'pageFiles' | 'developmentOrigin'> & {
+type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePath' | 'developmentOrigin'> & {
   onCall: PageBridge['onCall'];
   session: DevToolsSession;
   frame: (id: string) => PageFrame;
@@ -23,17 +31,16 @@ type Dependencies = Pick<WindowOptions, 'pageFiles' | 'developmentOrigin'> & {
 
 /** Answers the page's calls, serves its files and refuses everything else. */
 export async function answerPageRequests(dependencies: Dependencies): Promise<void> {
-  const { session, pageFiles, developmentOrigin, onCall, frame, isExpected, isReady, setZoom } = dependencies;
+  const { session, pageFiles, framePath, developmentOrigin } = dependencies;
+  const { onCall, frame, isExpected, isReady, setZoom } = dependencies;
 
   async function answer({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) {
     const address = new URL(request.url);
+    if (resourceType === 'Document' && !frame(frameId).isTopFrame) return answerFrame(requestId, address);
     const isOwn = address.hostname.endsWith(`.${DOMAIN}`);
     const isDevelopment = address.origin === developmentOrigin;
     const isLeaving = resourceType === 'Document' && !isExpected(request.url);
-    if (isLeaving || !(isOwn || isDevelopment)) {
-      // "Aborted" leaves the page as it is; any other reason would show the browser's error page.
-      return session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    }
+    if (isLeaving || !(isOwn || isDevelopment)) return refuse(requestId);
     if (resourceType === 'Document') await isReady;
     if (request.method === 'POST' && address.pathname.startsWith(CALL_PATH)) {
       const name = decodeURIComponent(address.pathname.slice(CALL_PATH.length));
@@ -46,6 +53,17 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
     if (isDevelopment) return session.send('Fetch.continueRequest', { requestId });
     const host = address.hostname.slice(0, -DOMAIN.length - 1);
     return respond(requestId, await pageFiles({ method: request.method, host, path: address.pathname }));
+  }
+
+  async function answerFrame(requestId: string, { origin, pathname, search }: URL) {
+    const query = /^\?(\d+)$/.exec(search)?.[1];
+    if (pathname !== framePath || query === undefined) return refuse(requestId);
+    if (origin === developmentOrigin) return session.send('Fetch.continueRequest', { requestId });
+    const own = frameAddress(query, framePath + search);
+    if (new URL(own).origin !== origin) {
+      return respond(requestId, { status: 307, headers: { Location: own }, body: Buffer.alloc(0) });
+    }
+    return respond(requestId, await pageFiles({ method: 'GET', host: PAGE_HOST, path: framePath }));
   }
 
   async function callAnswer(
@@ -61,6 +79,10 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
       return { status: 500, headers, body: Buffer.from(String(error)) };
     }
   }
+
+  /** "Aborted" leaves the page as it is; any other reason would show the browser's error page. */
+  const refuse = (requestId: string) =>
+    session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
 
   function respond(requestId: string, { status, headers, body }: PageFile) {
     const responseHeaders = Object.entries(headers).map(([name, value]) => ({ name, value }));

@@ -1,4 +1,4 @@
-import { searchHitRanges } from '../kit/search-hits.ts';
+import { searchHitRanges } from '../../kit/search-hits.ts';
 
 const HIGHLIGHT = 'mail-search-hit';
 
@@ -63,16 +63,13 @@ function visibleText(letter: Document): { text: string; pieces: TextPiece[] } {
   return { text, pieces };
 }
 
-/** Brings the first hit that has a place on the screen into view, in a tall letter's own frame too. */
-export function scrollToFirstMatch(frame: HTMLIFrameElement, ranges: readonly Range[]): void {
-  const scroller = frame.closest('.reader-content');
-  const view = frame.contentWindow;
+/** The place in the frame of the first hit that has one. A letter that scrolls inside its frame goes there by itself. */
+export function placeOfFirstHit(frame: HTMLIFrameElement, ranges: readonly Range[]): number | undefined {
   const shown = ranges.find((range) => range.getClientRects().length > 0);
-  if (!scroller || !view || !shown) return;
+  if (!shown) return undefined;
   const { top, bottom } = shown.getBoundingClientRect();
-  if (top < 0 || bottom > frame.clientHeight) view.scrollBy({ top: top - 32, behavior: 'instant' });
-  const place =
-    frame.getBoundingClientRect().top + shown.getBoundingClientRect().top * (frame.currentCSSZoom ?? 1);
-  const distance = (place - scroller.getBoundingClientRect().top) / (scroller.currentCSSZoom ?? 1);
-  scroller.scrollBy({ top: distance - 48, behavior: 'instant' });
+  if (top < 0 || bottom > frame.clientHeight) {
+    frame.contentWindow?.scrollBy({ top: top - 32, behavior: 'instant' });
+  }
+  return frame.getBoundingClientRect().top + frame.clientTop + shown.getBoundingClientRect().top;
 }

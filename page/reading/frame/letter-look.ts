@@ -1,42 +1,38 @@
-import { lendTypeface } from './frame-typeface.ts';
+import type { PageLook } from './messages.ts';
 
-const WATCHED = ['data-theme', 'data-appearance-theme', 'data-appearance-accent'];
 /** Less contrast than this is a letter's colours meeting a paper they weren't made for. */
 const READABLE_CONTRAST = 3;
 
-/** Gives the letter the colours and the type of the page around it, also when the theme changes. */
-export function keepFrameLook(frame: HTMLIFrameElement, letter: Document): () => void {
-  const apply = () => applyLook(frame, letter);
-  const observer = new MutationObserver(apply);
-  observer.observe(document.documentElement, { attributeFilter: WATCHED });
-  apply();
-  void lendTypeface(letter);
-  return () => observer.disconnect();
-}
+/** On a dark screen, a letter written for white paper lies on a sheet of it. */
+const whitePaper = {
+  dark: false,
+  color: '#202938',
+  canvas: '#fff',
+  accent: '#2563eb',
+  hitColor: '#2b2100',
+  hitBackground: '#ffe58a',
+};
 
-function applyLook(frame: HTMLIFrameElement, letter: Document): void {
-  const dark = document.documentElement.dataset.theme === 'dark';
+/** Gives the letter the colours and the type of the page around it. */
+export function applyLook(frame: HTMLIFrameElement, letter: Document, look: PageLook): void {
   delete frame.dataset.paper;
-  takeColors(frame, letter, dark);
-  if (!dark || isMadeForDark(letter)) return;
-  // The style sheet gives this frame the colours of a light theme.
+  takeColors(frame, letter, look);
+  if (!look.dark || isMadeForDark(letter)) return;
   frame.dataset.paper = 'light';
-  takeColors(frame, letter, false);
+  takeColors(frame, letter, { ...look, ...whitePaper });
 }
 
-function takeColors(frame: HTMLIFrameElement, letter: Document, dark: boolean): void {
+function takeColors(frame: HTMLIFrameElement, letter: Document, look: PageLook): void {
   const { style } = letter.documentElement;
-  const look = getComputedStyle(frame);
-  style.colorScheme = dark ? 'dark' : 'light';
-  // A share of the type's size: as a length it would squeeze the lines of every larger heading.
-  const lineHeight = Number.parseFloat(look.lineHeight) / Number.parseFloat(look.fontSize);
+  // A frame whose scheme differs from that of its letter is painted white.
+  frame.style.colorScheme = style.colorScheme = look.dark ? 'dark' : 'light';
   const values = {
-    '--mail-font': `${look.fontSize}/${lineHeight.toFixed(3)} ${look.fontFamily}`,
+    '--mail-font': look.font,
     '--mail-color': look.color,
-    '--mail-canvas': look.getPropertyValue('--surface'),
-    '--mail-accent': look.getPropertyValue('--accent'),
-    '--search-hit-fg': look.getPropertyValue('--search-hit-fg'),
-    '--search-hit-bg': look.getPropertyValue('--search-hit-bg'),
+    '--mail-canvas': look.canvas,
+    '--mail-accent': look.accent,
+    '--search-hit-fg': look.hitColor,
+    '--search-hit-bg': look.hitBackground,
   };
   for (const [name, value] of Object.entries(values)) style.setProperty(name, value);
 }

@@ -1,22 +1,28 @@
-/** The tallest a letter's frame grows; a longer letter scrolls inside it. */
-const MAIL_FRAME_MAX_HEIGHT = 12_000;
-const MAIL_FRAME_MIN_HEIGHT = 24;
+const MIN_HEIGHT = 24;
+
+type Fitting = {
+  /** A longer letter scrolls inside its frame. */
+  maxHeight: number;
+  /** Told the height of the frame with its border after every measurement. */
+  onHeight: (height: number) => void;
+};
 
 /** Keeps the frame as tall as its letter, until the answered function is called. */
-export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document): () => void {
+export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document, fitting: Fitting): () => void {
   let pending = 0;
   // Heights are written in the next animation frame only: written at once, they would notify the observer again.
   const schedule = () => {
     pending ||= requestAnimationFrame(() => {
       pending = 0;
-      fitFrame(frame, letter);
+      fitFrame(frame, letter, fitting);
     });
   };
   const observer = new ResizeObserver(schedule);
   observer.observe(letter.body);
   observer.observe(frame);
   window.addEventListener('resize', schedule);
-  schedule();
+  // Nothing is drawn out of sight, but what stands below the letter needs its place there too.
+  fitFrame(frame, letter, fitting);
   return () => {
     cancelAnimationFrame(pending);
     observer.disconnect();
@@ -24,7 +30,7 @@ export function keepFrameFitting(frame: HTMLIFrameElement, letter: Document): ()
   };
 }
 
-function fitFrame(frame: HTMLIFrameElement, letter: Document): void {
+function fitFrame(frame: HTMLIFrameElement, letter: Document, { maxHeight, onHeight }: Fitting): void {
   const { style } = letter.documentElement;
   const width = Math.floor(Number.parseFloat(getComputedStyle(frame).width));
   if (width > 0) {
@@ -40,14 +46,12 @@ function fitFrame(frame: HTMLIFrameElement, letter: Document): void {
   if (needed !== frame.clientHeight) {
     // A letter that wants to be as tall as its window and a bit more would grow at every measurement. In a window
     // that is too small for it, it shows its own height.
-    const scroller = frame.closest('.reader-content');
-    const position = scroller?.scrollTop ?? 0;
-    frame.style.height = `${MAIL_FRAME_MIN_HEIGHT}px`;
+    frame.style.height = `${MIN_HEIGHT}px`;
     needed = neededHeight(frame, letter);
-    frame.style.height = `${Math.min(Math.max(needed, MAIL_FRAME_MIN_HEIGHT), MAIL_FRAME_MAX_HEIGHT)}px`;
-    if (scroller) scroller.scrollTop = position;
+    frame.style.height = `${Math.min(Math.max(needed, MIN_HEIGHT), maxHeight)}px`;
   }
-  if (needed > MAIL_FRAME_MAX_HEIGHT) style.setProperty('--mail-overflow', 'auto');
+  if (needed > maxHeight) style.setProperty('--mail-overflow', 'auto');
+  onHeight(frame.offsetHeight);
 }
 
 function neededHeight(frame: HTMLIFrameElement, { body, documentElement: root }: Document): number {

@@ -4,7 +4,7 @@ import {
   LETTER_TAGS,
   type MailDocumentAppearance,
   type MailDocumentNode,
-} from '../../shared/mail/document.ts';
+} from '../../../shared/mail/document.ts';
 
 /** A picture from the network, as the letter describes it. */
 type RemoteImageNode = Extract<MailDocumentNode, { remoteImage: string }>;
@@ -34,15 +34,6 @@ export const readerDocumentTemplate = `<!doctype html>
 }
 ::highlight(mail-search-hit) { background: var(--search-hit-bg, #ffe58a); color: var(--search-hit-fg, #2b2100); }
 </style></head><body></body></html>`;
-
-/** Whether a letter shows pictures from the network. */
-export function documentHasRemoteImages(nodes: readonly MailDocumentNode[]): boolean {
-  return nodes.some(
-    (node) =>
-      typeof node !== 'string' &&
-      ('remoteImage' in node || ('children' in node && documentHasRemoteImages(node.children))),
-  );
-}
 
 /** Builds one piece of a letter. What the main process should not have let through becomes nothing. */
 export function buildMailNode(

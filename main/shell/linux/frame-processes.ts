@@ -1,0 +1,55 @@
+import { execFile } from 'node:child_process';
+import type { DevToolsPipe, DevToolsSession } from './devtools-pipe.ts';
+
+/** Of what the process of a frame may reserve, an empty one already takes up to 0.6 GiB, though it uses little of it. */
+const MEMORY_LIMIT = 1.5 * 1024 ** 3;
+
+/**
+ * Looks after the frames that the browser draws in processes of their own. To the protocol each is a page for itself,
+ * which waits until it is prepared.
+ */
+export async function prepareFrameProcesses(
+  { browser, session }: DevToolsPipe,
+  page: DevToolsSession,
+  guard: { source: string; worldName: string },
+): Promise<void> {
+  /** The page's own process and those that were there before it. */
+  let unlimited = new Set<number>();
+
+  async function renderers(): Promise<number[]> {
+    const { processInfo } = await browser.send('SystemInfo.getProcessInfo');
+    return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+  }
+
+  async function limitMemory() {
+    for (const id of await renderers()) {
+      // Where the command is missing, a letter can only be given up for the time it takes.
+      if (!unlimited.has(id)) execFile('prlimit', [`--pid=${id}`, `--data=${MEMORY_LIMIT}`], () => {});
+    }
+  }
+
+  async function prepare(frame: DevToolsSession) {
+    await Promise.all([
+      frame.send('Page.addScriptToEvaluateOnNewDocument', guard),
+      // Nobody answers: whatever is asked for in there, the request goes no further.
+      frame.send('Fetch.enable', { patterns: [{ urlPattern: '*' }] }),
+      frame.send('Runtime.runIfWaitingForDebugger'),
+    ]);
+    // Only a process that answers has surely been started.
+    await limitMemory();
+  }
+
+  page.on('Page.loadEventFired', async () => {
+    unlimited = new Set(await renderers().catch(() => []));
+  });
+  page.on('Target.attachedToTarget', ({ sessionId }) => {
+    // The frame may be gone before it is prepared.
+    prepare(session(sessionId)).catch(() => {});
+  });
+  await page.send('Target.setAutoAttach', {
+    autoAttach: true,
+    waitForDebuggerOnStart: true,
+    flatten: true,
+    filter: [{ type: 'iframe' }],
+  });
+}

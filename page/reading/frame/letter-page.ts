@@ -1,0 +1,97 @@
+import { keepFrameFitting } from './fit-frame.ts';
+import { forwardKeys } from './forward-keys.ts';
+import {
+  buildMailNode,
+  fillLetter,
+  type ImagePlaceholder,
+  imageElement,
+  isImageData,
+  readerDocumentTemplate,
+} from './letter-document.ts';
+import { applyLook } from './letter-look.ts';
+import {
+  connect,
+  type FromFrame,
+  type PageLook,
+  type ShownLetter,
+  type Tell,
+  type ToFrame,
+} from './messages.ts';
+import { markSearchHits, placeOfFirstHit } from './search-marks.ts';
+
+/**
+ * Draws letters as the page asks for them, in a process of its own: whatever a letter makes the browser do, the window
+ * goes on. The letter is in a frame inside this document, where nothing can run.
+ */
+const frame = document.createElement('iframe');
+frame.sandbox.add('allow-same-origin');
+frame.srcdoc = readerDocumentTemplate;
+document.body.append(frame);
+
+window.addEventListener('message', ({ ports: [port] }) => {
+  const letter = frame.contentDocument;
+  if (port && letter?.URL === 'about:srcdoc') drawLetters(letter, port);
+});
+
+function drawLetters(letter: Document, port: MessagePort): void {
+  let look: PageLook | undefined;
+  let query = '';
+  let hits: readonly Range[] = [];
+  let placeholders: ImagePlaceholder[] = [];
+  let takeOut = () => {};
+
+  function mark() {
+    hits = markSearchHits(letter, query);
+    tell('hits', hits.length);
+  }
+
+  const tell: Tell<FromFrame> = connect<ToFrame, FromFrame>(port, {
+    look(value) {
+      look = value;
+      applyLook(frame, letter, look);
+    },
+    search(value) {
+      query = value;
+      mark();
+    },
+    letter(shown) {
+      takeOut();
+      placeholders = [];
+      takeOut = show(letter, shown, placeholders, tell);
+      if (look) applyLook(frame, letter, look);
+      mark();
+    },
+    picture({ address, data }) {
+      if (!isImageData(data)) return;
+      for (const { element, node } of placeholders) {
+        if (node.remoteImage === address) element.replaceWith(imageElement(letter, node, data));
+      }
+    },
+    findHit() {
+      const place = placeOfFirstHit(frame, hits);
+      if (place !== undefined) tell('hitPlace', place);
+    },
+    check: () => tell('fine', undefined),
+  });
+}
+
+/** Answers how to take the letter out again. */
+function show(
+  letter: Document,
+  { nodes, appearance, maxHeight }: ShownLetter,
+  placeholders: ImagePlaceholder[],
+  tell: Tell<FromFrame>,
+): () => void {
+  const ended = new AbortController();
+  const openLink = (address: string) => tell('link', address);
+  const content = nodes.map((node) => buildMailNode(letter, node, openLink, placeholders));
+  const empty = fillLetter(letter, content, appearance);
+  const onHeight = (height: number) => tell('height', height);
+  const endFitting = keepFrameFitting(frame, letter, { maxHeight, onHeight });
+  forwardKeys(letter, tell, ended.signal);
+  return () => {
+    ended.abort();
+    endFitting();
+    empty();
+  };
+}

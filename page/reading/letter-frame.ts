@@ -1,0 +1,141 @@
+import {
+  connect,
+  type FromFrame,
+  type PressedKey,
+  type ShownLetter,
+  type Tell,
+  type ToFrame,
+} from './frame/messages.ts';
+import { keepLetterProcess, leaveLetterProcess, letterFrameAddress } from './letter-process.ts';
+import { readPageLook } from './page-look.ts';
+
+type Events = {
+  openLink: (address: string) => void;
+  onDrawn: () => void;
+  /** The letter now has so many places that the search found. */
+  onHits: (count: number) => void;
+  /** The letter can't be drawn in a reasonable time or with a reasonable amount of memory. */
+  onTooHeavy: () => void;
+};
+
+const CHECK_PAUSE = 1_000;
+/** A process that doesn't even start in this time still draws an earlier letter. Each further one gets twice as long. */
+const START_CHECKS = 1;
+/** A letter that keeps its process busy for longer is given up. */
+const DRAW_CHECKS = 4;
+
+/** One letter in its frame: what the page tells it, and what comes back. Ends with `close`. */
+export class LetterFrame {
+  readonly #element: HTMLIFrameElement;
+  readonly #events: Events;
+  readonly #look: MutationObserver;
+  readonly #timer: ReturnType<typeof setInterval>;
+  #letter: ShownLetter | undefined;
+  #query = '';
+  #port: MessagePort | undefined;
+  #tell: Tell<ToFrame> | undefined;
+  /** Counted and not measured: a computer that slept doesn't make a letter slow. */
+  #unanswered = 0;
+  #startChecks = START_CHECKS;
+
+  constructor(element: HTMLIFrameElement, events: Events) {
+    this.#element = element;
+    this.#events = events;
+    this.#look = new MutationObserver(() => this.#tellLook());
+    this.#look.observe(document.documentElement, {
+      attributeFilter: ['data-theme', 'data-appearance-theme', 'data-appearance-accent'],
+    });
+    this.#timer = setInterval(() => this.#check(), CHECK_PAUSE);
+    element.onload = () => this.#connect();
+    element.src = letterFrameAddress();
+  }
+
+  show(letter: ShownLetter): void {
+    this.#letter = letter;
+    this.#tell?.('letter', letter);
+  }
+
+  showPicture(address: string, data: string): void {
+    this.#tell?.('picture', { address, data });
+  }
+
+  search(query: string): void {
+    this.#query = query;
+    this.#tell?.('search', query);
+  }
+
+  /** Brings the first hit that can be seen into view. */
+  scrollToFirstHit(): void {
+    this.#tell?.('findHit', undefined);
+  }
+
+  close(): void {
+    clearInterval(this.#timer);
+    this.#look.disconnect();
+    this.#element.onload = null;
+    this.#port?.close();
+  }
+
+  #connect(): void {
+    const { port1, port2 } = new MessageChannel();
+    this.#unanswered = 0;
+    this.#port = port1;
+    this.#tell = connect<FromFrame, ToFrame>(port1, {
+      height: (height) => {
+        this.#element.style.height = `${height}px`;
+        this.#events.onDrawn();
+      },
+      hits: this.#events.onHits,
+      hitPlace: (top) => scrollTo(this.#element, top),
+      link: this.#events.openLink,
+      letterKey: (key) => pressKey(this.#element, key),
+      pageKey: (key) => pressKey(document, key),
+      fine: () => {
+        this.#unanswered = 0;
+      },
+    });
+    // The process has ended: it took too much memory.
+    port1.addEventListener('close', () => this.#giveUp());
+    // The frame shows nothing but its one document, whose address only the shell knows.
+    this.#element.contentWindow?.postMessage(undefined, '*', [port2]);
+    this.#tellLook();
+    this.search(this.#query);
+    if (this.#letter) this.show(this.#letter);
+    keepLetterProcess();
+  }
+
+  #tellLook(): void {
+    this.#tell?.('look', readPageLook(this.#element));
+  }
+
+  #check(): void {
+    this.#unanswered += 1;
+    if (this.#tell) {
+      if (this.#unanswered > DRAW_CHECKS) this.#giveUp();
+      else this.#tell('check', undefined);
+    } else if (this.#unanswered > this.#startChecks) {
+      this.#startChecks *= 2;
+      this.#unanswered = 0;
+      leaveLetterProcess();
+      this.#element.src = letterFrameAddress();
+    }
+  }
+
+  #giveUp(): void {
+    this.close();
+    leaveLetterProcess();
+    this.#events.onTooHeavy();
+  }
+}
+
+function scrollTo(frame: HTMLIFrameElement, top: number): void {
+  const scroller = frame.closest('.reader-content');
+  if (!scroller) return;
+  const place = frame.getBoundingClientRect().top + top * (frame.currentCSSZoom ?? 1);
+  const distance = (place - scroller.getBoundingClientRect().top) / (scroller.currentCSSZoom ?? 1);
+  scroller.scrollBy({ top: distance - 48, behavior: 'instant' });
+}
+
+function pressKey(target: EventTarget, key: PressedKey): void {
+  target.dispatchEvent(new KeyboardEvent('keydown', { ...key, bubbles: true, cancelable: true }));
+}

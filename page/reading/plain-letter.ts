@@ -1,0 +1,67 @@
+import type { MailDocumentNode } from '../../shared/mail/document.ts';
+import type { ShownLetter } from './frame/messages.ts';
+
+const LINES_PER_PART = 500;
+const CHARACTERS_PER_PART = 20_000;
+const LONG_LINE_PIECE = new RegExp(
+  `.{1,${CHARACTERS_PER_PART - 1}}(?:\\s|$)|.{1,${CHARACTERS_PER_PART}}`,
+  'gu',
+);
+/** No language puts more marks on one letter, and a browser takes minutes to place thousands. */
+const MARKS_PER_LETTER = 8;
+const TOO_MANY_MARKS = new RegExp(`(\\p{M}{${MARKS_PER_LETTER}})\\p{M}+`, 'gu');
+
+/** A plain text as a letter whose web addresses can be followed. */
+export function plainLetter(text: string): ShownLetter {
+  return {
+    nodes: textParts(text.replace(TOO_MANY_MARKS, '$1')),
+    appearance: { styles: ['body { max-width: 76ch; white-space: pre-wrap }'] },
+    // A text of any length scrolls with the pane.
+    maxHeight: Infinity,
+  };
+}
+
+/** The browser lays out only the parts that are near: a long log in one piece would take it seconds. */
+function textParts(text: string): MailDocumentNode[] {
+  const parts: MailDocumentNode[] = [];
+  let lines: string[] = [];
+  let length = 0;
+  const endPart = () => {
+    const style = `content-visibility: auto; contain-intrinsic-block-size: auto ${lines.length}lh`;
+    // The last line end of a block is not shown.
+    parts.push({ tag: 'div', children: withLinks(`${lines.join('\n')}\n`), attributes: { style } });
+    lines = [];
+    length = 0;
+  };
+  for (const line of text.split('\n').flatMap(splitLongLine)) {
+    if (lines.length === LINES_PER_PART || length + line.length > CHARACTERS_PER_PART) endPart();
+    lines.push(line);
+    length += line.length;
+  }
+  endPart();
+  return parts;
+}
+
+/** A book in one line is broken where a word ends. */
+function splitLongLine(line: string): string[] {
+  return line.length <= CHARACTERS_PER_PART ? [line] : (line.match(LONG_LINE_PIECE) ?? []);
+}
+
+function withLinks(text: string): MailDocumentNode[] {
+  const nodes: MailDocumentNode[] = [];
+  let position = 0;
+  for (const found of text.matchAll(/\bhttps?:\/\/[^\s<>"«»“”]+/gi)) {
+    const address = withoutSentenceEnd(found[0]);
+    nodes.push(text.slice(position, found.index), { link: address, children: [address] });
+    position = found.index + address.length;
+  }
+  return [...nodes, text.slice(position)];
+}
+
+/** A full stop behind an address belongs to the sentence, and so does a bracket that was not opened in it. */
+function withoutSentenceEnd(address: string): string {
+  const marks = address.includes('(') ? ".,;:!?'*" : ".,;:!?'*)]";
+  let end = address.length;
+  while (marks.includes(address.charAt(end - 1))) end -= 1;
+  return address.slice(0, end);
+}
