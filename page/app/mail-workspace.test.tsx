@@ -5,6 +5,7 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import { shownText } from '../reading/shown-letter.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
 import { scriptedBridge } from './scripted-bridge.ts';
 
@@ -32,7 +33,7 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   document.documentElement.style.setProperty('--motion', '0s');
   await open();
   await row(3).click();
-  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
   await expectAccessible();
 
   await userEvent.keyboard('{Control>}f{/Control}');
@@ -44,7 +45,7 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
 
   await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
   await expect.element(row(2)).toHaveFocus();
-  await expect.element(page.getByText('Письмо 2 целиком')).toBeVisible();
+  await expect.poll(shownText).toContain('Письмо 2 целиком');
   await userEvent.keyboard('{F6}');
   await expect.element(button('Вернуться к списку')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
@@ -73,7 +74,7 @@ test('the focus has a place when what had it is gone or was disabled for a while
     },
   });
   await row(3).click();
-  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
   (button('В архив').element() as HTMLElement).focus();
   await userEvent.keyboard('{Enter}');
   await expect.element(row(2)).toHaveFocus();
@@ -175,11 +176,11 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await page.viewport(640, 800);
   await open();
   await row(3).click();
-  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
   await userEvent.keyboard('{Control>}f{/Control}договор');
   await expect.element(page.getByRole('textbox', { name: 'Поиск писем' })).toHaveValue('договор');
   await row(3).click();
-  await expect.element(page.getByText('Письмо 3 целиком')).toBeVisible();
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
   await expect.element(button('Вернуться к списку')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(row(3)).toHaveFocus();

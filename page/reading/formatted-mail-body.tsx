@@ -24,7 +24,7 @@ type Props = {
 /** A letter in a frame without scripts, forms or a way to the network. */
 export function FormattedMailBody(props: Props) {
   const { letter, plain, externalImages, searchQuery, onToggle } = props;
-  const element = useRef<HTMLIFrameElement>(null);
+  const place = useRef<HTMLDivElement>(null);
   const [frame, setFrame] = useState<LetterFrame>();
   const [isDrawn, setDrawn] = useState(false);
   const [hits, setHits] = useState(0);
@@ -37,8 +37,8 @@ export function FormattedMailBody(props: Props) {
 
   // Its end comes before the frame is taken away, which would look like the end of its process.
   useLayoutEffect(() => {
-    if (!element.current) return;
-    const opened = new LetterFrame(element.current, {
+    if (!place.current) return;
+    const opened = new LetterFrame(place.current, {
       openLink: (address) => openLink(address),
       onDrawn: () => setDrawn(true),
       onHits: setHits,
@@ -72,12 +72,7 @@ export function FormattedMailBody(props: Props) {
         />
       )}
       {!isDrawn && <Loading />}
-      <iframe
-        ref={element}
-        className="mail-frame"
-        title="Содержимое письма"
-        sandbox="allow-scripts allow-same-origin"
-      />
+      <div ref={place} />
     </>
   );
 }

@@ -6,7 +6,8 @@ import {
   type Tell,
   type ToFrame,
 } from './frame/messages.ts';
-import { keepLetterProcess, leaveLetterProcess, letterFrameAddress } from './letter-process.ts';
+import { leaveLetterProcess, prepareLetterFrame, takeLetterFrame } from './letter-process.ts';
+import { pageFonts } from './page-fonts.ts';
 import { readPageLook } from './page-look.ts';
 
 type Events = {
@@ -19,17 +20,18 @@ type Events = {
 };
 
 const CHECK_PAUSE = 1_000;
-/** A process that doesn't even start in this time still draws an earlier letter. Each further one gets twice as long. */
-const START_CHECKS = 1;
 /** A letter that keeps its process busy for longer is given up. */
 const DRAW_CHECKS = 4;
+/** A process that doesn't answer at all in this time still draws an earlier letter. Each next one gets twice as long. */
+const START_CHECKS = 5;
 
 /** One letter in its frame: what the page tells it, and what comes back. Ends with `close`. */
 export class LetterFrame {
-  readonly #element: HTMLIFrameElement;
+  readonly #place: Element;
   readonly #events: Events;
   readonly #look: MutationObserver;
   readonly #timer: ReturnType<typeof setInterval>;
+  #element!: HTMLIFrameElement;
   #letter: ShownLetter | undefined;
   #query = '';
   #port: MessagePort | undefined;
@@ -37,22 +39,25 @@ export class LetterFrame {
   /** Counted and not measured: a computer that slept doesn't make a letter slow. */
   #unanswered = 0;
   #startChecks = START_CHECKS;
+  #isPainting = false;
+  #hasEnded = false;
 
-  constructor(element: HTMLIFrameElement, events: Events) {
-    this.#element = element;
+  constructor(place: Element, events: Events) {
+    this.#place = place;
     this.#events = events;
     this.#look = new MutationObserver(() => this.#tellLook());
     this.#look.observe(document.documentElement, {
       attributeFilter: ['data-theme', 'data-appearance-theme', 'data-appearance-accent'],
     });
     this.#timer = setInterval(() => this.#check(), CHECK_PAUSE);
-    element.onload = () => this.#connect();
-    element.src = letterFrameAddress();
+    this.#open();
   }
 
   show(letter: ShownLetter): void {
     this.#letter = letter;
-    this.#tell?.('letter', letter);
+    if (!this.#tell) return;
+    this.#isPainting = true;
+    this.#tell('letter', letter);
   }
 
   showPicture(address: string, data: string): void {
@@ -70,10 +75,24 @@ export class LetterFrame {
   }
 
   close(): void {
+    // The next letter doesn't wait until this one is drawn.
+    if (this.#isPainting || (this.#tell && this.#unanswered > 1)) leaveLetterProcess();
+    this.#end();
+  }
+
+  #end(): void {
     clearInterval(this.#timer);
     this.#look.disconnect();
-    this.#element.onload = null;
+    this.#hasEnded = true;
     this.#port?.close();
+  }
+
+  #open(): void {
+    const { element, loaded } = takeLetterFrame(this.#place);
+    this.#element = element;
+    void loaded.then(() => {
+      if (element === this.#element && !this.#hasEnded) this.#connect();
+    });
   }
 
   #connect(): void {
@@ -84,6 +103,10 @@ export class LetterFrame {
       height: (height) => {
         this.#element.style.height = `${height}px`;
         this.#events.onDrawn();
+      },
+      painted: () => {
+        this.#isPainting = false;
+        prepareLetterFrame();
       },
       hits: this.#events.onHits,
       hitPlace: (top) => scrollTo(this.#element, top),
@@ -98,10 +121,14 @@ export class LetterFrame {
     port1.addEventListener('close', () => this.#giveUp());
     // The frame shows nothing but its one document, whose address only the shell knows.
     this.#element.contentWindow?.postMessage(undefined, '*', [port2]);
+    // Without its typeface a letter can be read too.
+    void pageFonts().then(
+      (fonts) => this.#tell?.('fonts', fonts),
+      () => {},
+    );
     this.#tellLook();
     this.search(this.#query);
     if (this.#letter) this.show(this.#letter);
-    keepLetterProcess();
   }
 
   #tellLook(): void {
@@ -117,12 +144,13 @@ export class LetterFrame {
       this.#startChecks *= 2;
       this.#unanswered = 0;
       leaveLetterProcess();
-      this.#element.src = letterFrameAddress();
+      this.#element.remove();
+      this.#open();
     }
   }
 
   #giveUp(): void {
-    this.close();
+    this.#end();
     leaveLetterProcess();
     this.#events.onTooHeavy();
   }

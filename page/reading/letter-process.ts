@@ -1,25 +1,38 @@
 /**
  * Letters are drawn in a process of their own, which the shell starts for this document: one for each number in its
- * address. An empty frame keeps the process between two letters, because a new one takes a few hundred milliseconds.
+ * address. The next letter's frame is made ready while the reader still reads, which keeps the process too.
  */
 let number = 1;
-let keeper: HTMLIFrameElement | undefined;
+let spare: ReadyFrame | undefined;
 
-/** The address of a frame for one letter. */
-export const letterFrameAddress = () => `/letter.html?${number}`;
+type ReadyFrame = { element: HTMLIFrameElement; loaded: Promise<void> };
 
-/** Called when a letter's frame is there. Two frames at the same time would start two processes. */
-export function keepLetterProcess(): void {
-  if (keeper?.isConnected) return;
-  keeper = document.createElement('iframe');
-  keeper.hidden = true;
-  keeper.sandbox.add('allow-scripts', 'allow-same-origin');
-  keeper.src = letterFrameAddress();
-  document.body.append(keeper);
+export function prepareLetterFrame(): void {
+  if (spare?.element.isConnected) return;
+  const element = document.createElement('iframe');
+  element.title = 'Содержимое письма';
+  element.hidden = true;
+  element.sandbox.add('allow-scripts', 'allow-same-origin');
+  element.src = `/letter.html?${number}`;
+  const loaded = new Promise<void>((resolve) => element.addEventListener('load', () => resolve()));
+  document.body.append(element);
+  spare = { element, loaded };
+}
+
+/** Puts the frame for one letter into its place. */
+export function takeLetterFrame(place: Element): ReadyFrame {
+  prepareLetterFrame();
+  const taken = spare as ReadyFrame;
+  spare = undefined;
+  taken.element.hidden = false;
+  taken.element.className = 'mail-frame';
+  // Any other way into the page would load it again.
+  place.moveBefore(taken.element, null);
+  return taken;
 }
 
 /** The next letters are drawn by another process. This one ends with the last of its frames. */
 export function leaveLetterProcess(): void {
   number += 1;
-  keeper?.remove();
+  spare?.element.remove();
 }

@@ -3,6 +3,7 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
 import { MessageBody, type MessageBodyProps } from './message-body.tsx';
+import { letterFrame, mailFrame, shownLetter, shownText } from './shown-letter.ts';
 
 const openLink = vi.fn();
 
@@ -21,11 +22,7 @@ function Letter({ scroller = 400, ...props }: Partial<MessageBodyProps> & { scro
   );
 }
 
-const frame = () => document.querySelector('.mail-frame') as HTMLIFrameElement;
-/** In the document that draws letters, which the tests may look into: here it isn't at an address of its own. */
-const inner = () => frame()?.contentDocument?.querySelector('iframe') as HTMLIFrameElement;
-const letter = () => inner()?.contentDocument as Document;
-const shown = (text: string) => vi.waitUntil(() => letter()?.body?.textContent?.includes(text));
+const shown = (text: string) => vi.waitUntil(() => shownText().includes(text));
 const paragraph = (text: string): MailDocumentNode => ({ tag: 'p', children: [text] });
 const remote = (name: string): MailDocumentNode => ({
   remoteImage: `https://images.example.com/${name}`,
@@ -56,13 +53,13 @@ test('of a long text only what is near is laid out, and all of it is copied', as
   ).join('\n');
   await render(<Letter text={text} />);
   await shown('строка 1');
-  const parts = letter().body.children;
+  const parts = shownLetter().body.children;
   const isLaidOut = (part?: Element) =>
     part?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
   await expect.poll(() => isLaidOut([...parts].at(-1))).toBe(false);
   expect(isLaidOut(parts[0])).toBe(true);
-  letter().getSelection()?.selectAllChildren(letter().body);
-  expect(letter().getSelection()?.toString()).toBe(text);
+  shownLetter().getSelection()?.selectAllChildren(shownLetter().body);
+  expect(shownLetter().getSelection()?.toString()).toBe(text);
 });
 
 test('web addresses in a plain text can be followed, without the marks around them', async () => {
@@ -70,13 +67,13 @@ test('web addresses in a plain text can be followed, without the marks around th
     'Вход (https://a.example/x?y=1). См. https://b.example/Зал_(музей), «http://c.example/», ftp://d.example';
   await render(<Letter text={text} />);
   await shown('Вход');
-  const links = [...letter().links];
+  const links = [...shownLetter().links];
   expect(links.map((link) => link.textContent)).toEqual([
     'https://a.example/x?y=1',
     'https://b.example/Зал_(музей)',
     'http://c.example/',
   ]);
-  expect(letter().body.textContent).toBe(`${text}\n`);
+  expect(shownLetter().body.textContent).toBe(`${text}\n`);
   links[0]?.click();
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://a.example/x?y=1']);
 });
@@ -98,12 +95,12 @@ test('only what a letter may consist of is built, and its links open outside', a
   ] satisfies MailDocumentNode[];
   await render(<Letter document={hostile} />);
   await shown('Ссылка');
-  expect(letter().body.innerHTML).toBe(
+  expect(shownLetter().body.innerHTML).toBe(
     '<img alt="Чужая картинка"><p class="lead">Текст</p><a href="#" title="https://example.com/page">Ссылка</a>',
   );
-  letter().querySelector('a')?.click();
+  shownLetter().querySelector('a')?.click();
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://example.com/page']);
-  expect(letter().URL).toBe('about:srcdoc');
+  expect(shownLetter().URL).toBe('about:srcdoc');
 });
 
 test('a letter is designed without the rules that could stop the window', async () => {
@@ -112,7 +109,7 @@ test('a letter is designed without the rules that could stop the window', async 
   const bold: MailDocumentNode = { tag: 'b', children: ['Скидка'] };
   await render(<Letter document={[{ tag: 'p', children: [bold] }]} appearance={{ styles }} />);
   await shown('Скидка');
-  const { color, fontWeight, fontStyle } = getComputedStyle(letter().querySelector('p') as Element);
+  const { color, fontWeight, fontStyle } = getComputedStyle(shownLetter().querySelector('p') as Element);
   expect([fontWeight, fontStyle]).toEqual(['700', 'italic']);
   expect(color).not.toBe('rgb(255, 0, 0)');
 });
@@ -132,11 +129,11 @@ test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAp
   },
 ])('a letter $name gets a frame of $height px', async ({ nodes, appearance, height }) => {
   await render(<Letter document={nodes} appearance={appearance} />);
-  await vi.waitUntil(() => letter()?.body?.childElementCount > 0);
-  await expect.poll(() => frame().clientHeight).toBe(height);
+  await vi.waitUntil(() => shownLetter()?.body?.childElementCount > 0);
+  await expect.poll(() => mailFrame().clientHeight).toBe(height);
   // A letter as tall as its window must not make it taller with every picture that is drawn.
   for (let drawn = 0; drawn < 4; drawn += 1) await new Promise(requestAnimationFrame);
-  expect(frame().clientHeight).toBe(height);
+  expect(mailFrame().clientHeight).toBe(height);
 });
 
 test('a letter wider than the pane scrolls in its frame, under which its scroll bar has room', async () => {
@@ -145,8 +142,8 @@ test('a letter wider than the pane scrolls in its frame, under which its scroll 
       document={[{ tag: 'div', children: ['Широкое'], attributes: { style: 'width:900px;height:100px' } }]}
     />,
   );
-  await vi.waitUntil(() => frame().clientHeight >= 100);
-  const root = letter().documentElement;
+  await vi.waitUntil(() => mailFrame().clientHeight >= 100);
+  const root = shownLetter().documentElement;
   expect(getComputedStyle(root).overflowX).toBe('auto');
   expect(root.clientHeight).toBe(100);
   const pane = document.querySelector('.reader-content');
@@ -175,8 +172,8 @@ test('a newsletter made for a wider window fits, and its large lines keep their 
   };
   await render(<Letter document={[sheet('100%', [sheet('700', [title])])]} />);
   await shown('Что смотреть');
-  await vi.waitUntil(() => letter().body.scrollWidth <= 500);
-  expect(letter().querySelector('h1')?.clientHeight).toBeGreaterThan(2 * 60);
+  await vi.waitUntil(() => shownLetter().body.scrollWidth <= 500);
+  expect(shownLetter().querySelector('h1')?.clientHeight).toBeGreaterThan(2 * 60);
 });
 
 test('a search marks what can be seen, also across paragraphs, and jumps to it', async () => {
@@ -188,7 +185,9 @@ test('a search marks what can be seen, also across paragraphs, and jumps to it',
   ];
   const { rerender } = await render(<Letter document={nodes} searchQuery="СМЕТА готова" />);
   await page.getByRole('button', { name: 'К совпадению' }).click();
-  const hits = [...((inner().contentWindow as typeof window).CSS.highlights.get('mail-search-hit') ?? [])];
+  const hits = [
+    ...((letterFrame().contentWindow as typeof window).CSS.highlights.get('mail-search-hit') ?? []),
+  ];
   expect(hits.map(String)).toEqual(['сметаготова']);
   await expect.poll(() => document.querySelector('.reader-content')?.scrollTop).toBeGreaterThan(1500);
 
@@ -200,14 +199,14 @@ test('the keys of the page work while the focus is in a letter', async () => {
   await render(<Letter document={[paragraph('Текст')]} />);
   await shown('Текст');
   const taken: string[] = [];
-  const watch = (event: KeyboardEvent) => taken.push(`${event.key} ${event.target === frame()}`);
+  const watch = (event: KeyboardEvent) => taken.push(`${event.key} ${event.target === mailFrame()}`);
   document.addEventListener('keydown', watch);
   const press = (key: string, more: KeyboardEventInit = {}) =>
-    letter().body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more }));
+    shownLetter().body.dispatchEvent(new KeyboardEvent('keydown', { key, bubbles: true, ...more }));
   press('ArrowRight');
   press('a');
   press('f', { ctrlKey: true });
-  letter().getSelection()?.selectAllChildren(letter().body);
+  shownLetter().getSelection()?.selectAllChildren(shownLetter().body);
   press('ArrowRight');
   press('=');
   await expect.poll(() => taken).toEqual(['ArrowRight true', 'f false', '= false']);
@@ -227,13 +226,13 @@ test('each picture from the network is asked for once, and only real pictures ar
 
   const source = { accountId: 'work', sender: 'anna@example.com' };
   await rerender(<Letter document={nodes} externalImages={source} />);
-  await vi.waitUntil(() => letter().images.length === 2);
+  await vi.waitUntil(() => shownLetter().images.length === 2);
   await rerender(<Letter document={nodes} externalImages={{ ...source }} />);
-  expect(letter().body.textContent).toBe('bc');
+  expect(shownLetter().body.textContent).toBe('bc');
   expect(loadExternalMailImage.mock.calls.map(([{ url }]) => url.at(-1))).toEqual(['a', 'b', 'c']);
 
   await rerender(<Letter document={nodes} />);
-  await vi.waitUntil(() => letter().images.length === 0);
+  await vi.waitUntil(() => shownLetter().images.length === 0);
 });
 
 test.each([
@@ -258,7 +257,7 @@ test.each([
   document.documentElement.dataset.appearanceTheme = 'dark';
   await render(<Letter document={nodes as MailDocumentNode[]} />);
   await shown('Текст');
-  expect(inner().dataset.paper).toBe(paper);
+  expect(letterFrame().dataset.paper).toBe(paper);
   document.documentElement.dataset.theme = 'light';
-  await vi.waitUntil(() => inner().dataset.paper === undefined);
+  await vi.waitUntil(() => letterFrame().dataset.paper === undefined);
 });

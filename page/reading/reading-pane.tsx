@@ -2,7 +2,7 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { letterKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { Letter } from './letter.tsx';
-import { keepLetterProcess } from './letter-process.ts';
+import { prepareLetterFrame } from './letter-process.ts';
 import { Loading } from './loading.tsx';
 import { ReaderToolbar } from './reader-toolbar.tsx';
 import { WelcomePane } from './welcome-pane.tsx';
@@ -26,7 +26,7 @@ export function ReadingPane() {
     openedAt.current = performance.now();
   }, [key]);
   useEffect(() => {
-    const timer = setTimeout(keepLetterProcess, WARM_UP_DELAY);
+    const timer = setTimeout(prepareLetterFrame, WARM_UP_DELAY);
     return () => clearTimeout(timer);
   }, []);
   return (

@@ -33,7 +33,7 @@ test('a letter sent from one account arrives in the other', async () => {
 
   await app.page.getByRole('button', { name: 'Обновить' }).first().click();
   await app.page.getByText('Ключи от мастерской').first().click();
-  await app.page.getByText('Лежат у вахтёра.').last().waitFor();
+  await app.letter.getByText('Лежат у вахтёра.').waitFor();
 });
 
 test('no file of the profile holds a password, an address or a letter in the clear', async () => {

@@ -92,6 +92,8 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   await app.letter.getByRole('cell', { name: '12 марта' }).waitFor();
   await app.letter.getByRole('img', { name: 'Афиша' }).waitFor();
 
+  // A click in the moment of scrolling would still meet the letter, which another process draws.
+  await button('Ответить').scrollIntoViewIfNeeded();
   await button('Ответить').click();
   await expect.poll(() => field('Кому').inputValue()).toBe('anna@example.test');
   const answer = await send();

@@ -19,8 +19,8 @@ const mixedDirections = (length: number) => 'abc אבג 123 (גד) '.repeat(leng
 const shadows = Array.from({ length: 180 }, (_, at) => `${at}px ${at}px 90px red`).join();
 
 export const heavyLetters: Record<string, { html: string } | { text: string }> = {
-  marks: { html: `<p>a${'\u0301'.repeat(200_000)}</p>` },
-  'marks as text': { text: `a${'\u0301'.repeat(200_000)}` },
+  marks: { html: `<p>Скидка a${'\u0301'.repeat(200_000)}</p>` },
+  'marks as text': { text: `Скидка a${'\u0301'.repeat(200_000)}` },
   directions: { html: `<p>${mixedDirections(240_000)}</p>` },
   'directions as text': { text: mixedDirections(1_000_000) },
   columns: { html: nested(40, 'columns:2;column-gap:1px', rows(300)) },

@@ -42,14 +42,18 @@ export async function prepareFrameProcesses(
   page.on('Page.loadEventFired', async () => {
     unlimited = new Set(await renderers().catch(() => []));
   });
-  page.on('Target.attachedToTarget', ({ sessionId }) => {
-    // The frame may be gone before it is prepared.
-    prepare(session(sessionId)).catch(() => {});
+  page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
+    const opened = session(sessionId);
+    const started =
+      targetInfo.type === 'worker' ? opened.send('Runtime.runIfWaitingForDebugger') : prepare(opened);
+    // It may be gone before it is prepared.
+    started.catch(() => {});
   });
   await page.send('Target.setAutoAttach', {
     autoAttach: true,
     waitForDebuggerOnStart: true,
     flatten: true,
-    filter: [{ type: 'iframe' }],
+    // The page's workers wait too, and would do so for ever if nobody heard of them.
+    filter: [{ type: 'iframe' }, { type: 'worker' }],
   });
 }

@@ -46,6 +46,12 @@ function drawLetters(letter: Document, port: MessagePort): void {
   }
 
   const tell: Tell<FromFrame> = connect<ToFrame, FromFrame>(port, {
+    fonts(fonts) {
+      const view = letter.defaultView as Window & typeof globalThis;
+      for (const { family, data, weight, unicodeRange } of fonts) {
+        letter.fonts.add(new view.FontFace(family, data, { weight, unicodeRange }));
+      }
+    },
     look(value) {
       look = value;
       applyLook(frame, letter, look);
@@ -60,6 +66,7 @@ function drawLetters(letter: Document, port: MessagePort): void {
       takeOut = show(letter, shown, placeholders, tell);
       if (look) applyLook(frame, letter, look);
       mark();
+      requestAnimationFrame(() => setTimeout(() => tell('painted', undefined)));
     },
     picture({ address, data }) {
       if (!isImageData(data)) return;

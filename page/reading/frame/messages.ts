@@ -11,6 +11,8 @@ export type PageLook = {
   hitBackground: string;
 };
 
+export type PageFont = { family: string; data: ArrayBuffer; weight: string; unicodeRange: string };
+
 export type ShownLetter = {
   nodes: readonly MailDocumentNode[];
   appearance: MailDocumentAppearance | undefined;
@@ -20,6 +22,7 @@ export type ShownLetter = {
 
 /** What the page tells the frame. */
 export type ToFrame = {
+  fonts: readonly PageFont[];
   look: PageLook;
   search: string;
   letter: ShownLetter;
@@ -38,6 +41,8 @@ export type PressedKey = Pick<
 /** What the frame tells the page. */
 export type FromFrame = {
   height: number;
+  /** The letter is on the screen, which a browser can take far longer for than for its height. */
+  painted: undefined;
   /** How many places the search has found. */
   hits: number;
   /** How far below the top of the frame the first hit is. */
