@@ -16,7 +16,6 @@ import { useMailTranslation } from '../translation/use-mail-translation.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { ImageLine, loadedImages } from './letter-images.tsx';
-import { LinkedText } from './linked-text.tsx';
 import { MessageBody } from './message-body.tsx';
 import { ReaderThreadPanel } from './reader-thread-panel.tsx';
 
@@ -94,24 +93,26 @@ export function Letter({ message }: { message: OpenMessage }) {
             </button>
           </div>
         )}
-        {loading ? (
-          <Loading />
-        ) : (
-          <div hidden={Boolean(translated?.text)}>
-            <MessageBody
-              document={message.document}
-              appearance={message.documentAppearance}
-              text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
-              openLink={workspace.reading.openLink}
-              externalImages={images}
-              searchQuery={highlightQuery}
-            />
-          </div>
-        )}
+        <div hidden={Boolean(translated?.text)}>
+          <MessageBody
+            loading={loading}
+            document={message.document}
+            appearance={message.documentAppearance}
+            text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
+            openLink={workspace.reading.openLink}
+            externalImages={images}
+            searchQuery={highlightQuery}
+          />
+        </div>
         {translated?.text && (
-          <div className="plain-letter" lang={translated.targetLanguage} dir="auto">
-            <LinkedText text={translated.text} query="" openLink={workspace.reading.openLink} />
-          </div>
+          <MessageBody
+            document={undefined}
+            appearance={undefined}
+            text={translated.text}
+            textLanguage={translated.targetLanguage}
+            openLink={workspace.reading.openLink}
+            externalImages={undefined}
+          />
         )}
         {attachments.length > 0 && (
           <AttachmentList

@@ -153,10 +153,12 @@ test('a letter wider than the pane scrolls in its frame, under which its scroll 
 test('a letter without a typeface of its own has that of the program, although its frame may load nothing', async () => {
   await render(<Letter document={[paragraph('Привет, Ada')]} />);
   await shown('Привет');
-  await vi.waitUntil(() => letter().fonts.size > 0);
-  const families = [...letter().fonts].map(({ family, status }) => `${family} ${status}`);
+  await vi.waitUntil(() => shownLetter().fonts.size > 0);
+  const families = [...shownLetter().fonts].map(({ family, status }) => `${family} ${status}`);
   expect(new Set(families)).toEqual(new Set(['Inter Variable loaded']));
-  expect(letter().defaultView?.getComputedStyle(letter().body).fontFamily).toContain('"Inter Variable"');
+  expect(shownLetter().defaultView?.getComputedStyle(shownLetter().body).fontFamily).toContain(
+    '"Inter Variable"',
+  );
 });
 
 test('a newsletter made for a wider window fits, and its large lines keep their distance', async () => {

@@ -15,6 +15,8 @@ export type MessageBodyProps = {
   document: MailDocumentNode[] | undefined;
   appearance: MailDocumentAppearance | undefined;
   text: string;
+  /** The language of the text where it is known. */
+  textLanguage?: string;
   openLink: (address: string) => void;
   /** Absent: no image is loaded. */
   externalImages: ExternalImageSource | undefined;
@@ -22,15 +24,18 @@ export type MessageBodyProps = {
 };
 
 export function MessageBody(props: MessageBodyProps) {
-  const { loading, document, appearance, text, openLink, externalImages, searchQuery = '' } = props;
+  const { loading, document, appearance, text, textLanguage } = props;
+  const { openLink, externalImages, searchQuery = '' } = props;
   const hasDocument = document !== undefined && document.length > 0;
   const [plain, setPlain] = useState(false);
   const [tooHeavy, setTooHeavy] = useState<'design' | 'text'>();
   const isPlain = plain || !hasDocument;
   const letter = useMemo((): ShownLetter | undefined => {
     if (loading) return undefined;
-    return isPlain ? plainLetter(text) : { nodes: document, appearance, maxHeight: MAIL_FRAME_MAX_HEIGHT };
-  }, [loading, isPlain, text, document, appearance]);
+    return isPlain
+      ? plainLetter(text, textLanguage)
+      : { nodes: document, appearance, maxHeight: MAIL_FRAME_MAX_HEIGHT };
+  }, [loading, isPlain, text, textLanguage, document, appearance]);
 
   function giveUp() {
     setTooHeavy(isPlain ? 'text' : 'design');

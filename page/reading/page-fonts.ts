@@ -1,31 +1,21 @@
+import cyrillic from '@fontsource-variable/inter/files/inter-cyrillic-wght-normal.woff2';
+import latin from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff2';
 import type { PageFont } from './frame/messages.ts';
 
-let loaded: Promise<PageFont[]> | undefined;
+const FILES = [
+  { address: cyrillic, unicodeRange: 'U+301, U+400-45F, U+490-491, U+4B0-4B1, U+2116' },
+  { address: latin, unicodeRange: 'U+0-2FF, U+2000-22FF' },
+];
 
-/** The typeface of the page, for letters that bring none. Their frame can load nothing by itself. */
+let fonts: Promise<PageFont[]> | undefined;
+
+/** A letter's frame may load nothing, not even the typeface of the program around it. It is handed over instead. */
 export function pageFonts(): Promise<PageFont[]> {
-  loaded ??= loadFonts();
-  return loaded;
-}
-
-async function loadFonts(): Promise<PageFont[]> {
-  const fonts = [...document.styleSheets].flatMap((sheet) =>
-    [...sheet.cssRules]
-      .filter((rule) => rule instanceof CSSFontFaceRule)
-      .map(({ style }) => ({ style, base: sheet.href ?? location.href })),
-  );
-  // The others are for rare letters, which the system's own typefaces have too.
-  const needed = fonts.filter(({ style }) => style.getPropertyValue('font-display') === 'block');
-  return Promise.all(
-    needed.map(async ({ style, base }) => {
-      const [, address = ''] = /url\("([^"]+)"\)/.exec(style.getPropertyValue('src')) ?? [];
-      const file = await fetch(new URL(address, base));
-      return {
-        family: style.getPropertyValue('font-family').replaceAll('"', ''),
-        data: await file.arrayBuffer(),
-        weight: style.getPropertyValue('font-weight'),
-        unicodeRange: style.getPropertyValue('unicode-range'),
-      };
+  fonts ??= Promise.all(
+    FILES.map(async ({ address, unicodeRange }) => {
+      const file = await fetch(address);
+      return { family: 'Inter Variable', data: await file.arrayBuffer(), weight: '100 900', unicodeRange };
     }),
   );
+  return fonts;
 }

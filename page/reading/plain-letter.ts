@@ -12,10 +12,13 @@ const MARKS_PER_LETTER = 8;
 const TOO_MANY_MARKS = new RegExp(`(\\p{M}{${MARKS_PER_LETTER}})\\p{M}+`, 'gu');
 
 /** A plain text as a letter whose web addresses can be followed. */
-export function plainLetter(text: string): ShownLetter {
+export function plainLetter(text: string, language?: string): ShownLetter {
   return {
     nodes: textParts(text.replace(TOO_MANY_MARKS, '$1')),
-    appearance: { styles: ['body { max-width: 76ch; white-space: pre-wrap }'] },
+    appearance: {
+      ...(language && { body: { lang: language, dir: 'auto' } }),
+      styles: ['body { max-width: 76ch; white-space: pre-wrap }'],
+    },
     // A text of any length scrolls with the pane.
     maxHeight: Infinity,
   };

@@ -38,6 +38,9 @@ test('a letter that a browser would draw for a minute holds nothing up, and its 
 
   // The next letter doesn't wait for the process of this one.
   await page.getByRole('button', { name: 'Обычный текст' }).click();
-  await page.getByRole('button', { name: /План выставки/ }).first().click();
+  await page
+    .getByRole('button', { name: /План выставки/ })
+    .first()
+    .click();
   await letter.getByText('Собрал всё по выставке').first().waitFor();
 });
