@@ -33,7 +33,7 @@ function openClient(vaultKey = Buffer.alloc(32, 7).toString('base64url')): Draft
   return createDraftClient({
     userId: user.id,
     vaultKey,
-    transport: (path, { headers, ...options }) =>
+    transport: (path, { headers, bytes: _bytes, ...options }) =>
       service.fetch(`${service.origin}/v1/shared-drafts${path}`, {
         ...options,
         headers: { ...headers, Authorization: `Bearer ${token}` },

@@ -4,10 +4,9 @@ import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/d
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { SEAL_BYTES } from '../../kit/sealed-bytes.ts';
-import { blobOf, readExactly } from './body-in-slices.ts';
 import { deliveryBody } from './delivery-message.ts';
 import { createDraftEnvelope } from './draft-envelope.ts';
+import { createDraftFiles, type DraftFile } from './draft-files.ts';
 import { askService, type DraftTransport, readReply } from './draft-transport.ts';
 import {
   receiptNotes,
@@ -27,7 +26,6 @@ type Dependencies = {
   methodEpoch(connectionId: string): Promise<number | undefined>;
 };
 
-export type DraftFile = { id: string; bytes: Buffer };
 type SaveInput = Pick<SharedDraft, 'id' | 'connectionId'> & {
   /** The revision that the content was written on; 0 for a new draft. */
   baseRevision: number;
@@ -45,12 +43,12 @@ export type DraftClient = ReturnType<typeof createDraftClient>;
 export function createDraftClient(dependencies: Dependencies) {
   const { userId, vaultKey, transport, senderDisplayName, methodEpoch } = dependencies;
   const envelope = createDraftEnvelope(userId, vaultKey);
+  const files = createDraftFiles(transport, envelope);
   /** Saves that may have been stored though no answer came, by draft. */
   const unanswered = new Map<string, { baseRevision: number; ciphertext: string }>();
 
   const ask = askService.bind(undefined, transport);
   const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
-  const filePath = (id: string, fileId: string) => `${pathOf(id)}/attachments/${encodeURIComponent(fileId)}`;
 
   async function getSealed(id: string): Promise<unknown> {
     return (await readReply(await ask('GET', pathOf(id)))).draft;
@@ -66,41 +64,6 @@ export function createDraftClient(dependencies: Dependencies) {
         await ask('GET', `${nextPath}?cursor=${encodeURIComponent(String(reply.nextCursor))}`),
       );
       yield reply;
-    }
-  }
-
-  /** Nothing when the stored file has another length. */
-  async function readFile(draft: SharedDraft, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>) {
-    const sealed = await readExactly(await ask('GET', filePath(draft.id, id)), size + SEAL_BYTES);
-    return sealed && envelope.openAttachment(draft, id, sealed);
-  }
-
-  async function readAttachment(draft: SharedDraft, attachment: DraftAttachmentRef): Promise<Buffer> {
-    const content = await readFile(draft, attachment);
-    if (!content) throw new UserError('Размер вложения изменился.');
-    return content;
-  }
-
-  async function storeAttachment(
-    draft: SharedDraft,
-    { id, bytes }: DraftFile,
-    headers: Record<string, string>,
-  ) {
-    const sealed = await envelope.sealAttachment(draft, id, bytes);
-    const path = `${filePath(draft.id, id)}?connectionId=${encodeURIComponent(draft.connectionId)}`;
-    try {
-      const response = await ask('PUT', path, await blobOf(sealed), {
-        ...headers,
-        'Content-Type': 'application/octet-stream',
-      });
-      await response.body?.cancel();
-    } catch (error) {
-      // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
-      if (!(error instanceof SharedDraftError) || error.status !== 409) throw error;
-      const stored = await readFile(draft, { id, size: bytes.length });
-      const isSame = stored?.equals(bytes);
-      stored?.fill(0);
-      if (!isSame) throw error;
     }
   }
 
@@ -131,18 +94,18 @@ export function createDraftClient(dependencies: Dependencies) {
       scheduledSender ? scheduledSender.displayName : await senderDisplayName(draft.connectionId),
     );
     if (name === null) throw new UserError('Некорректное имя отправителя.');
-    const files: { filename: string; content: Buffer }[] = [];
+    const contents: { filename: string; content: Buffer }[] = [];
     try {
       for (const attachment of attachments) {
-        files.push({ filename: attachment.filename, content: await readAttachment(draft, attachment) });
+        contents.push({ filename: attachment.filename, content: await files.read(draft, attachment) });
       }
       return await deliveryBody(
         { baseRevision: draft.revision, ...form, ...(epoch !== undefined && { methodEpoch: epoch }) },
         { ...letter, ...(name && { displayName: name }) },
-        files,
+        contents,
       );
     } finally {
-      for (const { content } of files) content.fill(0);
+      for (const { content } of contents) content.fill(0);
     }
   }
 
@@ -154,7 +117,7 @@ export function createDraftClient(dependencies: Dependencies) {
 
   return {
     get,
-    readAttachment,
+    readAttachment: files.read,
     listSchedules,
 
     async list() {
@@ -182,7 +145,7 @@ export function createDraftClient(dependencies: Dependencies) {
     },
 
     async save(input: SaveInput): Promise<SharedDraft> {
-      const { id, connectionId, baseRevision, content, files = [], isMigration = false } = input;
+      const { id, connectionId, baseRevision, content, files: uploads = [], isMigration = false } = input;
       const { attachments } = content;
       checkQuota(attachments);
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
@@ -190,11 +153,11 @@ export function createDraftClient(dependencies: Dependencies) {
         ...{ id, connectionId, revision: baseRevision + 1 },
         ...{ state: 'draft', updatedAt: 0 },
       };
-      for (const file of files) {
+      for (const file of uploads) {
         if (attachments.find((attachment) => attachment.id === file.id)?.size !== file.bytes.length) {
           throw new UserError('Некорректное вложение общего черновика.');
         }
-        await storeAttachment(draft, file, headers);
+        await files.store(draft, file, headers);
       }
       const ciphertext = await envelope.sealManifest(draft, draft.revision, content);
       const attachmentIds = attachments.map((attachment) => attachment.id);

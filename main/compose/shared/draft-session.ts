@@ -14,6 +14,8 @@ const REFRESH_MS = 15_000;
 const TIMEOUT_MS = 15_000;
 /** The service answers only when the mail server has taken the letter. */
 const DELIVERY_TIMEOUT_MS = 75_000;
+/** Bytes a millisecond. On such a line a large file still arrives, instead of being begun anew for ever. */
+const SLOWEST_LINE = 100;
 const DEFAULT_PROVIDERS = ['yandex'];
 
 const signedOut = () => new SharedDraftError(undefined, 401);
@@ -63,14 +65,15 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
   }
 
   function open(sync: SyncSession, userId: string, vaultKey: string): DraftSession {
-    const transport: DraftTransport = async (path, { headers, ...options }) => {
+    const transport: DraftTransport = async (path, { headers, bytes, ...options }) => {
       await requireSame(session);
       const isDelivery = path.endsWith('/send') || (path.endsWith('/schedule') && options.method === 'POST');
+      const timeout = (isDelivery ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS) + Math.ceil(bytes / SLOWEST_LINE);
       const response = await fetchImpl(`${origin}/v1/shared-drafts${path}`, {
         ...options,
         headers: { ...headers, Authorization: `Bearer ${sync.token}` },
         redirect: 'error',
-        signal: AbortSignal.timeout(isDelivery ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS),
+        signal: AbortSignal.timeout(timeout),
       });
       // No refusal of the service: what was asked for may have been done.
       await requireSame(session).catch((cause: Error) => {

@@ -6,6 +6,8 @@ type RequestOptions = {
   method: Method;
   headers?: Record<string, string>;
   body?: string | Blob;
+  /** How much travels, when it may be a lot: a large file takes its time on a slow line. */
+  bytes: number;
 };
 
 /** Sends a request below the address of the shared drafts. */
@@ -20,9 +22,10 @@ export async function askService(
   path: string,
   body?: object,
   headers: Record<string, string> = {},
+  bytes = body instanceof Blob ? body.size : 0,
 ): Promise<Response> {
   const response = await transport(path, {
-    method,
+    ...{ method, bytes },
     headers: { ...(body && JSON_CONTENT), ...headers },
     ...(body && { body: body instanceof Blob ? body : JSON.stringify(body) }),
   });

@@ -10,7 +10,7 @@ import { inputText } from '../../kit/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
-import type { DraftFile } from './draft-client.ts';
+import type { DraftFile } from './draft-files.ts';
 import { type DraftSession, type DraftSessions, expectChanges, noteChange } from './draft-session.ts';
 import type { SharedDraft, SharedDraftManifest } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
