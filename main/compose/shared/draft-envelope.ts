@@ -10,6 +10,8 @@ const PURPOSE = 'velmora-mail:shared-drafts:v1';
 const KEY_BYTES = 32;
 
 type Place = Pick<SharedDraft, 'id' | 'connectionId'>;
+export type DraftEnvelope = ReturnType<typeof createDraftEnvelope>;
+
 /** Seals drafts for one user. The service can't pass off one draft, revision or file as another. */
 export function createDraftEnvelope(userId: string, vaultKey: string) {
   let derived: Buffer | undefined;
