@@ -1,4 +1,5 @@
 import { unreadCounts } from '../accounts/unread-counts-task.ts';
+import { pendingCreatesOwner } from '../calendar/google/pending-creates-task.ts';
 import { sharedDrafts } from '../compose/shared-drafts-task.ts';
 import { folderList } from '../folders/folder-list-task.ts';
 import { connectivity } from '../messages/connectivity-task.ts';
@@ -14,6 +15,7 @@ import { toastEnd } from './toast-end-task.ts';
 /** What goes on by itself while the window is open. A feature joins with its one line. */
 const TASKS: Task[] = [
   accountChanges,
+  pendingCreatesOwner,
   noticeClicks,
   reminderNotices,
   folderList,

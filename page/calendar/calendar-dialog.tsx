@@ -15,8 +15,10 @@ import { type CalendarScreen, createCalendarScreen } from './calendar-screen.ts'
 import { CopyToSharedDialog } from './copy-to-shared-dialog.tsx';
 import { EventEditor } from './event-editor.tsx';
 import { GoogleCalendarAgendaCard } from './google/google-agenda-card.tsx';
+import { createGoogleCreations } from './google/google-creations.ts';
 import { GoogleEventDialogs } from './google/google-event-dialogs.tsx';
 import { createGoogleEvents } from './google/google-events.ts';
+import { NewEventEditor, PendingCreations } from './google/new-event-editor.tsx';
 import { useGoogleMonth } from './google/use-google-month.ts';
 import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from './months.ts';
 import './calendar.css';
@@ -36,6 +38,14 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   const [googleEvents] = useState(() =>
     createGoogleEvents({ google: google.calendar, month: () => screen.get().month, tell: screen.tell }),
   );
+  const { syncOwner } = useWorkspace().view;
+  const [creations] = useState(() =>
+    createGoogleCreations({
+      ...{ google: google.calendar, syncOwner, month: () => screen.get().month },
+      created: screen.showCreated,
+    }),
+  );
+  useEffect(() => creations.follow(), [creations]);
   const all = useMemo(() => [...events, ...google.events], [events, google.events]);
   const { open } = screen;
   const openRow = useCallback(
@@ -61,7 +71,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
         onClose={() => {
           if (!isBusy) onClose();
         }}
-        tools={<MonthBar screen={screen} month={month} busy={isBusy} />}
+        tools={<MonthBar screen={screen} month={month} busy={isBusy} onNew={creations.openNew} />}
         footer={
           <>
             <div className="start">
@@ -94,6 +104,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
             onOpenSettings={() => workspace.openSettings('calendars', month)}
           />
         )}
+        <PendingCreations creations={creations} state={google.state} />
         {all.length > 0 && (
           <Agenda
             key={month}
@@ -110,6 +121,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
           <EmptyState icon={Calendar}>На этот месяц событий нет.</EmptyState>
         )}
       </Modal>
+      <NewEventEditor creations={creations} screen={screen} state={google.state} />
       <GoogleEventDialogs events={googleEvents} state={google.state} />
       {editor && <EventEditor screen={screen} initial={editor.form} edited={editor.edited} />}
       {copy && <CopyToSharedDialog screen={screen} copy={copy} />}
@@ -117,7 +129,9 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   );
 }
 
-function MonthBar({ screen, month, busy }: { screen: CalendarScreen; month: string; busy: boolean }) {
+type MonthBarProps = { screen: CalendarScreen; month: string; busy: boolean; onNew: () => void };
+
+function MonthBar({ screen, month, busy, onNew }: MonthBarProps) {
   const today = currentMonth();
   return (
     <div className="month-bar">
@@ -144,7 +158,7 @@ function MonthBar({ screen, month, busy }: { screen: CalendarScreen; month: stri
       >
         Сегодня
       </button>
-      <button type="button" className="button primary" disabled={busy} onClick={screen.openNew}>
+      <button type="button" className="button primary" disabled={busy} onClick={onNew}>
         <Plus />
         Новое событие
       </button>

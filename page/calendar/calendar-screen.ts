@@ -2,11 +2,11 @@ import type { CalendarCopyPreview, ListedCalendarEvent } from '../../shared/cale
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { createStore } from '../kit/store.ts';
-import { type CalendarEventForm, fromEventForm, newEventForm, toEventForm } from './event-form.ts';
+import { type CalendarEventForm, fromEventForm, toEventForm } from './event-form.ts';
 import { formatCalendarImportSummary } from './import-summary.ts';
 import { currentMonth, dayOf, localDay, monthOf } from './months.ts';
 
-type Editor = { form: CalendarEventForm; edited?: ListedCalendarEvent };
+type Editor = { form: CalendarEventForm; edited: ListedCalendarEvent };
 /** Where the agenda is to go once its events are there; with an id, also the keyboard. */
 export type AgendaGoal = { day: string; id?: string };
 
@@ -101,9 +101,12 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
     },
 
     tell: (notice: string) => set({ notice, error: '' }),
+    showCreated(start: string, notice: string): void {
+      set({ notice, error: '', goal: { day: dayOf(start) } });
+      showMonth(monthOf(start));
+    },
     reachedGoal: () => set({ goal: undefined }),
 
-    openNew: () => set({ editor: { form: newEventForm(get().month) }, error: '' }),
     open: (edited: ListedCalendarEvent) => set({ editor: { form: toEventForm(edited), edited }, error: '' }),
     /** Back to the month. Nothing leads there while an action runs. */
     back(): void {

@@ -8,7 +8,7 @@ import type { CalendarScreen } from './calendar-screen.ts';
 import { EventFields } from './event-fields.tsx';
 import type { CalendarEventForm } from './event-form.ts';
 
-type Props = { screen: CalendarScreen; initial: CalendarEventForm; edited?: ListedCalendarEvent | undefined };
+type Props = { screen: CalendarScreen; initial: CalendarEventForm; edited: ListedCalendarEvent };
 
 export function EventEditor({ screen, initial, edited }: Props) {
   const [form, setForm] = useState(initial);
@@ -26,24 +26,22 @@ export function EventEditor({ screen, initial, edited }: Props) {
   }
 
   return (
-    <Modal title={edited ? 'Событие календаря' : 'Новое событие'} inPlace onClose={screen.back}>
+    <Modal title="Событие календаря" inPlace onClose={screen.back}>
       <form className="event-form" onSubmit={submit}>
         <EventFields form={form} disabled={isBusy} onChange={setForm} />
         {error && <InlineError>{error}</InlineError>}
         <div className="modal-actions">
-          {edited && (
-            <div className="start">
-              <button
-                type="button"
-                className="button danger-quiet"
-                disabled={isBusy}
-                onClick={() => remove(edited)}
-              >
-                <Trash2 />
-                Удалить
-              </button>
-            </div>
-          )}
+          <div className="start">
+            <button
+              type="button"
+              className="button danger-quiet"
+              disabled={isBusy}
+              onClick={() => remove(edited)}
+            >
+              <Trash2 />
+              Удалить
+            </button>
+          </div>
           <button type="button" className="button" disabled={isBusy} onClick={screen.back}>
             Отмена
           </button>

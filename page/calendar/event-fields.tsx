@@ -10,6 +10,7 @@ export function EventFields({ form, disabled, onChange }: Props) {
   return (
     <fieldset disabled={disabled}>
       <TextField
+        data-focus-first
         label="Название"
         required
         maxLength={200}

@@ -1,0 +1,241 @@
+import type { CalendarEvent } from '../../../shared/calendar/calendar-event.ts';
+import type {
+  GoogleCalendarCreateResult,
+  GoogleCalendarInfo,
+  GoogleCalendarState,
+} from '../../../shared/calendar/google-calendar.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { errorMessage } from '../../kit/error-message.ts';
+import { createStore } from '../../kit/store.ts';
+import { type CalendarEventForm, fromEventForm, newEventForm } from '../event-form.ts';
+import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
+import { eventConnection } from './google-events.ts';
+import { parseAttendeeEmails } from './invitees.ts';
+import { type PendingCreate, pendingCreatesFor, savePendingCreates } from './pending-creates.ts';
+
+type Chosen = Pick<PendingCreate, 'calendarId' | 'connectionId' | 'target'>;
+type NewEvent = {
+  form: CalendarEventForm;
+  invitees: string;
+  /** Undefined for the user's own calendar. */
+  chosen: Chosen | undefined;
+};
+type Request = PendingCreate & { event: CalendarEvent; invitees: string[] };
+type State = {
+  editor: NewEvent | undefined;
+  /** The creation whose outcome the user asks for. */
+  checked: PendingCreate | undefined;
+  pending: readonly PendingCreate[];
+  /** The creation that the service has never heard of: the same one can be sent again. */
+  missing: string | undefined;
+  /** The creation whose form is filled in anew, because what was sent is no longer known. */
+  refill: string | undefined;
+  isBusy: boolean;
+  error: string;
+  notice: string;
+};
+
+type Dependencies = {
+  google: GoogleCalendar;
+  syncOwner: string | undefined;
+  month: () => string;
+  /** Shows the month of a new event, and says so. */
+  created: (start: string, notice: string) => void;
+};
+
+/**
+ * New events in calendars of Google. Each is one operation with an id, which is kept until Google has answered for it:
+ * whatever is lost on the way, it never becomes two events.
+ */
+export function createGoogleCreations({ google, syncOwner, month, created }: Dependencies) {
+  const store = createStore<State>({
+    ...{ editor: undefined, checked: undefined, missing: undefined, refill: undefined },
+    ...{ pending: pendingCreatesFor(syncOwner), isBusy: false, error: '', notice: '' },
+  });
+  const { get, set } = store;
+  const sent = new Map<string, Request>();
+  const kept = new Map<string, NewEvent>();
+
+  async function run(action: () => Promise<unknown>): Promise<void> {
+    if (get().isBusy) return;
+    set({ isBusy: true, error: '', notice: '' });
+    try {
+      await action();
+    } catch (error) {
+      set({ error: errorMessage(error) });
+    }
+    set({ isBusy: false });
+  }
+
+  function keepPending(pending: readonly PendingCreate[]): void {
+    set({ pending });
+    savePendingCreates(syncOwner, pending);
+  }
+  function forget({ operationId }: PendingCreate): void {
+    keepPending(get().pending.filter((other) => other.operationId !== operationId));
+    sent.delete(operationId);
+    kept.delete(operationId);
+    set({ missing: undefined, refill: undefined });
+  }
+
+  /** What was sent through another connection can't be asked for any more. */
+  function forgetOtherConnections(): void {
+    const { state, isLoading } = google.get();
+    const connection = eventConnection(state);
+    if (isLoading || (!connection && state?.status !== 'disconnected')) return;
+    for (const operation of get().pending) if (operation.connectionId !== connection) forget(operation);
+  }
+
+  function settle(operation: PendingCreate, { status, event }: GoogleCalendarCreateResult): void {
+    if (status === 'created') {
+      forget(operation);
+      set({ checked: undefined, editor: undefined });
+      created(event.start, 'Событие добавлено в Google Календарь');
+      google.refresh();
+    } else if (status === 'rejected') {
+      forget(operation);
+      const error = 'Google отклонил создание события. Проверьте календарь и адреса участников.';
+      set({ checked: undefined, error });
+    } else if (status === 'missing') {
+      const notice = 'Velmora Sync ещё не зарегистрировал запрос. Можно повторить ту же операцию.';
+      set({ missing: operation.operationId, notice });
+    } else {
+      const isPending = status === 'pending';
+      const notice = isPending ? 'Google ещё обрабатывает запрос.' : 'Создание события пока не подтверждено.';
+      set({ missing: undefined, notice });
+    }
+  }
+
+  async function send(request: Request): Promise<void> {
+    const { event: _, invitees: __, ...operation } = request;
+    const { operationId } = operation;
+    const wasPending = get().pending.some((other) => other.operationId === operationId);
+    // Written down before it leaves, so that a reload can't forget it.
+    if (!wasPending) keepPending([...get().pending, operation]);
+    sent.set(operationId, request);
+    set({ missing: undefined, refill: undefined });
+    const answer = await requireDesktopBridge()
+      .createGoogleCalendarEvent(request)
+      .catch((error) => {
+        throw afterFailure(operation, wasPending, errorCode(error)?.toLowerCase());
+      });
+    settle(operation, answer);
+  }
+
+  function afterFailure(operation: PendingCreate, wasPending: boolean, code: string | undefined): Error {
+    if (code === 'google_calendar_invalid_request') {
+      if (wasPending) {
+        sent.delete(operation.operationId);
+        set({ refill: operation.operationId });
+      } else forget(operation);
+      return new UserError('Проверьте поля события и адреса участников.');
+    }
+    if (code === 'google_calendar_connection_changed') {
+      if (!wasPending) forget(operation);
+      return new UserError('Подключение Google изменилось. Обновите календарь и выберите его заново.');
+    }
+    return new UserError('Google пока не подтвердил создание события. Проверьте результат.');
+  }
+
+  const withTarget = () => {
+    const target = googleCalendarTarget(google.get().state);
+    return target ? { target } : {};
+  };
+
+  return {
+    get,
+    subscribe: store.subscribe,
+    follow: () => google.subscribe(forgetOtherConnections),
+
+    openNew: () =>
+      set({
+        editor: { form: newEventForm(month()), invitees: '', chosen: undefined },
+        ...{ error: '', notice: '' },
+      }),
+    change: (part: Partial<NewEvent>) => {
+      const { editor } = get();
+      if (editor) set({ editor: { ...editor, ...part } });
+    },
+    choose(calendarId: string): void {
+      const { editor } = get();
+      const connectionId = eventConnection(google.get().state);
+      if (!editor) return;
+      const chosen = calendarId && connectionId ? { calendarId, connectionId, ...withTarget() } : undefined;
+      set({ editor: { ...editor, chosen }, error: '' });
+    },
+    /** What was typed stays with a creation that nobody has confirmed yet. */
+    close(): void {
+      const { isBusy, editor, pending } = get();
+      if (isBusy) return;
+      const current = editor && pendingIn(pending, editor.chosen);
+      if (editor && current) kept.set(current.operationId, editor);
+      set({ editor: undefined, checked: undefined, refill: undefined, error: '', notice: '' });
+    },
+
+    save: () =>
+      run(async () => {
+        const { editor, pending } = get();
+        const { chosen, form, invitees } = editor ?? {};
+        if (!chosen || !form) return;
+        const { title, start, end, allDay, location, description } = fromEventForm(form);
+        const addresses = parseAttendeeEmails(invitees ?? '', google.get().state?.email);
+        const operationId = pendingIn(pending, chosen)?.operationId ?? crypto.randomUUID();
+        const event = { title, start, end, allDay, location, description };
+        await send({ ...chosen, operationId, event, invitees: addresses });
+      }),
+
+    /** Opens what is known of an unconfirmed creation: its form, or only the question about it. */
+    openPending(operation: PendingCreate): void {
+      const editor = kept.get(operation.operationId);
+      set({ ...(editor ? { editor } : { checked: operation }), error: '', notice: '' });
+    },
+    check: (operation: PendingCreate) =>
+      run(async () => {
+        set({ missing: undefined });
+        const { connectionId, calendarId, operationId } = operation;
+        const answer = await requireDesktopBridge()
+          .getGoogleCalendarCreateStatus({ connectionId, calendarId, operationId, ...withTarget() })
+          .catch(() => {
+            throw new UserError('Не удалось проверить результат. Повторите проверку позже.');
+          });
+        settle(operation, answer);
+      }),
+    canRepeat: ({ operationId }: PendingCreate) => sent.has(operationId),
+    /** The same operation once more, with the same event or, when that is no longer known, with a new form. */
+    repeat(operation: PendingCreate): void {
+      const { operationId, calendarId, connectionId } = operation;
+      const { isBusy, missing, editor } = get();
+      if (isBusy || missing !== operationId) return;
+      const request = sent.get(operationId);
+      if (request) {
+        void run(() => send(request));
+        return;
+      }
+      const chosen = { calendarId, connectionId, ...withTarget() };
+      const known = editor ?? kept.get(operationId) ?? { form: newEventForm(month()), invitees: '' };
+      set({
+        ...{ editor: { ...known, chosen }, checked: undefined, refill: operationId },
+        ...{ error: '', notice: '' },
+      });
+    },
+  };
+}
+
+export type GoogleCreations = ReturnType<typeof createGoogleCreations>;
+
+export const pendingIn = (pending: readonly PendingCreate[], chosen: Chosen | undefined) =>
+  pending.find(
+    ({ calendarId, connectionId }) =>
+      calendarId === chosen?.calendarId && connectionId === chosen.connectionId,
+  );
+
+/** The calendars in which a new event can be made. */
+export function writableCalendars(state: GoogleCalendarState | undefined): GoogleCalendarInfo[] {
+  const mayCreate =
+    eventConnection(state) !== undefined &&
+    state?.canEdit === true &&
+    offers('createGoogleCalendarEvent', 'getGoogleCalendarCreateStatus');
+  if (!state || !mayCreate) return [];
+  return state.calendars.filter(({ id, canEdit }) => canEdit && state.selectedIds.includes(id));
+}

@@ -1,0 +1,219 @@
+import { type FormEvent, useSyncExternalStore } from 'react';
+import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { InlineError } from '../../kit/inline-error.tsx';
+import { Modal } from '../../kit/modal.tsx';
+import type { CalendarScreen } from '../calendar-screen.ts';
+import { EventFields } from '../event-fields.tsx';
+import { type GoogleCreations, pendingIn, writableCalendars } from './google-creations.ts';
+import { eventConnection } from './google-events.ts';
+import { hasInvitees } from './invitees.ts';
+import type { PendingCreate } from './pending-creates.ts';
+
+type Props = { creations: GoogleCreations; screen: CalendarScreen; state: GoogleCalendarState | undefined };
+
+/** A new event, in the user's own calendar or in one of Google with its guests. */
+export function NewEventEditor({ creations, screen, state }: Props) {
+  const view = useSyncExternalStore(creations.subscribe, creations.get);
+  const own = useSyncExternalStore(screen.subscribe, screen.get);
+  const { editor, pending, refill, notice } = view;
+  if (!editor) return null;
+  const { form, invitees, chosen } = editor;
+  const calendars = writableCalendars(state);
+  const current = pendingIn(pending, chosen);
+  const isRefilled = current !== undefined && refill === current.operationId;
+  const isWaiting = current !== undefined && !isRefilled;
+  const isGone =
+    chosen !== undefined &&
+    (chosen.connectionId !== eventConnection(state) || !calendars.some(({ id }) => id === chosen.calendarId));
+  const isBusy = view.isBusy || own.isBusy;
+  const error = view.error || (chosen ? '' : own.error);
+
+  async function submit(event: FormEvent) {
+    event.preventDefault();
+    if (isWaiting || isGone) return;
+    if (chosen) return creations.save();
+    await screen.save(form, undefined);
+    if (!screen.get().error) creations.close();
+  }
+
+  return (
+    <Modal title="Новое событие" inPlace onClose={creations.close}>
+      <form className="event-form" onSubmit={submit}>
+        {(calendars.length > 0 || chosen) && (
+          <label className="field">
+            Календарь
+            <select
+              value={chosen?.calendarId ?? ''}
+              disabled={isBusy || current !== undefined}
+              onChange={({ target }) => creations.choose(target.value)}
+            >
+              <option value="">Календарь Velmora</option>
+              {isGone && <option value={chosen.calendarId}>Календарь Google недоступен</option>}
+              {calendars
+                .filter(({ id }) => !(isGone && id === chosen.calendarId))
+                .map(({ id, name }) => (
+                  <option
+                    key={id}
+                    value={id}
+                    disabled={isTaken(pending, id, state) && id !== chosen?.calendarId}
+                  >
+                    Google · {name}
+                  </option>
+                ))}
+            </select>
+          </label>
+        )}
+        <EventFields
+          form={form}
+          disabled={isBusy || isWaiting}
+          onChange={(changed) => creations.change({ form: changed })}
+        />
+        {chosen && (
+          <label className="field">
+            Участники
+            <textarea
+              rows={2}
+              maxLength={5200}
+              placeholder="Адреса через запятую"
+              autoComplete="off"
+              spellCheck={false}
+              inputMode="email"
+              value={invitees}
+              disabled={isBusy || isWaiting}
+              onChange={({ target }) => creations.change({ invitees: target.value })}
+            />
+          </label>
+        )}
+        {chosen && hasInvitees(invitees) && !isWaiting && (
+          <p className="note">Google отправит приглашения на указанные адреса.</p>
+        )}
+        {isGone && <InlineError>Подключение Google изменилось. Выберите доступный календарь.</InlineError>}
+        {current && (
+          <p className="note" role="status">
+            {isBusy ? 'Ожидаем подтверждение Google…' : notice || waitingText(isRefilled)}
+          </p>
+        )}
+        {error && <InlineError>{error}</InlineError>}
+        <div className="modal-actions">
+          <button type="button" className="button" disabled={isBusy} onClick={creations.close}>
+            {current ? 'Назад к календарю' : 'Отмена'}
+          </button>
+          {isWaiting ? (
+            <PendingButtons creations={creations} operation={current} isGone={isGone} />
+          ) : (
+            <button type="submit" className="button primary" disabled={isBusy || isGone}>
+              {isBusy ? 'Сохраняем…' : submitText(chosen !== undefined && hasInvitees(invitees), isRefilled)}
+            </button>
+          )}
+        </div>
+      </form>
+    </Modal>
+  );
+}
+
+const waitingText = (isRefilled: boolean) =>
+  isRefilled
+    ? 'Заполните данные события. Velmora продолжит прежнюю операцию.'
+    : 'Проверьте, появилось ли событие в Google Календаре.';
+
+function submitText(invites: boolean, isRefilled: boolean): string {
+  if (invites) return 'Сохранить и пригласить';
+  return isRefilled ? 'Повторить создание' : 'Сохранить';
+}
+
+function isTaken(
+  pending: readonly PendingCreate[],
+  calendarId: string,
+  state: GoogleCalendarState | undefined,
+) {
+  const connectionId = eventConnection(state);
+  return connectionId !== undefined && pendingIn(pending, { calendarId, connectionId }) !== undefined;
+}
+
+type PendingProps = { creations: GoogleCreations; operation: PendingCreate; isGone: boolean };
+
+/** What can be done for an event whose creation nobody has confirmed. */
+function PendingButtons({ creations, operation, isGone }: PendingProps) {
+  const { isBusy, missing } = creations.get();
+  return (
+    <>
+      {missing === operation.operationId && !isGone && (
+        <button
+          type="button"
+          className="button"
+          disabled={isBusy}
+          onClick={() => creations.repeat(operation)}
+        >
+          {creations.canRepeat(operation) ? 'Повторить создание' : 'Заполнить событие заново'}
+        </button>
+      )}
+      <button
+        type="button"
+        className="button primary"
+        disabled={isBusy || isGone}
+        onClick={() => creations.check(operation)}
+      >
+        Проверить результат
+      </button>
+    </>
+  );
+}
+
+/** Unconfirmed creations above the month, and the question about one of them. */
+export function PendingCreations({ creations, state }: Omit<Props, 'screen'>) {
+  const { pending, checked, isBusy, error, notice } = useSyncExternalStore(
+    creations.subscribe,
+    creations.get,
+  );
+  const connection = eventConnection(state);
+  const own = pending.filter(({ connectionId }) => connectionId === connection);
+  const isWritable = (calendarId: string) => writableCalendars(state).some(({ id }) => id === calendarId);
+  return (
+    <>
+      {own.map((operation) => (
+        <p key={operation.operationId} className="status-line">
+          <span>
+            Создание события в календаре «
+            {state?.calendars.find(({ id }) => id === operation.calendarId)?.name ?? 'Google'}» ожидает
+            подтверждения.
+          </span>
+          <button
+            type="button"
+            className="link-button"
+            disabled={isBusy}
+            onClick={() => creations.openPending(operation)}
+          >
+            Проверить результат
+          </button>
+        </p>
+      ))}
+      {checked && (
+        <Modal
+          title="Создание события Google Календаря"
+          inPlace
+          onClose={creations.close}
+          footer={
+            <>
+              <button type="button" className="button" disabled={isBusy} onClick={creations.close}>
+                Назад
+              </button>
+              <PendingButtons
+                creations={creations}
+                operation={checked}
+                isGone={checked.connectionId !== connection || !isWritable(checked.calendarId)}
+              />
+            </>
+          }
+        >
+          <p>Подтверждение от Google ещё не получено. Проверьте, появилось ли событие.</p>
+          {error && <InlineError>{error}</InlineError>}
+          {(isBusy || notice) && (
+            <p className="note" role="status">
+              {isBusy ? 'Проверяем состояние события…' : notice}
+            </p>
+          )}
+        </Modal>
+      )}
+    </>
+  );
+}
