@@ -17,6 +17,7 @@ import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { StoredReminder } from '../reminders/local-mail-reminders.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
+import type { KeptBaselines } from '../sync/kept-baselines.ts';
 import type { PendingRules } from '../sync/shared-rules/rule-scopes.ts';
 import type {
   SharedSettingsRecord,
@@ -76,6 +77,7 @@ export type ProfileDocument = {
   mailSignatures?: SignatureSettings;
   scheduledMail?: ScheduledMailItem[];
   sync?: SyncSession;
+  syncBaselines?: KeptBaselines;
   /** What this computer and the document on the sync service last agreed on. */
   workspaceSync?: SharedSettingsRecord;
   sharedSettingsUnanswered?: UnansweredWrites;

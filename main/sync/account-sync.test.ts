@@ -208,6 +208,18 @@ test('what another computer changed still arrives after the answer to our own ch
   expect(await first.names()).toEqual(['home@mail.ru Новое имя', 'work@mail.ru work']);
 });
 
+test('a mailbox that was changed while nobody was signed in keeps its change', async () => {
+  const { first, second } = await twoComputers();
+  await first.syncLogout();
+  await first.rename('home', 'Без входа');
+  await first.signIn();
+  await second.sync();
+  expect([await first.names(), await second.names()]).toEqual([
+    ['home@mail.ru Без входа'],
+    ['home@mail.ru Без входа'],
+  ]);
+});
+
 test('an earlier copy takes nothing back: the user decides', async () => {
   const { first } = await twoComputers();
   const earlier = repeated();

@@ -3,6 +3,7 @@ import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { type DataKeys, preservedDataKey } from './data-key.ts';
 import { DEVICE_CHECK_RETRY_MS } from './device-sessions.ts';
+import { keepBaselines } from './kept-baselines.ts';
 import type { SaveSession } from './save-session.ts';
 import { checkRemote } from './server-copy.ts';
 import { isExpired, keepDataKey, sameSession } from './session-keeper.ts';
@@ -46,6 +47,7 @@ export function createManagedKeyRefresh({ context, dataKeys, saveSession }: Depe
         keepDataKey(changed, sync, candidate);
         if (dataKeyLocked) sync.dataKeyLocked = true;
         if (dataKeyUnavailable) sync.dataKeyUnavailable = true;
+        keepBaselines(changed, sync);
         delete sync.vaultKey;
         delete sync.auto;
       }

@@ -1,6 +1,7 @@
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import { keepBaselines, keptBaselines } from './kept-baselines.ts';
 import type { AutoSyncState } from './planner/account-auto-sync.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { isExpired } from './session-keeper.ts';
@@ -46,8 +47,10 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       if (!isCurrent() || isExpired(session) || isReplaced) {
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
       }
-      const kept = isSameData(previous, session) ? previous.auto : undefined;
+      const isSame = isSameData(previous, session);
+      keepBaselines(profile, previous);
       activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
+      const kept = isSame && previous.auto ? previous.auto : keptBaselines(profile, session);
       profile.syncProfileOrigin = origin;
       if (session.managedDataKey) delete profile.syncRecoveryKey;
       profile.sync = {

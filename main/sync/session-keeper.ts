@@ -2,6 +2,7 @@ import { validDataKey } from '../../shared/sync/recovery-keys.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { keepBaselines } from './kept-baselines.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
 
@@ -24,6 +25,7 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
       if (!session || !sameSession(session, snapshot)) return false;
       if (session.userId) profile.syncProfileOwner = session.userId;
       if (!session.managedDataKey) keepDataKey(profile, session, session.vaultKey);
+      keepBaselines(profile, session);
       profile.sync = {
         ...(session.email !== undefined && { email: session.email }),
         ...(!isProduction && { serverUrl: origin }),

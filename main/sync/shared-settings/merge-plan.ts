@@ -62,7 +62,7 @@ export function planMerge(
   fetched: FetchedDocument,
   resolution?: Resolution,
 ): MergePlan {
-  const participants = participantsOf(profile);
+  const participants = participantsOf(profile, fetched.revision);
   const { refs, mailboxes, localGroupIds, isReset } = participants;
   const { revision, document } = fetched;
   const native = projectNative(profile, refs, localGroupIds);
@@ -98,6 +98,7 @@ export function planMerge(
     !changesProfile &&
     !changesDocument &&
     sameJson(stored, applied) &&
+    record?.dataGeneration === profile.sync?.dataGeneration &&
     isMigrated(profile, mailboxes);
   return {
     ...participants,
@@ -141,7 +142,7 @@ export function commitMerge(
   before: SharedSettingsRecord | undefined,
 ): boolean {
   const { sync } = profile;
-  const { refs, localGroupIds, isReset, mailboxes } = participantsOf(profile);
+  const { refs, localGroupIds, isReset, mailboxes } = participantsOf(profile, plan.revision);
   const isSame =
     sameJson(before, profile.workspaceSync) &&
     isReset === plan.isReset &&
@@ -202,13 +203,25 @@ function unansweredWrites(profile: ProfileDocument, mailboxes: ReadonlySet<strin
   return arrived ? [arrived] : writes;
 }
 
-function participantsOf(profile: ProfileDocument): Participants {
+function participantsOf(profile: ProfileDocument, revision: number): Participants {
   const { sync, workspaceSync: record } = profile;
   if (record && record.ownerId !== sync?.userId) throw new SharedSettingsConflict(false);
-  const isReset = sync?.dataGeneration !== undefined && record?.dataGeneration !== sync.dataGeneration;
+  const isReset =
+    sync?.dataGeneration !== undefined && isFromBeforeReset(record, sync.dataGeneration, revision);
   const refs = accountRefs(profile, isReset);
   const localGroupIds = isReset ? resetLocalGroupIds(profile, refs) : new Set(record?.localGroupIds);
   return { refs, mailboxes: new Set(refs.values()), localGroupIds, isReset };
+}
+
+/** A registration doesn't tell the generation; then a document that began anew shows by its revision. */
+function isFromBeforeReset(
+  record: SharedSettingsRecord | undefined,
+  dataGeneration: string,
+  revision: number,
+): boolean {
+  if (!record) return true;
+  const { dataGeneration: known, revision: newest } = record;
+  return known === undefined && newest !== undefined ? revision < newest : known !== dataGeneration;
 }
 
 /** Whether every mailbox has left its older settings behind. */

@@ -279,3 +279,15 @@ test.each([
   expect((await here.load()).accountGroups).toHaveLength(2);
   expect(here.settings.error(await here.load())).toBeUndefined();
 });
+
+test('the first sign-in after the registration tells a generation of the data, which is no reset', async () => {
+  await here.edit(search('счёт'));
+  await here.settings.refresh(true);
+  await here.mutate((profile) => {
+    search('отчёт')(profile);
+    Object.assign(profile.sync ?? {}, { dataGeneration: 'first' });
+  });
+  await here.settings.refresh(true);
+  expect(await query(here)).toBe('отчёт');
+  expect((await here.load()).workspaceSync?.dataGeneration).toBe('first');
+});
