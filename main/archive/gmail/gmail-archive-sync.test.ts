@@ -32,9 +32,9 @@ async function openComputer() {
   return {
     ...gmail,
     ...{ stored, free, accounts },
-    start() {
+    start(archive = stored.archive) {
       const sync = createGmailArchiveSync({
-        archive: stored.archive,
+        archive,
         mail: gmail.archiveSource,
         loadAccounts: async () => accounts,
         describeError: (error) => (error as Error).message,
@@ -120,8 +120,16 @@ test('a first download goes on after a kill, downloads every letter once and bri
     letters(60).map((letter) => ({ source: plainLetter(letter), labelIds: ['INBOX', work] })),
   );
   const total = mailbox.messages.size;
-  const first = computer.start();
-  await statusWith(first, ({ downloaded }) => downloaded >= 20);
+  // The program ends when some letters are stored and that isn't noted yet.
+  const dying: MailArchive = {
+    ...stored.archive,
+    async setSyncCheckpoint(...note) {
+      if ((await stored.archive.count(account.id)) >= 20) throw new Error('The program has ended');
+      return stored.archive.setSyncCheckpoint(...note);
+    },
+  };
+  const first = computer.start(dying);
+  await statusWith(first, ({ error }) => error !== undefined);
   await first.stop();
   const [read, trashed, deleted] = old.toReversed();
   if (!read || !trashed || !deleted) throw new Error('The letters are there');
@@ -133,8 +141,8 @@ test('a first download goes on after a kill, downloads every letter once and bri
 
   const second = computer.start();
   await whole(second);
-  // The one that was on its way when the program ended is asked for again.
-  expect(downloads(computer)).toBeLessThanOrEqual(total + 2);
+  // All that were there, and the new one.
+  expect(downloads(computer)).toBe(total + 1);
   await expectSame(computer);
   const { messages } = await stored.archive.listPage(
     account.id,
