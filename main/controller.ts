@@ -18,10 +18,8 @@ import type { MailArchive } from './archive/store/mail-archive.ts';
 import type { OfflineMail } from './archive/store/offline-mail.ts';
 import { type AutomationNotices, createAutomation } from './automation.ts';
 import { createCalendar } from './calendar/calendar.ts';
-import {
-  createGoogleCalendarService,
-  type GoogleCalendarStores,
-} from './calendar/google/google-calendar-service.ts';
+import { createGoogleCalendarOnUse } from './calendar/google/google-calendar-on-use.ts';
+import type { GoogleCalendarStores } from './calendar/google/google-calendar-service.ts';
 import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createComposer } from './compose/drafts/composer.ts';
@@ -38,7 +36,7 @@ import { createConnectedOperations } from './connected/connected-operations.ts';
 import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
-import { createGmail } from './gmail/gmail.ts';
+import { createGmailOnUse } from './gmail/gmail-on-use.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
@@ -136,7 +134,7 @@ export function createController(options: ControllerOptions): Controller {
     testConnection: (account, accessToken) => liveMail.testConnection(account, accessToken),
     invalidateSession: (session) => accountSync.clearSession(session),
   });
-  const gmail = createGmail({
+  const gmail = createGmailOnUse({
     ...{ fetchImpl, secrets: options.secrets, indexFile: options.gmailIndex },
     getAccessToken: (account) => cloudMail.getAccessToken(account),
     rejectAccessToken: cloudMail.getAccessToken,
@@ -160,7 +158,7 @@ export function createController(options: ControllerOptions): Controller {
       ...{ origin: syncOrigin, fetchImpl },
     }),
   });
-  const googleCalendar = createGoogleCalendarService({
+  const googleCalendar = createGoogleCalendarOnUse({
     ...{ load, fetchImpl, dialogs, oauthEnv, openExternal: openAddress, origin: syncOrigin },
     ...options.googleCalendar,
   });
@@ -339,7 +337,7 @@ export function createController(options: ControllerOptions): Controller {
       scheduleLoop.stop();
       settingsLoop.stop();
       automation.stop();
-      googleCalendar.cancel();
+      void googleCalendar.cancel();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
       await gmail.close();
