@@ -28,16 +28,18 @@ export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
       <p role="alert">
         <b>{fact}</b> {advice}
       </p>
-      {offers('getSharedDraft') && (
-        <button type="button" className="button" disabled={disabled} onClick={onReload}>
-          {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
-        </button>
-      )}
-      {isConflict && (
-        <button type="button" className="button primary" disabled={disabled} onClick={onCopy}>
-          Сохранить как копию
-        </button>
-      )}
+      <div className="option-buttons">
+        {offers('getSharedDraft') && (
+          <button type="button" className="button" disabled={disabled} onClick={onReload}>
+            {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
+          </button>
+        )}
+        {isConflict && (
+          <button type="button" className="button primary" disabled={disabled} onClick={onCopy}>
+            Сохранить как копию
+          </button>
+        )}
+      </div>
     </div>
   );
 }
