@@ -76,7 +76,11 @@ export function searchCriteria(value: unknown): SearchCriteria {
     throw new UserError('Локальные черновики не поддерживают сохранённый поиск.');
   }
   for (const field of Object.keys(TEXTS) as (keyof typeof TEXTS)[]) {
-    const text = readText(value[field] ?? '', TEXTS[field].label, TEXTS[field].max);
+    const text = readText(
+      value[field] === undefined ? '' : value[field],
+      TEXTS[field].label,
+      TEXTS[field].max,
+    );
     if (text) criteria[field] = text;
   }
   const [since, until] = [searchDay(criteria.since), searchDay(criteria.until)];
