@@ -186,6 +186,10 @@ test('an accounts file opens on another computer with its pass phrase only', asy
   expect((await stat(files[0] ?? '')).mode & 0o777).toBe(0o600);
 
   const other = computer({ accounts: [mailbox('b', { displayName: 'Другой' })] });
+  const [saved = ''] = files;
+  files = [`${saved}.gone`];
+  await expect(other.importVault({ passphrase })).rejects.toThrow('Не удалось открыть файл.');
+  files = [saved];
   await expect(other.importVault({ passphrase: 'другая фраза' })).rejects.toThrow('Не удалось расшифровать');
   const preview = await other.importVault({ passphrase });
   expect(preview?.accounts.map(({ status }) => status)).toEqual(['new', 'changed']);

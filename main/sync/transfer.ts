@@ -238,7 +238,9 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
 }
 
 async function readVaultFile(path: string): Promise<unknown> {
-  const file = await open(path, 'r');
+  const file = await open(path, 'r').catch((cause: unknown) => {
+    throw new UserError('Не удалось открыть файл. Выберите его заново.', { cause });
+  });
   try {
     const info = await file.stat();
     if (!info.isFile() || info.size > MAX_FILE_BYTES) {

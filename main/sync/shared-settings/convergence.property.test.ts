@@ -128,7 +128,15 @@ const THINGS: Record<string, Thing> = {
   },
 };
 
-const TROUBLE = ['none', 'lost write', 'late read', 'late write', 'refused', 'unreachable'] as const;
+const TROUBLE = [
+  'none',
+  'lost write',
+  'end of the program',
+  'late read',
+  'late write',
+  'refused',
+  'unreachable',
+] as const;
 type Edit = { device: number; thing: string; value: number };
 type Step = { sync?: { device: number; trouble: (typeof TROUBLE)[number] }; edit?: Edit; restart?: number };
 
@@ -166,10 +174,11 @@ const PLAYS = {
 /** Runs while the network misbehaves. `meanwhile` happens when the reply is still on its way. */
 async function sync(
   service: SyncService,
-  { settings }: SyncDevice,
+  device: SyncDevice,
   trouble: (typeof TROUBLE)[number],
   meanwhile: () => Promise<void>,
 ) {
+  const { settings, store } = device;
   if (trouble === 'late read' || trouble === 'late write') {
     const late = service.hold(trouble === 'late read' ? 'GET /v1/workspace' : 'PUT /v1/workspace');
     const run = settings.refresh(true);
@@ -180,6 +189,17 @@ async function sync(
     return;
   }
   await meanwhile();
+  if (trouble === 'end of the program') {
+    const restore = service.always('PUT /v1/workspace', (answer) => {
+      store.failure = new Error('The program has ended.');
+      return answer();
+    });
+    await settings.refresh(true);
+    restore();
+    store.failure = undefined;
+    device.restart();
+    return;
+  }
   const [route, play] = PLAYS[trouble];
   const restore = play && service.always(route, play);
   await settings.refresh(true);

@@ -17,11 +17,6 @@ export class DocumentRequestError extends UserError {
     super('Не удалось синхронизировать настройки почты.');
     this.status = status;
   }
-
-  /** A gateway that gives up says nothing about the service behind it. */
-  get wasRefused(): boolean {
-    return this.status !== 502 && this.status !== 504;
-  }
 }
 
 type Dependencies = { origin: string; fetchImpl: typeof fetch };

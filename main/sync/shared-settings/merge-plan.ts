@@ -178,13 +178,10 @@ export function commitMerge(
 }
 
 /**
- * For the next run, which has to tell our own settings on the service from a change that someone else made. False when
+ * For a later run, which has to tell our own settings on the service from a change that someone else made. False when
  * it is known already.
  */
-export function noteUnansweredWrite(
-  profile: ProfileDocument,
-  { own, merged, unanswered }: MergePlan,
-): boolean {
+export function noteWrite(profile: ProfileDocument, { own, merged, unanswered }: MergePlan): boolean {
   const writes = [...unanswered, { own, written: merged }].slice(-MAX_UNANSWERED);
   if (sameJson(unanswered.at(-1), writes.at(-1))) return false;
   profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes };

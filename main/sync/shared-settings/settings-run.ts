@@ -2,13 +2,7 @@ import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
-import {
-  commitMerge,
-  type MergePlan,
-  noteUnansweredWrite,
-  planMerge,
-  type Resolution,
-} from './merge-plan.ts';
+import { commitMerge, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
 import { SharedSettingsConflict } from './shared-settings-record.ts';
 
 const MAX_ATTEMPTS = 3;
@@ -30,29 +24,19 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     const plan = planMerge(profile, fetched, resolution);
     if (plan.isSettled) return 'unchanged';
 
-    let mayHaveArrived = false;
-    try {
-      // Not inside the change of the profile: every other change would wait for the service.
-      if (plan.changesDocument) {
-        mayHaveArrived = true;
-        await client.write(session, plan.next, fetched.revision);
-      }
-      const isStored = await changeIf(
-        mutate,
-        (current) => isCurrent(current) && commitMerge(current, plan, profile.workspaceSync),
-      );
-      if (isStored) mayHaveArrived = false;
-      return isStored ? (plan.changesProfile ? 'changed' : 'unchanged') : undefined;
-    } catch (error) {
-      if (error instanceof DocumentRequestError && error.wasRefused) mayHaveArrived = false;
-      throw error;
-    } finally {
-      if (mayHaveArrived) await noteWrite(isCurrent, plan).catch(() => {});
+    // Not inside the change of the profile: every other change would wait for the service.
+    if (plan.changesDocument) {
+      // Noted first: the answer may be lost, or the program end before it comes.
+      await changeIf(mutate, (current) => isCurrent(current) && noteWrite(current, plan));
+      if (!isCurrent(await load())) return 'interrupted';
+      await client.write(session, plan.next, fetched.revision);
     }
-  }
-
-  async function noteWrite(isCurrent: (profile: ProfileDocument) => boolean, plan: MergePlan): Promise<void> {
-    await changeIf(mutate, (profile) => isCurrent(profile) && noteUnansweredWrite(profile, plan));
+    const isStored = await changeIf(
+      mutate,
+      (current) => isCurrent(current) && commitMerge(current, plan, profile.workspaceSync),
+    );
+    if (!isStored) return undefined;
+    return plan.changesProfile ? 'changed' : 'unchanged';
   }
 
   return async function run(session: SyncSession, resolution?: Resolution): Promise<RunResult> {

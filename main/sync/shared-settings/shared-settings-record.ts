@@ -39,7 +39,7 @@ export type SharedSettingsRecord = {
   localGroupIds?: string[];
 };
 
-/** Writes to the service whose answers were lost, the newest last. */
+/** Writes to the service that may have arrived without an answer, the newest last. */
 export type UnansweredWrites = { ownerId: string; writes: readonly Written<SharedSettings>[] };
 
 /** The side that wins where both changed the same: this program or the browser. */

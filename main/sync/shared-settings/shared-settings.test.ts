@@ -147,7 +147,8 @@ test.each([
   const before = await here.load();
   await here.settings.refresh(true);
   expect(routes().filter((route) => route === WRITE)).toHaveLength(writes);
-  expect(await here.load()).toBe(before);
+  const { sharedSettingsUnanswered: _, ...after } = await here.load();
+  expect(after).toEqual(before);
   const text = here.settings.error(before);
   if (error) expect(text).toContain(error);
   else expect(text).toBeUndefined();
