@@ -139,6 +139,21 @@ test('saved mailboxes are handed over together, and one that is refused keeps it
   ]);
 });
 
+test('a saved mailbox whose answer is lost while it is handed over turns out to be connected', async () => {
+  const saved = validateAccount({
+    ...{ id: 'anna', provider: 'custom', ...anna },
+    imap: { host: servers.imapHost, port: 993, secure: true },
+    smtp: { host: servers.smtpHost, port: 465, secure: true },
+  });
+  const { listShareableMailboxes, shareMailboxes, first } = computer({ accounts: [saved] });
+  const share = () => shareMailboxes({ accountIds: ['anna'], syncOwner: service.user(anna.email).id });
+  service.next('POST /v1/mail-connections/imap', lost);
+  expect(await share()).toMatchObject([{ status: 'failed' }]);
+  expect(await listShareableMailboxes()).toEqual([]);
+  expect(await first()).toMatchObject({ id: 'anna', cloudConnection: { status: 'connected' } });
+  expect(await share()).toEqual([{ accountId: 'anna', status: 'already-connected' }]);
+});
+
 test('the sign-in in the browser connects a mailbox, or leaves everything as it was', async () => {
   const input = { provider: 'gmail', email: 'anna@gmail.com' } as const;
   const declined = computer({ agrees: false });

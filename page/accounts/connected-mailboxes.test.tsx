@@ -106,28 +106,34 @@ test('a look that was changed on another device is loaded before it can be repla
 });
 
 test('of several mailboxes only those that failed are tried again, and not for somebody else', async () => {
-  const mailboxes = ['a', 'b', 'c'].map((id) => ({ id, email: `${id}@example.test`, displayName: '' }));
+  const mailboxes = ['a', 'b', 'c', 'd'].map((id) => ({ id, email: `${id}@example.test`, displayName: '' }));
   const answers: MailboxShareResult[][] = [
     [
       { accountId: 'a', status: 'connected' },
       { accountId: 'b', status: 'failed', error: 'Почтовый сервер отклонил сохранённый пароль.' },
     ],
-    [{ accountId: 'b', status: 'connected' }],
+    [
+      { accountId: 'b', status: 'connected' },
+      { accountId: 'd', status: 'already-connected' },
+    ],
   ];
   const shareMailboxes = vi.fn(async (_: object) => answers.shift() ?? []);
   const listShareableMailboxes = vi.fn(async () => mailboxes);
   const snapshot = await openSettings({}, { listShareableMailboxes, shareMailboxes });
   await button('Подключить на всех устройствах').click();
   await button('Подключить выбранные').click();
-  await expect.element(page.getByText('Подключено ящиков: 1 из 3')).toBeVisible();
-  await expect.element(page.getByText('Сервер не подтвердил подключение.')).toBeVisible();
+  await expect.element(page.getByText('Подключено ящиков: 1 из 4')).toBeVisible();
+  await expect.element(page.getByText('Сервер не подтвердил подключение.').first()).toBeVisible();
   await expect.element(button('Повторить неудачные')).toHaveFocus();
 
   listShareableMailboxes.mockResolvedValue(mailboxes.slice(1, 2));
+  // Its answer was lost, and the service has it all the same.
+  const cloudConnection = { id: 'd', status: 'connected' } as const;
+  snapshot.accounts = [...snapshot.accounts, { ...testAccount, id: 'd', cloudConnection }];
   snapshot.sync = { ...signedIn, userId: 'boris' };
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Ящик больше недоступен для подключения.')).toBeVisible();
-  expect(shareMailboxes).toHaveBeenLastCalledWith({ accountIds: ['b'], syncOwner: 'anna' });
+  expect(shareMailboxes).toHaveBeenLastCalledWith({ accountIds: ['b', 'd'], syncOwner: 'anna' });
 
   await expect.element(page.getByText('Аккаунт Velmora Sync изменился.')).toBeVisible();
   await expect.element(button('Повторить неудачные')).toBeDisabled();

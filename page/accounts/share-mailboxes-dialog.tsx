@@ -1,5 +1,6 @@
 import { Check, CircleAlert } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
+import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { MailboxShareResult, ShareableMailbox } from '../../shared/connected/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { EntryRow } from '../kit/entry-row.tsx';
@@ -46,9 +47,7 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
   const share = () =>
     run(async () => {
       const bridge = requireDesktopBridge();
-      const available = new Set(
-        (hasResults ? await bridge.listShareableMailboxes() : targets).map(({ id }) => id),
-      );
+      const available = new Set((hasResults ? await stillThere(bridge) : targets).map(({ id }) => id));
       if (!isSignedIn(workspace.get(), syncOwner)) return;
       const accountIds = targets.map(({ id }) => id).filter((id) => available.has(id));
       if (accountIds.length === 0) {
@@ -141,6 +140,13 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
       {failure && <InlineError>{failure}</InlineError>}
     </Modal>
   );
+}
+
+/** Also those that were connected although the answer was lost: trying them again says so. */
+async function stillThere(bridge: Required<DesktopBridge>): Promise<{ id: string }[]> {
+  const shareable = await bridge.listShareableMailboxes();
+  const { accounts } = await bridge.getState();
+  return [...shareable, ...accounts.filter(({ cloudConnection }) => cloudConnection?.status === 'connected')];
 }
 
 const isSignedIn = ({ demo, snapshot: { sync } }: WorkspaceState, syncOwner: string) =>

@@ -56,7 +56,8 @@ test('two devices change one person: what was not touched here stays as the othe
   await userEvent.keyboard('{Enter}');
   await expect.element(page.getByRole('alert')).toHaveTextContent('Ваши правки остались в форме.');
   await expect.element(button('Сохранить контакт')).toBeDisabled();
-  await button('Показать свежую версию').click();
+  await expect.element(button('Показать свежую версию')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
   await expect.element(page.getByText('Сохранённая сейчас запись')).toBeVisible();
   await expect.element(field('Электронная почта')).toHaveValue('anna@a.ru');
   await button('Сохранить мои правки').click();

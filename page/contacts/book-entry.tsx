@@ -1,5 +1,6 @@
 import { Users } from 'lucide-react';
 import type { ReactNode } from 'react';
+import { withoutDirectionMarks } from '../../shared/text.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
@@ -33,8 +34,9 @@ export function BookEntry({ entry, folder, mark, actions }: Props) {
       />
     );
   }
-  const { name, email } = entry.value;
-  const label = contactLabel(entry.value);
+  const email = withoutDirectionMarks(entry.value.email);
+  const name = withoutDirectionMarks(entry.value.name);
+  const label = contactLabel({ name, email });
   return (
     <EntryRow
       mark={mark ?? <RailChip emoji={undefined} name={label} color={colorOf(email.toLowerCase())} />}

@@ -59,7 +59,13 @@ type ConflictProps = {
 export function ConflictPanel({ book, fresh, busy, onShow }: ConflictProps) {
   if (fresh === undefined) {
     return (
-      <button type="button" className="link-button conflict-button" disabled={busy} onClick={onShow}>
+      <button
+        type="button"
+        className="link-button conflict-button"
+        data-focus-first
+        disabled={busy}
+        onClick={onShow}
+      >
         Показать свежую версию
       </button>
     );

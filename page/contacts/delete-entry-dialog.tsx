@@ -1,5 +1,6 @@
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
+import { ENTRY_CHANGED } from './address-book-error.ts';
 import { useBookAction } from './book-action.ts';
 import { type AddressBookEntry, findEntry } from './book-entries.ts';
 import { BookEntry } from './book-entry.tsx';
@@ -12,6 +13,8 @@ export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; ent
   const { syncOwner, rules, onClose } = openBook;
   const action = useBookAction(openBook, (book) => findEntry(book, entry));
   const { busy, failure, conflict, waitsForFresh } = action;
+  // Loading the other version can fail too.
+  const isChanged = conflict && (!failure || failure === ENTRY_CHANGED);
   const title = entry.kind === 'contact' ? 'Удалить контакт' : 'Удалить группу';
   const hasFolder = findContactFolderRule(rules.value, entry.value.id) !== undefined;
 
@@ -43,7 +46,7 @@ export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; ent
         </p>
       )}
       {(failure || conflict) && (
-        <InlineError>{conflict ? 'Запись изменилась на другом устройстве.' : failure}</InlineError>
+        <InlineError>{isChanged ? 'Запись изменилась на другом устройстве.' : failure}</InlineError>
       )}
       {conflict && (
         <ConflictPanel

@@ -24,9 +24,11 @@ export function useKeptFocus(busy: boolean): void {
     // A control that was disabled just now still has the focus until the screen is drawn.
     if (busy) focused.current = document.activeElement;
     else if (document.activeElement === document.body && focused.current instanceof HTMLElement) {
+      focused.current.focus();
+      // It may be gone by now, or have to wait for another step.
+      if (document.activeElement !== document.body) return;
       const dialog = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')].at(-1);
-      if (focused.current.isConnected || !dialog) focused.current.focus();
-      else firstControl(dialog)?.focus();
+      if (dialog) firstControl(dialog)?.focus();
     }
   }, [busy]);
 }

@@ -6,6 +6,7 @@ import type {
   ContactFields,
   ContactProvider,
 } from '../../../shared/sync/address-book.ts';
+import { withoutDirectionMarks } from '../../../shared/text.ts';
 import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
@@ -72,7 +73,7 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
             <p className="contact-source note">
               <FileText />
               <span className="ellipsis">
-                {found.source === 'file' ? found.label : `Контакты из ${found.label}`}
+                {found.source === 'file' ? withoutDirectionMarks(found.label) : `Контакты из ${found.label}`}
               </span>
             </p>
           )}
@@ -89,7 +90,13 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
               <InlineError>
                 Адресная книга изменилась на другом устройстве. Обновите список перед сохранением.
               </InlineError>
-              <button type="button" className="button" disabled={isBusy} onClick={() => importing.refresh()}>
+              <button
+                type="button"
+                className="button"
+                data-focus-first
+                disabled={isBusy}
+                onClick={() => importing.refresh()}
+              >
                 {operation === 'refreshing' ? 'Обновляем список…' : 'Обновить список контактов'}
               </button>
             </>
@@ -144,11 +151,15 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
 type PartProps = { state: ContactsImportState; isBusy: boolean };
 
 function Sources({ state, isBusy, importing }: PartProps & { importing: ContactsImport }) {
-  const { providers, found } = state;
+  const { providers, found, conflict } = state;
   const chooser = useRef<HTMLInputElement>(null);
   return (
     <fieldset className="contact-sources" aria-label="Источник контактов" disabled={isBusy}>
-      <button type="button" data-focus-first onClick={() => chooser.current?.click()}>
+      <button
+        type="button"
+        data-focus-first={!conflict || undefined}
+        onClick={() => chooser.current?.click()}
+      >
         <span className="provider-mark file-mark">
           <FileUp />
         </span>
