@@ -78,7 +78,6 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
       />
     );
   }
-  const needsSignIn = account.authRequired || account.oauth?.needsAuthorization;
   return (
     <Modal
       inPlace
@@ -94,7 +93,7 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
       <form className="account-form" onSubmit={signIn}>
         <p className="note">
           {account.email}
-          {needsSignIn && ' · Требуется повторный вход'}
+          {account.authRequired && ' · Требуется повторный вход'}
         </p>
         {!isSwitching && <IdentityFields {...identity.fields} busy={busy} />}
         {provider && !isSwitching && offers('useMailAppPassword') && (

@@ -53,7 +53,7 @@ test('two devices change one person: what was not touched here stays as the othe
   await field('Имя').fill('Анна');
   const changed = { ...anna, name: 'Аня', email: 'anna@a.ru' };
   elsewhere(anna, changed);
-  await userEvent.keyboard('{Enter}');
+  await button('Сохранить контакт').click();
   await expect.element(page.getByRole('alert')).toHaveTextContent('Ваши правки остались в форме.');
   await expect.element(button('Сохранить контакт')).toBeDisabled();
   await expect.element(button('Показать свежую версию')).toHaveFocus();

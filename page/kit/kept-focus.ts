@@ -17,18 +17,25 @@ export function firstControl(dialog: HTMLElement): HTMLElement | null {
   );
 }
 
+/** A control that was disabled just now still has the focus until the screen is drawn. */
+function isFocusLost(): boolean {
+  const { activeElement, body } = document;
+  return !activeElement || activeElement === body || activeElement.matches(':disabled');
+}
+
 /** Gives the focus back to the control that had it before everything was disabled, or to what took its place. */
 export function useKeptFocus(busy: boolean): void {
   const focused = useRef<Element>(null);
   useLayoutEffect(() => {
-    // A control that was disabled just now still has the focus until the screen is drawn.
-    if (busy) focused.current = document.activeElement;
-    else if (document.activeElement === document.body && focused.current instanceof HTMLElement) {
-      focused.current.focus();
-      // It may be gone by now, or have to wait for another step.
-      if (document.activeElement !== document.body) return;
-      const dialog = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')].at(-1);
-      if (dialog) firstControl(dialog)?.focus();
+    if (busy) {
+      focused.current = document.activeElement;
+      return;
     }
+    if (!(focused.current instanceof HTMLElement) || !isFocusLost()) return;
+    focused.current.focus();
+    // It may be gone by now, or have to wait for another step.
+    if (!isFocusLost()) return;
+    const dialog = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')].at(-1);
+    if (dialog) firstControl(dialog)?.focus();
   }, [busy]);
 }

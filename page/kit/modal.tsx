@@ -66,7 +66,11 @@ export function Modal(props: Props) {
     <div
       className={inPlace ? 'modal-backdrop in-place' : 'modal-backdrop'}
       onMouseDown={(event) => {
-        if (event.target === event.currentTarget) onClose();
+        if (event.target !== event.currentTarget) return;
+        // The focus stays where it is.
+        event.preventDefault();
+        // The second press of a double click on the button that opened the dialog can land here.
+        if (event.detail < 2) onClose();
       }}
     >
       <div

@@ -51,7 +51,8 @@ afterEach(() => userEvent.keyboard('{Escape}{Escape}{Escape}'));
 
 test('Escape closes one thing at a time, and the focus goes back to where it was', async () => {
   await render(<Dialogs />);
-  await button('Открыть').click();
+  // The second click of a hasty hand lands beside the dialog.
+  await button('Открыть').dblClick();
   await expect.element(page.getByLabelText('Имя')).toHaveFocus();
 
   await button('Дальше').click();
