@@ -281,6 +281,8 @@ export function createController(options: ControllerOptions): Controller {
       ...createConnectedOperations({ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto }),
       async syncLogout() {
         cloudMail.cancel();
+        // A full disk must not keep anybody signed in.
+        await sharedDrafts.keepCopies().catch(() => {});
         return accountSync.operations.syncLogout();
       },
       async startAutomaticSync() {

@@ -71,6 +71,7 @@ function startComputer(more: Partial<ProfileDocument> = {}) {
     ...drafts.operations,
     ...{ profile, accountsChanged, sendMessageHere: sendMessage, tick: schedule.tick },
     state: async () => drafts.state(await load()),
+    keepCopies: drafts.keepCopies,
     later(milliseconds: number) {
       ahead += milliseconds;
     },
@@ -300,4 +301,19 @@ test('a paused move goes on as soon as the service allows it', async () => {
   here.later(16_000);
   await afterMoves(here);
   expect((await here.profile.load()).drafts).toEqual([]);
+});
+
+test('what was begun stays on the computer when its user signs out, once', async () => {
+  const computer = startComputer();
+  await computer.state();
+  await computer.saveDraft({ ...letter, mailSignature: signature, shared: true });
+  await computer.keepCopies();
+  await computer.keepCopies();
+  await computer.profile.mutate((profile) => {
+    profile.sync = {};
+  });
+  const copies = await computer.listDraftRecovery();
+  expect(copies).toMatchObject([{ accountId: 'anna', subject: 'Смета' }]);
+  await computer.restoreDraftRecovery(copies[0]?.id ?? '');
+  expect((await computer.profile.load()).drafts).toMatchObject([{ text: 'Тайна', keepLocal: true }]);
 });

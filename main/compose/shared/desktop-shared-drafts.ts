@@ -5,6 +5,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
+import { keepDraftCopies } from './draft-copies.ts';
 import { createDraftMigration } from './draft-migration.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './draft-session.ts';
@@ -78,6 +79,12 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         migration.start(profile, session);
       }
       return sharedDraftState(profile, session);
+    },
+
+    /** Before the user signs out. */
+    async keepCopies(): Promise<void> {
+      const session = sessions.select(await load());
+      if (session?.drafts.length) await mutate((profile) => keepDraftCopies(profile, session));
     },
 
     operations: {
