@@ -206,6 +206,7 @@ export function createController(options: ControllerOptions): Controller {
   const schedule = createScheduledMail({
     ...{ load, mutate, describeError: mailError },
     send: composer.sendScheduled,
+    isSending: composer.isSending,
     senderDisplayName(profile, accountId) {
       const account = profile.accounts.find(({ id }) => id === accountId);
       if (!account?.cloudConnection) return undefined;

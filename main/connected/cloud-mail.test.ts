@@ -8,6 +8,7 @@ import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import { createCloudMail } from './cloud-mail.ts';
 import { createGatewayMail } from './gateway-mail.ts';
 
@@ -95,9 +96,12 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   const account = await first();
   const letter = { to: anna.email, subject: 'Себе', text: 'Не забыть' };
   service.next('POST /v1/mail-connections/{id}/operation', lost);
-  await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({
-    code: 'MAIL_CLOUD_DELIVERY_UNKNOWN',
-  });
+  const lostAnswer = await mail.sendMessage?.(account, letter).catch((error: unknown) => error);
+  expect(lostAnswer).toMatchObject({ code: 'MAIL_CLOUD_DELIVERY_UNKNOWN' });
+  // The composer asks before it sends such a letter again.
+  expect(lostAnswer).toBeInstanceOf(UnconfirmedDelivery);
+  service.next('POST /v1/mail-connections/{id}/operation', refused(502, { error: 'MAIL_SMTP_SEND' }));
+  await expect(mail.sendMessage?.(account, letter)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   service.next('POST /v1/mail-connections/{id}/operation', refused(400, { error: 'TOO_LARGE' }));
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
 });

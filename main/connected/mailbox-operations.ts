@@ -5,9 +5,10 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { tokenValue } from '../accounts/sign-in-servers.ts';
 import type { MutationResult } from '../changes/mail-mutation.ts';
 import { sameJson } from '../kit/json-document.ts';
+import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
-import { cloudError, invalidResponse, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
+import { invalidResponse, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
 import { requireReconnect } from './connected-accounts.ts';
 import type { MailDiscovery } from './discovery.ts';
 
@@ -90,7 +91,13 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         return isRecord(reply) ? reply.result : undefined;
       } catch (error) {
         refreshAfter(error);
-        throw isSending && (hasLeft || mayHaveLeft(error)) ? deliveryUnknown(error) : error;
+        if (!isSending) throw error;
+        if (hasLeft || mayHaveLeft(error)) throw deliveryUnknown(error);
+        // The service reached the mail server, which gave no answer: its text says so.
+        const isUnanswered = errorCode(error) === 'MAIL_SMTP_SEND' && error instanceof UserError;
+        throw isUnanswered
+          ? new UnconfirmedDelivery(error.message, { code: error.code, cause: error })
+          : error;
       }
     },
 
@@ -151,7 +158,7 @@ function mayHaveLeft(error: unknown): boolean {
 
 function deliveryUnknown(cause: unknown): UserError {
   const text = 'Velmora Sync не подтвердил отправку. Проверьте «Отправленные» перед повтором.';
-  return Object.assign(cloudError(text, 'DELIVERY_UNKNOWN'), { cause });
+  return new UnconfirmedDelivery(text, { code: 'MAIL_CLOUD_DELIVERY_UNKNOWN', cause });
 }
 
 function stillPending(retryAfterMs: unknown): UserError {

@@ -87,6 +87,16 @@ export function assertNotScheduled(profile: ProfileDocument, draftId: string): v
   }
 }
 
+/** The page asks before it sends such a letter again. */
+export const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
+
+/** Nobody knows how the last sending of the draft has ended. */
+export function unconfirmedSending(): UserError {
+  const message =
+    'Прошлая отправка не подтверждена. Проверьте папку «Отправленные» перед повторной отправкой.';
+  return new UserError(message, { code: UNCONFIRMED_CODE });
+}
+
 /** The key of the draft attachments, made when the first one is stored. The caller clears it after use. */
 export function attachmentKey(profile: ProfileDocument, create: boolean): Buffer {
   if (create) profile.draftAttachmentKey ??= randomBytes(KEY_BYTES).toString('base64');

@@ -30,6 +30,7 @@ const start = () =>
       return { messageId: '', accepted: [], rejected: [], sentCopySaved: true, ...(await answer()) };
     },
     senderDisplayName: () => undefined,
+    isSending: () => false,
     describeError: (error) => (error as Error).message,
     now: () => time,
   });
@@ -65,6 +66,17 @@ test('a letter that was on its way when the program ended is never sent by itsel
   ]);
   await schedule.operations.cancelScheduledMail('a');
   expect((await store.load()).drafts).toHaveLength(3);
+});
+
+test('a letter that may have left already is scheduled again only by somebody who was told', async () => {
+  await store.mutate(({ drafts }) => {
+    if (drafts?.[0]) drafts[0].sendingSince = at(-1);
+  });
+  await expect(add('a', 1)).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+  expect(await states()).toEqual([]);
+  await add('a', 1);
+  // What is left of the doubt would hold the letter back at its time.
+  expect((await store.load()).drafts?.[0]).not.toHaveProperty('sendingSince');
 });
 
 test('a refused letter comes back with the reason, and a settling that fails is no reason to send again', async () => {

@@ -6,7 +6,7 @@ import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/d
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 
 const MAX_PENDING = 30;
 const MAX_HISTORY = 20;
@@ -20,6 +20,8 @@ type Dependencies = ProfileStore & {
   send(input: SendMessageInput, options: { senderDisplayName?: string | undefined }): Promise<DeliveryResult>;
   /** The name that a mailbox of all devices is sent under; it may change until the letter leaves. */
   senderDisplayName(profile: ProfileDocument, accountId: string): string | undefined;
+  /** The user's own sending of the draft is under way, or has ended and left the draft behind. */
+  isSending(draftId: string): boolean;
   describeError(error: unknown): string;
   now?(): number;
 };
@@ -28,9 +30,8 @@ type Claimed = { item: ScheduledMailItem; draft: StoredDraft };
 
 /** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */
 export function createScheduledMail(dependencies: Dependencies) {
-  const { load, mutate, send, senderDisplayName, describeError, now = Date.now } = dependencies;
+  const { load, mutate, send, senderDisplayName, isSending, describeError, now = Date.now } = dependencies;
   let isTicking = false;
-  let isRecovered = false;
 
   function requireSendTime(time: number): void {
     if (!(time > now() && time <= now() + MAX_AHEAD_MS)) {
@@ -38,19 +39,20 @@ export function createScheduledMail(dependencies: Dependencies) {
     }
   }
 
-  /** What was being sent when the program ended may have left: only the user can find out. */
+  /**
+   * What is still being sent before a tick begins was interrupted: the program ended, a write failed, or another
+   * person was signed in meanwhile. It may have left, and only the user can find out.
+   */
   async function recover(): Promise<void> {
     const { scheduledMail = [] } = await load();
-    if (scheduledMail.some(({ status }) => status === 'sending')) {
-      await mutate((profile) => {
-        for (const item of profile.scheduledMail ?? []) {
-          if (item.status !== 'sending') continue;
-          item.status = 'attention';
-          item.note = 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».';
-        }
-      });
-    }
-    isRecovered = true;
+    if (!scheduledMail.some(({ status }) => status === 'sending')) return;
+    await mutate((profile) => {
+      for (const item of profile.scheduledMail ?? []) {
+        if (item.status !== 'sending') continue;
+        item.status = 'attention';
+        item.note = 'Клиент закрылся во время отправки. Проверьте папку «Отправленные».';
+      }
+    });
   }
 
   async function claimNext(): Promise<Claimed | undefined> {
@@ -85,7 +87,7 @@ export function createScheduledMail(dependencies: Dependencies) {
   }
 
   async function sendNext(): Promise<void> {
-    if (!isRecovered) await recover();
+    await recover();
     const claimed = await claimNext();
     if (!claimed) return;
     const { item, draft } = claimed;
@@ -119,10 +121,6 @@ export function createScheduledMail(dependencies: Dependencies) {
       isTicking = true;
       try {
         await sendNext();
-      } catch (error) {
-        // A letter may be left in the middle of its sending: the next tick looks first.
-        isRecovered = false;
-        throw error;
       } finally {
         isTicking = false;
       }
@@ -136,10 +134,11 @@ export function createScheduledMail(dependencies: Dependencies) {
       async scheduleDraft({ id, sendAt }) {
         const time = parseTime(sendAt);
         requireSendTime(time);
-        return mutate((profile) => {
+        const scheduled = await mutate((profile) => {
           const draft = profile.drafts?.find((entry) => entry.id === id);
           if (!draft?.to?.trim()) throw new UserError('Сохраните черновик и укажите получателя.');
           if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
+          if (isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
           if (items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
             throw new UserError('Достигнут лимит запланированных писем.');
@@ -147,6 +146,11 @@ export function createScheduledMail(dependencies: Dependencies) {
           // What can't be sent is refused now, while the user can still mend it.
           const body = normalizeComposeDocument(draft.bodyDocument);
           if (body) composeDocumentHtml(body);
+          // At its time nobody may be there to be asked. The user is told once, as before a sending.
+          if (draft.sendingSince !== undefined) {
+            delete draft.sendingSince;
+            return undefined;
+          }
           const sender = senderDisplayName(profile, draft.accountId);
           const item: ScheduledMailItem = {
             draftId: id,
@@ -159,6 +163,8 @@ export function createScheduledMail(dependencies: Dependencies) {
           profile.scheduledMail = [item, ...items];
           return item;
         });
+        if (!scheduled) throw unconfirmedSending();
+        return scheduled;
       },
 
       async rescheduleScheduledMail({ draftId, sendAt, scheduleRevision }) {

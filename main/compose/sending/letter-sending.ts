@@ -11,15 +11,16 @@ import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
-import { assertNotScheduled, type StoredDraft } from '../drafts/stored-draft.ts';
+import {
+  assertNotScheduled,
+  type StoredDraft,
+  UNCONFIRMED_CODE,
+  unconfirmedSending,
+} from '../drafts/stored-draft.ts';
 import { clearContents, type LetterAttachments, readContents } from './letter-attachments.ts';
 import type { SentCopies } from './sent-copies.ts';
 
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
-const UNCONFIRMED =
-  'Прошлая отправка не подтверждена. Проверьте папку «Отправленные» перед повторной отправкой.';
-/** The page asks before it sends such a letter again. */
-const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
 const NO_SENT_COPY =
   'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
@@ -125,7 +126,7 @@ export function createLetterSending(dependencies: Dependencies) {
       return mustTell;
     });
     // The user is told once. Who sends again after that has looked.
-    if (isUnconfirmed) throw new UserError(UNCONFIRMED, { code: UNCONFIRMED_CODE });
+    if (isUnconfirmed) throw unconfirmedSending();
   }
 
   async function forgetSending(draftId: string): Promise<void> {

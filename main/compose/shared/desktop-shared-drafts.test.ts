@@ -57,7 +57,7 @@ function startComputer(more: Partial<ProfileDocument> = {}) {
     mail: { readAttachments: async () => [], sendMessage, fileSentCopy: async () => {} },
   });
   const schedule = createScheduledMail({
-    ...{ load, mutate, send: composer.sendScheduled },
+    ...{ load, mutate, send: composer.sendScheduled, isSending: composer.isSending },
     senderDisplayName: () => 'Анна',
     describeError: String,
   });
