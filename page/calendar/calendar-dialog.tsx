@@ -36,13 +36,16 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   useKeptFocus(isBusy);
   const google = useGoogleMonth(month);
   const [googleEvents] = useState(() =>
-    createGoogleEvents({ google: google.calendar, month: () => screen.get().month, tell: screen.tell }),
+    createGoogleEvents({
+      ...{ google: google.calendar, month: () => screen.get().month },
+      ...{ tell: screen.tell, changed: screen.showChanged },
+    }),
   );
   const { syncOwner } = useWorkspace().view;
   const [creations] = useState(() =>
     createGoogleCreations({
       ...{ google: google.calendar, syncOwner, month: () => screen.get().month },
-      created: screen.showCreated,
+      ...{ created: screen.showChanged, refused: screen.fail },
     }),
   );
   useEffect(() => creations.follow(), [creations]);

@@ -101,7 +101,8 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
     },
 
     tell: (notice: string) => set({ notice, error: '' }),
-    showCreated(start: string, notice: string): void {
+    fail: (error: string) => set({ notice: '', error }),
+    showChanged(start: string, notice: string): void {
       set({ notice, error: '', goal: { day: dayOf(start) } });
       showMonth(monthOf(start));
     },

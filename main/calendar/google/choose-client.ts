@@ -1,3 +1,4 @@
+import { constants } from 'node:fs';
 import { open } from 'node:fs/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import { type OAuthClient, parseGoogleDesktopClient } from '../../accounts/sign-in/google-client.ts';
@@ -21,8 +22,11 @@ export async function chooseGoogleCalendarClient(dialogs: FileDialogs): Promise<
 }
 
 async function readClient(path: string): Promise<OAuthClient | undefined> {
-  await using file = await open(path);
-  const { size } = await file.stat();
+  // Without O_NONBLOCK a pipe in the place of the file would be waited for without end.
+  await using file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0));
+  const info = await file.stat();
+  if (!info.isFile()) return undefined;
+  const { size } = info;
   const buffer = Buffer.alloc(Math.min(size, MAX_BYTES) + 1);
   try {
     const { bytesRead } = await file.read(buffer, 0, buffer.length, 0);

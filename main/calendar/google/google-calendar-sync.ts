@@ -93,8 +93,9 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
       attempt?.abort();
       months.stop();
       return step(async () => {
-        await write(undefined);
+        // The events first: while they can't be deleted, the user must still see the account and be able to try again.
         await cache.clear();
+        await write(undefined);
         return state();
       });
     },

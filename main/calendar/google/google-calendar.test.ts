@@ -1,11 +1,11 @@
-import { mkdtemp, readdir, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createGoogleServices, type GoogleServices } from '../../../tests/google-services/google-services.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
-import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { altered, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { connectGoogleCalendar } from '../../../tests/sync-service/google-calendar.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { createVault } from '../../accounts/vault.ts';
@@ -86,6 +86,13 @@ test('a month is shown from this computer, also without the network, and renewed
     true,
     expect.stringContaining('Google не ответил'),
   ]);
+  // While the events can't be deleted, the account stays, and so does the way to delete them.
+  const cache = join(folder, 'google-calendar-cache.vault');
+  await rm(cache);
+  await mkdir(join(cache, 'in-the-way'), { recursive: true });
+  await expect(later.disconnectGoogleCalendar(undefined)).rejects.toThrow();
+  expect(await later.getGoogleCalendarState()).toMatchObject({ status: 'connected' });
+  await rm(cache, { recursive: true });
   await later.disconnectGoogleCalendar(undefined);
   expect(await readdir(folder)).toEqual([]);
 });
@@ -134,6 +141,8 @@ test('one calendar that fails keeps its old events, one that is gone loses them'
   google.next('GET /calendars/{id}/events', refused(500));
   const partly = await calendar.refreshGoogleCalendar(MARCH);
   expect([titles(partly), partly.stale]).toEqual([['Смета', 'Отчёт'], true]);
+  google.next('GET /calendars/{id}/events', altered({ items: [{ id: 'e', summary: 'Без времени' }] }));
+  expect((await calendar.refreshGoogleCalendar(MARCH)).error).toContain('вернул неполный ответ');
   calendars.removeCalendar(work.id);
   const without = await calendar.refreshGoogleCalendar(MARCH);
   expect([titles(without), without.error]).toEqual([['Смета'], 'Работа. Доступ к календарю Google потерян.']);
@@ -162,7 +171,12 @@ test('through the sync service events are written once, and never into another c
     code: 'google_calendar_edit_uncertain',
   });
   expect(await calendar.getGoogleCalendarCreateStatus(operation)).toMatchObject({ status: 'created' });
-  expect(titles(await calendar.refreshGoogleCalendar(MARCH))).toEqual(['Смета']);
+  const month = await calendar.refreshGoogleCalendar(MARCH);
+  expect(titles(month)).toEqual(['Смета']);
+  const [shown] = month.events;
+  const events = [null, { ...shown, start: 'никогда' }, { ...shown, allDay: true }, shown];
+  service.next('POST /v1/calendar/google/month', altered({ events }));
+  expect((await calendar.refreshGoogleCalendar(MARCH)).events).toEqual([shown]);
 
   connectGoogleCalendar(user, google.calendars(EMAIL));
   await calendar.getGoogleCalendarState();

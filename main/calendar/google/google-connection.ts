@@ -69,6 +69,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
     else await vault.clear();
     connection = next;
     desktopClient = client;
+    if (!next) token = undefined;
   }
 
   function status(): LocalGoogleState['status'] {

@@ -44,9 +44,9 @@ function instant({ dateTime, timeZone }: { dateTime?: unknown; timeZone?: unknow
   const midnight = new Date(`${day}T00:00:00Z`);
   const isReal = !Number.isNaN(midnight.getTime()) && midnight.toISOString().startsWith(day) && hour !== '24';
   // Without an offset it is the time on the wall, in the event's own zone if it names one.
-  const time = offset ? Date.parse(text) : (zoneOf(timeZone) ?? zone)(Date.parse(`${text}Z`));
+  const time = Date.parse(offset ? text : `${text}Z`);
   if (!isReal || Number.isNaN(time)) throw incompleteAnswer();
-  return new Date(time).toISOString();
+  return new Date(offset ? time : (zoneOf(timeZone) ?? zone)(time)).toISOString();
 }
 
 /** What to ask Google for, so that no event of the month is missing, whether by the calendar's clock or this computer's. */

@@ -183,8 +183,7 @@ async function downloadMonth(
 
   const chosen = selectedIds.flatMap((id) => catalog.get(id) ?? []);
   for (let index = 0; index < chosen.length; index += AT_ONCE) {
-    const results = await Promise.allSettled(chosen.slice(index, index + AT_ONCE).map(download));
-    for (const result of results) if (result.status === 'rejected') throw result.reason;
+    await Promise.all(chosen.slice(index, index + AT_ONCE).map(download));
   }
   return { rows, catalog, failures };
 }

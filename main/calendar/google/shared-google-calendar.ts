@@ -150,7 +150,7 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
       const { state, events, stale, updatedAt, error } = isRecord(answer) ? answer : {};
       if (!Array.isArray(events) || typeof stale !== 'boolean') throw unavailable();
       return {
-        ...{ state: asState(state, session), events, stale },
+        ...{ state: asState(state, session), events: events.filter(isReadable), stale },
         ...(typeof updatedAt === 'string' && { updatedAt }),
         ...(typeof error === 'string' && { error }),
       };
@@ -217,6 +217,16 @@ function eventConnection({ supportsEventWrites, eventConnectionId }: ServiceStat
 function isEventOf(event: unknown, calendarId: string): event is GoogleCalendarEvent {
   const { source, id, calendarId: own } = isRecord(event) ? event : {};
   return source === 'google' && own === calendarId && typeof id === 'string' && id !== '';
+}
+
+/** One event that can't be drawn must not keep the whole month from the user. */
+function isReadable(value: unknown): value is GoogleCalendarEvent {
+  const event = isRecord(value) ? value : {};
+  const { id, calendarId, calendarName, title, start, end, location = '', description = '' } = event;
+  const texts = [id, calendarId, calendarName, title, start, end, location, description];
+  const isTime = (time: unknown) =>
+    !Number.isNaN(Date.parse(event.allDay === true ? `${time}T12:00:00` : `${time}`));
+  return texts.every((text) => typeof text === 'string') && isTime(start) && isTime(end);
 }
 
 function requireUuid(connectionId: unknown): string {

@@ -55,7 +55,7 @@ export function createGoogleCalendar(firstMonth?: string) {
     set({ state, ...(isConnected && { browserNotice: false }) });
   }
 
-  async function load(): Promise<void> {
+  async function load(known: { target?: GoogleCalendarTarget } = {}): Promise<void> {
     if (get().working || !offers(month ? 'getGoogleCalendarMonth' : 'getGoogleCalendarState')) return;
     newestLoad += 1;
     const number = newestLoad;
@@ -73,7 +73,7 @@ export function createGoogleCalendar(firstMonth?: string) {
       if (!own) {
         const state = await bridge.getGoogleCalendarState();
         if (number === newestLoad) applyState(state);
-      } else if (show(await bridge.getGoogleCalendarMonth({ month: own }))) {
+      } else if (show(await bridge.getGoogleCalendarMonth({ month: own, ...known }))) {
         show(await bridge.refreshGoogleCalendar({ month: own, ...targeted() }));
       }
     } catch (error) {
@@ -146,7 +146,8 @@ export function createGoogleCalendar(firstMonth?: string) {
     showMonth(next: string): void {
       if (next === month) return;
       month = next;
-      void load();
+      // What this computer holds needs no question to the sync service, which may be slow to answer or away.
+      void load(get().state?.source === 'local' ? targeted() : {});
     },
     refresh(): void {
       set({ actionError: '' });

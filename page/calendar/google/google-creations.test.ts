@@ -39,6 +39,7 @@ async function open() {
   return createGoogleCreations({
     ...{ google, syncOwner: 'anna', month: () => '2026-03' },
     created: (_, notice) => told.push(notice),
+    refused: (error) => told.push(error),
   });
 }
 async function create(creations: Awaited<ReturnType<typeof open>>) {
@@ -63,6 +64,19 @@ test('an event whose answer was lost is found again after a reload, and made onc
     [],
   ]);
   expect(bridge.createGoogleCalendarEvent).toHaveBeenCalledTimes(1);
+});
+
+test('a check that finds the event refused says so in the month, where the user is then', async () => {
+  await create(await open());
+  bridge.getGoogleCalendarCreateStatus?.mockResolvedValue({ status: 'rejected' });
+  const later = await open();
+  const [known] = later.get().pending;
+  if (known) {
+    later.openPending(known);
+    await later.check(known);
+  }
+  expect(later.get()).toMatchObject({ checked: undefined, pending: [] });
+  expect(told).toEqual([expect.stringContaining('Google отклонил создание события')]);
 });
 
 test('what the service never heard of is sent again under the same id, also from a new form', async () => {

@@ -42,13 +42,15 @@ type Dependencies = {
   month: () => string;
   /** Shows the month of a new event, and says so. */
   created: (start: string, notice: string) => void;
+  /** Says in the month why there is no new event. */
+  refused: (error: string) => void;
 };
 
 /**
  * New events in calendars of Google. Each is one operation with an id, which is kept until Google has answered for it:
  * whatever is lost on the way, it never becomes two events.
  */
-export function createGoogleCreations({ google, syncOwner, month, created }: Dependencies) {
+export function createGoogleCreations({ google, syncOwner, month, created, refused }: Dependencies) {
   const store = createStore<State>({
     ...{ editor: undefined, checked: undefined, missing: undefined, refill: undefined },
     ...{ pending: pendingCreatesFor(syncOwner), isBusy: false, error: '', notice: '' },
@@ -96,7 +98,9 @@ export function createGoogleCreations({ google, syncOwner, month, created }: Dep
     } else if (status === 'rejected') {
       forget(operation);
       const error = 'Google отклонил создание события. Проверьте календарь и адреса участников.';
-      set({ checked: undefined, error });
+      if (get().editor) set({ error });
+      else refused(error);
+      set({ checked: undefined });
     } else if (status === 'missing') {
       const notice = 'Velmora Sync ещё не зарегистрировал запрос. Можно повторить ту же операцию.';
       set({ missing: operation.operationId, notice });

@@ -29,14 +29,17 @@ beforeEach(async () => {
     refreshGoogleCalendar: vi.fn(async () => answer),
     deleteGoogleCalendarEvent: vi.fn(async () => ({ status: 'unknown' })),
     getGoogleCalendarDeleteStatus: vi.fn(async () => ({ status: 'present' })),
-    updateGoogleCalendarEvent: vi.fn(async () => event('"3"')),
+    updateGoogleCalendarEvent: vi.fn(async () => ({ ...event('"3"'), start: '2026-04-05T10:00:00.000Z' })),
   };
   vi.stubGlobal('velmora', bridge);
   told = [];
   const google = createGoogleCalendar('2026-03');
   google.refresh();
   await vi.waitFor(() => expect(google.get().result).toBeDefined());
-  events = createGoogleEvents({ google, month: () => '2026-03', tell: (notice) => told.push(notice) });
+  events = createGoogleEvents({
+    ...{ google, month: () => '2026-03', tell: (notice) => told.push(notice) },
+    changed: (start, notice) => told.push(`${start.slice(0, 7)} ${notice}`),
+  });
   events.open(event('"1"'));
 });
 afterEach(() => vi.unstubAllGlobals());
@@ -71,5 +74,5 @@ test('an event that was changed elsewhere is saved only from its fresh version',
   expect(events.get().form?.title).toBe('Смета "2"');
   await events.save();
   expect(bridge.updateGoogleCalendarEvent?.mock.lastCall?.[0]).toMatchObject(version('"2"'));
-  expect(told).toEqual(['Событие изменено']);
+  expect(told).toEqual(['2026-04 Событие изменено']);
 });

@@ -38,10 +38,12 @@ type Dependencies = {
   month: () => string;
   /** Says in the month what has been done. */
   tell: (notice: string) => void;
+  /** Shows the month of a changed event, and says so. */
+  changed: (start: string, notice: string) => void;
 };
 
 /** What the user does with events of Google. No write is repeated before its outcome is known. */
-export function createGoogleEvents({ google, month, tell }: Dependencies) {
+export function createGoogleEvents({ google, month, tell, changed }: Dependencies) {
   const store = createStore<State>({
     ...{ opened: undefined, form: undefined, removal: undefined, needsFresh: false, unconfirmed: [] },
     ...{ isBusy: false, error: '', notice: '' },
@@ -192,7 +194,7 @@ export function createGoogleEvents({ google, month, tell }: Dependencies) {
           throw new UserError('Сейчас это событие Google Календаря доступно только для чтения.');
         }
         const { title, start, end, allDay, location, description } = fromEventForm(form, event);
-        await requireDesktopBridge()
+        const saved = await requireDesktopBridge()
           .updateGoogleCalendarEvent({
             ...{ calendarId: event.calendarId, ...event.editRef, ...(target && { target }) },
             event: { title, start, end, allDay, location, description },
@@ -202,7 +204,7 @@ export function createGoogleEvents({ google, month, tell }: Dependencies) {
             throw error;
           });
         set({ form: undefined, opened: undefined });
-        tell('Событие изменено');
+        changed(saved.start, 'Событие изменено');
         google.refresh();
       }),
     /** The version of Google takes the place of what was typed. */
