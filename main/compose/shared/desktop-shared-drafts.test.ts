@@ -292,6 +292,23 @@ test.each([
   await here.cancelScheduledMail('one');
 });
 
+test('a full disk hides no drafts while a letter is to be given back', async () => {
+  const cloudTransfer = { ownerId: user.id, connectionId: 'gone', operationId: crypto.randomUUID() };
+  const here = startComputer(scheduled({ cloudTransfer }));
+  here.profile.failure = new Error('disk full');
+  await here.state();
+  await here.state();
+  expect(await here.listScheduledMail()).toMatchObject([{ status: 'attention' }]);
+});
+
+test('a clock that was set back does not hide what other devices write', async () => {
+  const [here, there] = [startComputer(), startComputer()];
+  await here.state();
+  await there.saveDraft({ ...letter, shared: true, revision: 0 });
+  here.later(-HOUR);
+  expect((await here.state()).drafts).toHaveLength(1);
+});
+
 test('a paused move goes on as soon as the service allows it', async () => {
   service.draftSettings.migrationPaused = true;
   const here = startComputer({ drafts: [testDraft('one')] });

@@ -7,7 +7,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent, publicDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledDraft } from './draft-client.ts';
-import { type DraftSession, isSame, noteChange } from './draft-session.ts';
+import { type DraftSession, isSame, isTooEarly, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
 import type { SharedDraft } from './shared-draft.ts';
@@ -184,7 +184,8 @@ export function createDraftMigration(dependencies: Dependencies) {
   return {
     /** Begins to move what can be moved, unless it is too early. */
     start(profile: ProfileDocument, session: DraftSession): void {
-      if (!session.enabled || session.migrationPaused || pass || now() < session.nextMigration) return;
+      if (!session.enabled || session.migrationPaused || pass) return;
+      if (isTooEarly(session.nextMigration, PASS_SPACING_MS, now())) return;
       const draftIds = (profile.drafts ?? [])
         .map(({ id }) => id)
         .filter((id) => nextMove(profile, id, session) !== undefined);
@@ -204,6 +205,8 @@ export function createDraftMigration(dependencies: Dependencies) {
       if (!profile.scheduledMail?.some(isStuck(profile))) return;
       await mutate((newest) => {
         newest.scheduledMail?.filter(isStuck(newest)).forEach(stopTransfer);
+      }).catch(() => {
+        // A full disk must not hide the mailboxes and drafts. The next look at the schedule tries again.
       });
     },
   };
