@@ -1,4 +1,5 @@
 import type { Vault } from '../../accounts/vault.ts';
+import { jsonBytes } from '../../kit/json-document.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
 import type { CachedGoogleEvent } from './google-event.ts';
 
@@ -31,14 +32,16 @@ export function createMonthCache(vault: Vault) {
     async write(cacheId: string, rows: readonly GoogleCalendarSnapshot[]): Promise<GoogleCalendarSnapshot[]> {
       const months = new Set<string>();
       let size = 0;
-      const kept = rows.filter((row) => {
-        const bytes = Buffer.byteLength(JSON.stringify(row)) + 1;
-        const hasPlace = months.has(row.month) || months.size < MAX_MONTHS;
-        if (!hasPlace || size + bytes > MAX_ROWS_BYTES) return false;
+      const kept: GoogleCalendarSnapshot[] = [];
+      for (const row of rows) {
+        if (!months.has(row.month) && months.size === MAX_MONTHS) continue;
+        // A row may hold thousands of events, and the window's calls must not wait for all of them.
+        const bytes = (await jsonBytes(row)).length + 1;
+        if (size + bytes > MAX_ROWS_BYTES) continue;
         months.add(row.month);
         size += bytes;
-        return true;
-      });
+        kept.push(row);
+      }
       await vault.write({ accounts: [], cacheId, snapshots: kept });
       return kept;
     },
