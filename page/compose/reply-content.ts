@@ -3,6 +3,7 @@ import { COMPOSE_TEXT_MAX } from '../../shared/compose/compose-document.ts';
 import { type DraftContent, MAX_REFERENCES, MAX_SUBJECT_LENGTH } from '../../shared/compose/draft.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MailAddress } from '../../shared/mail/message.ts';
+import { breakLongLines } from '../kit/long-lines.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
 
 /** What a reply or a forward begins with. */
@@ -72,9 +73,7 @@ function threadHeaders({ messageId, inReplyTo, references }: FormattedMessage) {
 const isMessageId = (id: string) => /^<[^<>\s]{1,998}>$/.test(id);
 
 function quotedText(message: FormattedMessage): string {
-  const quote = bodyOf(message)
-    .slice(0, COMPOSE_TEXT_MAX)
-    .split('\n')
+  const quote = breakLongLines(bodyOf(message).slice(0, COMPOSE_TEXT_MAX))
     .map((line) => `> ${line}`)
     .join('\n');
   return `\n\n${dateOf(message)}, ${senderOf(message)}:\n${quote}`.slice(0, COMPOSE_TEXT_MAX);
@@ -90,7 +89,7 @@ function forwardedText(message: FormattedMessage): string {
     `Тема: ${message.subject}`,
     `Кому: ${message.to.map(({ address }) => address).join(', ')}`,
     '',
-    bodyOf(message),
+    ...breakLongLines(bodyOf(message).slice(0, COMPOSE_TEXT_MAX)),
   ]
     .join('\n')
     .slice(0, COMPOSE_TEXT_MAX);

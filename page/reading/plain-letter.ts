@@ -1,20 +1,14 @@
 import type { MailDocumentNode } from '../../shared/mail/document.ts';
+import { breakLongLines } from '../kit/long-lines.ts';
 import type { ShownLetter } from './frame/messages.ts';
 
 const LINES_PER_PART = 500;
 const CHARACTERS_PER_PART = 20_000;
-const LONG_LINE_PIECE = new RegExp(
-  `.{1,${CHARACTERS_PER_PART - 1}}(?:\\s|$)|.{1,${CHARACTERS_PER_PART}}`,
-  'gu',
-);
-/** No language puts more marks on one letter, and a browser takes minutes to place thousands. */
-const MARKS_PER_LETTER = 8;
-const TOO_MANY_MARKS = new RegExp(`(\\p{M}{${MARKS_PER_LETTER}})\\p{M}+`, 'gu');
 
 /** A plain text as a letter whose web addresses can be followed. */
 export function plainLetter(text: string, language?: string): ShownLetter {
   return {
-    nodes: textParts(text.replace(TOO_MANY_MARKS, '$1')),
+    nodes: textParts(text),
     appearance: {
       ...(language && { body: { lang: language, dir: 'auto' } }),
       styles: ['body { max-width: 76ch; white-space: pre-wrap }'],
@@ -36,18 +30,13 @@ function textParts(text: string): MailDocumentNode[] {
     lines = [];
     length = 0;
   };
-  for (const line of text.split('\n').flatMap(splitLongLine)) {
+  for (const line of breakLongLines(text)) {
     if (lines.length === LINES_PER_PART || length + line.length > CHARACTERS_PER_PART) endPart();
     lines.push(line);
     length += line.length;
   }
   endPart();
   return parts;
-}
-
-/** A book in one line is broken where a word ends. */
-function splitLongLine(line: string): string[] {
-  return line.length <= CHARACTERS_PER_PART ? [line] : (line.match(LONG_LINE_PIECE) ?? []);
 }
 
 function withLinks(text: string): MailDocumentNode[] {

@@ -14,6 +14,9 @@ export type LetterText = {
 /** Short enough texts come and go in memory that is there already: new memory costs more than the decoding. */
 const SLICE = 32_768;
 
+/** No language puts more marks on one letter, and a browser takes minutes to place thousands. */
+const PILED_MARKS = /(\p{M}{8})\p{M}+/gu;
+
 /** Text of a letter, also when its sender named no charset or one that cannot be right. */
 export async function decodeText(bytes: readonly Buffer[], charset: string | false): Promise<string> {
   const decoder = declaredDecoder(charset) ?? guessDecoder(bytes);
@@ -67,6 +70,15 @@ function guessDecoder(bytes: readonly Buffer[]): TextDecoder {
   }
 }
 
+async function withoutPiledMarks(text: string): Promise<string> {
+  const pieces: string[] = [];
+  for (let at = 0; at < text.length; at += 8 * SLICE) {
+    pieces.push(text.slice(at, at + 8 * SLICE).replace(PILED_MARKS, '$1'));
+    await otherWork();
+  }
+  return pieces.join('');
+}
+
 /** The whole letter as text and, if any part of it is HTML, as HTML. */
 export async function joinTexts(
   parts: readonly LetterText[],
@@ -79,7 +91,7 @@ export async function joinTexts(
     );
   const texts: string[] = [];
   for (const { kind, text } of shown('plain')) texts.push(kind === 'plain' ? text : await htmlText(text));
-  const text = texts.join('\n').slice(0, MAX_LETTER_TEXT);
+  const text = await withoutPiledMarks(texts.join('\n').slice(0, MAX_LETTER_TEXT));
   if (!written.some(({ kind }) => kind === 'html')) return { text, html: undefined };
   const html = shown('html').map((part) =>
     part.kind === 'html' ? part.text : `<div>${escapeHtmlLines(part.text)}</div>`,
