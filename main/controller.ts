@@ -342,7 +342,11 @@ export function createController(options: ControllerOptions): Controller {
       automation.stop();
       void googleCalendar.cancel();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
-      await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), composer.stop()]);
+      await Promise.allSettled([
+        mailbox.queue.stop().finally(() => localArchive.stop()),
+        composer.stop(),
+        schedule.settled(),
+      ]);
       await gmail.close();
       await serializeWrites(() => {});
     },

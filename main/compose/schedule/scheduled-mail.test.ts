@@ -52,6 +52,16 @@ test('letters leave when their time has come, the earliest first, each once', as
   expect((await states()).sort()).toEqual(['a sent', 'b sent']);
 });
 
+test('who ends the program while a letter is taken from the schedule finds it sent, not in doubt', async () => {
+  await add('a', 1);
+  time += 2 * HOUR;
+  void schedule.tick();
+  await schedule.settled();
+  schedule = start();
+  await schedule.tick();
+  expect(await states()).toEqual(['a sent']);
+});
+
 test('a letter that was on its way when the program ended is never sent by itself again', async () => {
   await add('a', 1);
   time += 2 * HOUR;

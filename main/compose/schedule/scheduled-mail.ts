@@ -31,7 +31,7 @@ type Claimed = { item: ScheduledMailItem; draft: StoredDraft };
 /** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */
 export function createScheduledMail(dependencies: Dependencies) {
   const { load, mutate, send, senderDisplayName, isSending, describeError, now = Date.now } = dependencies;
-  let isTicking = false;
+  let running: Promise<void> | undefined;
 
   function requireSendTime(time: number): void {
     if (!(time > now() && time <= now() + MAX_AHEAD_MS)) {
@@ -117,13 +117,15 @@ export function createScheduledMail(dependencies: Dependencies) {
   return {
     /** Sends the next letter that is due. Called every few seconds. */
     async tick(): Promise<void> {
-      if (isTicking) return;
-      isTicking = true;
-      try {
-        await sendNext();
-      } finally {
-        isTicking = false;
-      }
+      if (running) return;
+      running = sendNext().finally(() => {
+        running = undefined;
+      });
+      await running;
+    },
+    /** Settles when no letter is being taken from the schedule, sent or noted as sent any more. */
+    async settled(): Promise<void> {
+      await running?.catch(() => {});
     },
 
     operations: {
