@@ -58,8 +58,8 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   useLayoutEffect(() => {
     // The event that had the focus is gone, here or on another device.
     const dialog = document.querySelector<HTMLElement>('.modal:has(.month-bar)');
-    if (events && dialog && document.activeElement === document.body) firstControl(dialog)?.focus();
-  }, [events]);
+    if (all && dialog && document.activeElement === document.body) firstControl(dialog)?.focus();
+  }, [all]);
 
   // The editor and the question about the copy show their failures themselves.
   const error = editor || copy ? '' : state.error || state.loadError;

@@ -179,12 +179,15 @@ export function createGoogleCalendar(firstMonth?: string) {
 
 export type GoogleCalendar = ReturnType<typeof createGoogleCalendar>;
 
+/** Always the same list, so that the month isn't drawn anew for nothing. */
+const NO_EVENTS: GoogleCalendarMonthResult['events'] = [];
+
 /** What a month shows of Google, and how it stands with it. */
 export function monthOf({ state, result, ...view }: View, month: string) {
   const answer = result?.month === month ? result.answer : undefined;
   const isConnected = state?.status === 'connected';
   return {
-    events: isConnected ? (answer?.events ?? []) : [],
+    events: (isConnected && answer?.events) || NO_EVENTS,
     updatedAt: answer?.updatedAt,
     stale: answer?.stale === true || (view.loadError !== '' && answer?.updatedAt !== undefined),
     error: view.actionError || view.loadError || (answer?.error ?? ''),

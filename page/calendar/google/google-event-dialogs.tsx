@@ -19,9 +19,13 @@ export function GoogleEventDialogs({ events, state }: Props) {
     (opened?.target?.source !== 'sync' ||
       (target?.source === 'sync' && target.syncOwner === opened.target.syncOwner));
   if (!opened || !state || state.status !== 'connected' || !isSameCalendar) return null;
-  if (removal) return <DeleteDialog events={events} state={state} title={opened.event.title} />;
-  if (form) return <GoogleEventEditor events={events} form={form} />;
-  return <GoogleEventDetailsDialog events={events} event={opened.event} state={state} />;
+  return (
+    <>
+      <GoogleEventDetailsDialog events={events} event={opened.event} state={state} />
+      {removal && <DeleteDialog events={events} state={state} title={opened.event.title} />}
+      {form && !removal && <GoogleEventEditor events={events} form={form} />}
+    </>
+  );
 }
 
 function GoogleEventEditor({ events, form }: { events: GoogleEvents; form: CalendarEventForm }) {
