@@ -3,6 +3,7 @@ import { openGmail } from '../../tests/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 
 function outgoing({ subject = 'Re: Привет', size = 0, inReplyTo = '' } = {}) {
   const more = inReplyTo ? [`In-Reply-To: ${inReplyTo}`] : [];
@@ -44,7 +45,10 @@ test.each([
   async (_, play, code) => {
     const { google, mail, account } = openGmail();
     google.next('POST /messages/send', play);
-    await expect(mail.sendRawMessage(account, outgoing())).rejects.toMatchObject({ code });
+    const failure = await mail.sendRawMessage(account, outgoing()).catch((error: unknown) => error);
+    expect(failure).toMatchObject({ code });
+    // The composer asks before it sends such a letter again.
+    expect(failure instanceof UnconfirmedDelivery).toBe(code === 'GMAIL_API_SEND_UNCERTAIN');
     expect(google.countRequests()).toEqual({ 'POST /messages/send': 1 });
   },
 );

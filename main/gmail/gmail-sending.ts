@@ -5,6 +5,7 @@ import { matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
+import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { AskGmail } from './gmail-client.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
 import type { BeginOperation } from './gmail-operation.ts';
@@ -43,7 +44,7 @@ export async function sendRawMessage(
     // Sent again without a look into Sent, the letter might arrive twice.
     if (!UNCONFIRMED.includes(errorCode(error))) throw error;
     const text = 'Gmail не подтвердил отправку. Проверьте «Отправленные» перед повторной отправкой.';
-    throw gmailError(text, 'GMAIL_API_SEND_UNCERTAIN', error);
+    throw new UnconfirmedDelivery(text, { code: 'GMAIL_API_SEND_UNCERTAIN', cause: error });
   }
   return { messageId, accepted: recipients, rejected: [], sentCopySaved: true };
 }
