@@ -3,6 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
+import type { GoogleCalendarState } from '../../shared/calendar/google-calendar.ts';
 import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import CalendarDialog from './calendar-dialog.tsx';
@@ -11,6 +12,10 @@ const event = (id: string, day: string): ListedCalendarEvent => ({
   ...{ id, title: id, start: day, end: `${day.slice(0, 8)}28`, allDay: true },
   ...{ location: '', description: '' },
 });
+const googleState: GoogleCalendarState = {
+  ...{ status: 'connected', source: 'sync', syncOwner: 'anna', canEdit: true, selectedIds: ['c'] },
+  calendars: [{ id: 'c', name: 'Работа', timeZone: '', primary: true, canEdit: true }],
+};
 const button = (name: string | RegExp) => page.getByRole('button', { name });
 
 async function open(served: Partial<DesktopBridge>) {
@@ -72,5 +77,24 @@ test('by keyboard an event is moved to another month, and Escape leads back one 
   expect(onClose).not.toHaveBeenCalled();
   await userEvent.keyboard('{Escape}');
   expect(onClose).toHaveBeenCalledOnce();
+  end();
+});
+
+test('from the form of a Google event Escape leads back over the event to its row', async () => {
+  const own = { source: 'google', calendarId: 'c', calendarName: 'Работа' } as const;
+  const smeta = { ...event('Смета', '2026-03-10'), ...own, editRef: { eventId: 'e', etag: '"1"' } };
+  const month = async () => ({ state: googleState, events: [smeta], stale: false });
+  const { end } = await open({
+    listCalendarEvents: async () => [],
+    ...{ getGoogleCalendarMonth: month, refreshGoogleCalendar: month },
+    updateGoogleCalendarEvent: async () => smeta,
+  });
+  await button(/Смета/).click();
+  await button('Редактировать событие').click();
+  await expect.element(page.getByLabelText('Название')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('Редактировать событие')).toHaveFocus();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button(/Смета/)).toHaveFocus();
   end();
 });
