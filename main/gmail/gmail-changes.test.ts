@@ -147,7 +147,8 @@ test('a renaming that breaks off is taken back, also where only the answer was l
     await expect(rename()).rejects.toMatchObject(failure);
     expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026']);
   }
-  google.always('PATCH /labels/{id}', onlyFor([second?.id ?? ''], refused(500)));
-  google.always('GET /labels/{id}', refused(500));
+  for (const request of ['PATCH /labels/{id}', 'GET /labels/{id}'])
+    google.always(request, onlyFor([second?.id ?? ''], refused(500)));
   await expect(rename()).rejects.toThrow('Gmail не подтвердил изменение всех папок.');
+  expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026']);
 });

@@ -144,15 +144,18 @@ async function rename(ask: GmailOperation['ask'], { label, name }: Rename): Prom
   if (reply.id !== label.label || reply.name !== name) throw invalidResponse();
 }
 
-/** The last step may have been done although its answer was lost. */
+/** The last step may have been done although its answer was lost. One that can't be undone keeps back no other. */
 async function takeBack(ask: GmailOperation['ask'], steps: readonly Rename[]): Promise<void> {
-  try {
-    for (const { label, name } of steps) {
+  let failure: { cause: unknown } | undefined;
+  for (const { label, name } of steps) {
+    try {
       const current = await ask(`/labels/${label.label}`);
       if (current.name === name) await rename(ask, { label, name: label.name });
+    } catch (cause) {
+      failure ??= { cause };
     }
-  } catch (error) {
-    const text = 'Gmail не подтвердил изменение всех папок. Обновите список, чтобы увидеть текущие названия.';
-    throw gmailError(text, 'GMAIL_API', error);
   }
+  if (!failure) return;
+  const text = 'Gmail не подтвердил изменение всех папок. Обновите список, чтобы увидеть текущие названия.';
+  throw gmailError(text, 'GMAIL_API', failure.cause);
 }
