@@ -51,16 +51,17 @@ export function inFolder(labels: readonly string[], { label }: GmailFolder): boo
   return labels.includes(label);
 }
 
-/** The same where a message may be in several folders: what was thrown away is nowhere else. */
+/** The same as Gmail lists it: what was thrown away keeps its labels, but is in no other folder, only in all mail. */
 export function inArchiveFolder(labels: readonly string[], folder: GmailFolder): boolean {
-  const isForWaste = folder.label === 'SPAM' || folder.label === 'TRASH';
+  const isForWaste = folderQuery(folder).includeSpamTrash;
   return inFolder(labels, folder) && (isForWaste || !(labels.includes('SPAM') || labels.includes('TRASH')));
 }
 
 /** The one folder to show a message in: the desired one if it is there. */
 export function messageFolder(labels: readonly string[], desired: GmailFolder): GmailFolder {
   if (desired.label !== undefined && inFolder(labels, desired)) return desired;
-  return SYSTEM_FOLDERS.find((folder) => folder !== ARCHIVE && inFolder(labels, folder)) ?? ARCHIVE;
+  // A sent letter in the trash has both labels. Moved from anywhere else it would stay there and be deleted.
+  return SYSTEM_FOLDERS.find((folder) => folder !== ARCHIVE && inArchiveFolder(labels, folder)) ?? ARCHIVE;
 }
 
 /** The system folder of this name. Unless it must be exact, the name may be in any letter case. */

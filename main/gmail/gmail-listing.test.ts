@@ -160,7 +160,7 @@ test('all folders are one list, grouped under each label of a message, and tell 
   const [work, home] = ['Работа', 'Archive'].map((name) => mailbox.labels.add(name).id);
   if (!work || !home) throw new Error('Two labels are there');
   const letter = mailbox.receive({ source: plainLetter(), labelIds: ['INBOX', work, home] });
-  const trashed = mailbox.receive({ source: plainLetter(), labelIds: [work, 'TRASH'] });
+  const trashed = mailbox.receive({ source: plainLetter(), labelIds: ['SENT', work, 'TRASH'] });
   const list = async (options: ListingOptions = {}) => {
     const { pages } = await mail.listAcrossFolders(account, {
       ...options,
@@ -185,6 +185,15 @@ test('all folders are one list, grouped under each label of a message, and tell 
     ['Работа', true],
     [`@gmail/label/${home}`, undefined],
   ]);
+});
+
+test('a letter that was thrown away elsewhere is gone from the folders whose labels it keeps', async () => {
+  const { mailbox, mail, account } = openGmail();
+  const letter = mailbox.receive({ source: plainLetter(), labelIds: ['SENT'] });
+  const { messages } = await mail.listMessages(account, { folder: 'Sent' });
+  mailbox.changeLabels(letter, ['TRASH']);
+  const again = await mail.listMessages(account, { folder: 'Sent', verifyMessages: messages });
+  expect(again).toMatchObject({ messages: [], observed: [{ uid: 1, missing: true }] });
 });
 
 test('a page that Gmail no longer knows begins the folder anew', async () => {

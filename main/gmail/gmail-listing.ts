@@ -5,14 +5,7 @@ import { parallelMap } from '../kit/parallel-map.ts';
 import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse } from './gmail-errors.ts';
-import {
-  ALL_MAIL,
-  folderQuery,
-  type GmailFolder,
-  inArchiveFolder,
-  inFolder,
-  messageFolder,
-} from './gmail-folders.ts';
+import { ALL_MAIL, folderQuery, type GmailFolder, inArchiveFolder, messageFolder } from './gmail-folders.ts';
 import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 import { isPageToken } from './gmail-values.ts';
@@ -46,7 +39,7 @@ export async function listPage(
   const kept = listed.filter(
     (message): message is GmailMessage =>
       message !== null &&
-      inFolder(message.labelIds, folder) &&
+      inArchiveFolder(message.labelIds, folder) &&
       (!starredOnly || message.labelIds.includes('STARRED')) &&
       (!unreadOnly || message.labelIds.includes('UNREAD')),
   );

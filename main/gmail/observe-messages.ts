@@ -2,7 +2,7 @@ import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import type { FolderList } from './folder-list.ts';
-import { ALL_MAIL, type GmailFolder, inArchiveFolder, inFolder } from './gmail-folders.ts';
+import { ALL_MAIL, type GmailFolder, inArchiveFolder } from './gmail-folders.ts';
 import { flagsOf, getMetadata, METADATA_AT_ONCE } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 
@@ -45,13 +45,12 @@ export async function observe(
     });
   }
 
-  const isIn = grouped ? inArchiveFolder : inFolder;
   const observed: ObservedMessage[] = [];
   for (const { ref, id } of known) {
     const place = { accountId: account.id, folder: ref.folder, uid: ref.uid, uidValidity: numbers.epoch };
     const message = messages.get(id);
     const shown = message && (await folderOf(ref.folder));
-    const isThere = message && shown && isIn(message.labelIds, shown);
+    const isThere = message && shown && inArchiveFolder(message.labelIds, shown);
     observed.push(isThere ? { ...place, ...flagsOf(message) } : { ...place, missing: true });
   }
   return observed;
