@@ -73,8 +73,10 @@ export function createStoredMessageChanges({ ready, running, collectGarbage }: D
       const { epoch } = epochKeys(archive.keys, accountId, path, uidValidity);
       // Only the index knows which of the messages that are being stored the scan has seen.
       const positions = running.positionsIn(epoch);
+      let last = 0;
       return deleteAll(archive, async () => {
-        const step = await archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions);
+        const step = await archive.ask('pruneUnseen', accountId, path, uidValidity, scan, positions, last);
+        last = step.last;
         running.cancel((place) => place.epoch === epoch && step.unseen.includes(place.position));
         return step.deleted;
       });

@@ -1,7 +1,7 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { openRecord, sealRecord } from '../sealed-record.ts';
-import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
+import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, COUNT_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
 
 const THREAD_SCHEMA_RETRY_MS = 60_000;
 /** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
@@ -32,6 +32,7 @@ export class IndexDatabase {
         PRAGMA journal_size_limit = ${MAX_IDLE_LOG_BYTES};
       `);
       this.#database.exec(BASE_SCHEMA);
+      this.#database.exec(COUNT_SCHEMA);
       if (isDateOrdered) this.#database.exec(CHRONOLOGY_SCHEMA);
       this.sql = this.#database.createTagStore();
       this.#hasThreads = this.sql.get`SELECT 1 FROM sqlite_master WHERE name = 'thread_links'` !== undefined;

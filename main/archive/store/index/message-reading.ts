@@ -80,8 +80,13 @@ export function messageReadingOperations(index: IndexDatabase) {
 
     count(accountId: string): number {
       const account = accountKey(index.keys, accountId);
-      return sql.get`SELECT COUNT(*) AS messages FROM messages WHERE account = ${account}`
-        ?.messages as number;
+      const known = () => sql.get`SELECT messages FROM message_counts WHERE account = ${account}`;
+      if (!known()) {
+        sql.run`
+          INSERT INTO message_counts (account, messages)
+          SELECT ${account}, COUNT(*) FROM messages WHERE account = ${account}`;
+      }
+      return known()?.messages as number;
     },
 
     /** Up to `count` messages of a folder, newest first. */

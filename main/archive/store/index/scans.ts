@@ -32,8 +32,8 @@ export function scanOperations(index: IndexDatabase) {
     },
 
     /**
-     * Deletes what the scan has not seen, `DELETED_AT_ONCE` messages in one step. Of messages that are being stored it
-     * gives those that the scan has not seen either.
+     * Deletes what the scan has not seen, `DELETED_AT_ONCE` messages in one step, and tells where the next one begins.
+     * Of messages that are being stored it gives those that the scan has not seen either.
      */
     pruneUnseen(
       accountId: string,
@@ -41,7 +41,8 @@ export function scanOperations(index: IndexDatabase) {
       uidValidity: string | undefined,
       scan: string,
       writing: readonly number[],
-    ): { deleted: number; unseen: number[] } {
+      after: number,
+    ): { deleted: number; unseen: number[]; last: number } {
       if (!isScanId(scan)) throw new UserError('Некорректная сверка архива.');
       const { epoch } = epochKeys(index.keys, accountId, path, uidValidity);
       return index.transaction(() => {
@@ -50,17 +51,16 @@ export function scanOperations(index: IndexDatabase) {
             SELECT 1 FROM archive_scan_seen
             WHERE epoch = ${epoch} AND position = ${position} AND scan = ${scan}`;
         });
-        const { changes } = sql.run`
-          DELETE FROM messages WHERE id IN (
-            SELECT id FROM messages WHERE epoch = ${epoch} AND NOT EXISTS (
-              SELECT 1 FROM archive_scan_seen AS seen
-              WHERE seen.epoch = messages.epoch AND seen.position = messages.position AND seen.scan = ${scan}
-            ) LIMIT ${DELETED_AT_ONCE}
-          )`;
-        if (Number(changes) < DELETED_AT_ONCE) {
+        const gone = sql.all`
+          SELECT id, position FROM messages WHERE epoch = ${epoch} AND position > ${after} AND NOT EXISTS (
+            SELECT 1 FROM archive_scan_seen AS seen
+            WHERE seen.epoch = messages.epoch AND seen.position = messages.position AND seen.scan = ${scan}
+          ) ORDER BY position LIMIT ${DELETED_AT_ONCE}` as { id: string; position: number }[];
+        for (const { id } of gone) sql.run`DELETE FROM messages WHERE id = ${id}`;
+        if (gone.length < DELETED_AT_ONCE) {
           sql.run`DELETE FROM archive_scan_seen WHERE epoch = ${epoch} AND scan <> ${scan}`;
         }
-        return { deleted: Number(changes), unseen };
+        return { deleted: gone.length, unseen, last: gone.at(-1)?.position ?? after };
       });
     },
   };

@@ -49,6 +49,21 @@ export const BASE_SCHEMA = `
   END;
 `;
 
+/**
+ * How many messages each account has, as far as anybody has asked. Counting them anew takes longer the more there are.
+ * It is in memory only, and still follows every transaction.
+ */
+export const COUNT_SCHEMA = `
+  PRAGMA temp_store = MEMORY;
+  CREATE TEMP TABLE message_counts (account TEXT PRIMARY KEY, messages INTEGER NOT NULL);
+  CREATE TEMP TRIGGER message_counted AFTER INSERT ON main.messages BEGIN
+    UPDATE message_counts SET messages = messages + 1 WHERE account = NEW.account;
+  END;
+  CREATE TEMP TRIGGER message_uncounted AFTER DELETE ON main.messages BEGIN
+    UPDATE message_counts SET messages = messages - 1 WHERE account = OLD.account;
+  END;
+`;
+
 export const CHRONOLOGY_SCHEMA = `
   CREATE TABLE IF NOT EXISTS message_chronology (
     id TEXT PRIMARY KEY REFERENCES messages (id) ON DELETE CASCADE,
