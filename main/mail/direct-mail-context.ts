@@ -1,5 +1,4 @@
-import { createTransport, type SendMailOptions } from 'nodemailer';
-import MailComposer from 'nodemailer/lib/mail-composer';
+import type { SendMailOptions } from 'nodemailer';
 import type { MailAccount, MailProviderKey, OAuthAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
@@ -18,7 +17,7 @@ export type DirectMailContext = {
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
   /** Those of the last passes over folders. Many folders are looked at one after another. */
   archiveConnections: KeptConnections;
-  createTransport(options: SmtpOptions): SmtpTransport;
+  createTransport(options: SmtpOptions): SmtpTransport | Promise<SmtpTransport>;
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
 
@@ -28,16 +27,23 @@ export function directMailContext(dependencies: Partial<DirectMailContext> = {})
     rejectAccessToken: () => false,
     createImap: createImapClient,
     archiveConnections: new KeptConnections(),
-    createTransport: (options) => createTransport(options),
+    createTransport,
     composeMail,
     ...dependencies,
   };
 }
 
-function composeMail({
+// The library takes 8 MB of memory, which most hours pass without.
+async function createTransport(options: SmtpOptions): Promise<SmtpTransport> {
+  const library = await import('nodemailer');
+  return library.createTransport(options);
+}
+
+async function composeMail({
   keepBcc = false,
   ...options
 }: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer> {
+  const { default: MailComposer } = await import('nodemailer/lib/mail-composer');
   const message = new MailComposer(options).compile();
   message.keepBcc = keepBcc;
   return message.build();

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
-import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
-import { programArguments } from '../program-arguments.ts';
+import { temporaryFolder } from '../../tests/owned-process.ts';
+import { startOwnedProgram } from '../owned-program.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 import type { Measurement } from './bench.ts';
@@ -45,11 +45,7 @@ async function sandboxWithClosedWindow() {
 
 async function program(env: NodeJS.ProcessEnv): Promise<number> {
   const started = Date.now();
-  const { stdout, errors, stop } = startOwned(
-    process.execPath,
-    programArguments('bench/watched-program.ts'),
-    env,
-  );
+  const { stdout, errors, stop } = startOwnedProgram('bench/watched-program.ts', env);
   const [painted] = await Promise.race([once(stdout, 'data'), once(stdout, 'end')]);
   await stop();
   if (!painted) throw new Error(`The program ended at its start: ${errors()}`);

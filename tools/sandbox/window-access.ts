@@ -1,15 +1,14 @@
 import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright';
 import type { BridgeOperations, OperationName } from '../../shared/bridge/operations.ts';
-import { startOwned } from '../../tests/owned-process.ts';
-import { programArguments } from '../program-arguments.ts';
+import { startOwnedProgram } from '../owned-program.ts';
 
 /** Of the sync service and of Google, where the program uses others than the real ones. */
 export type StandInOrigins = [] | [sync: string, google: string];
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv, origins: StandInOrigins = []) {
-  const program = startOwned(process.execPath, [...programArguments('sandbox/program.ts'), ...origins], env);
+  const program = startOwnedProgram('sandbox/program.ts', env, origins);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.
