@@ -93,9 +93,13 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   const ask: AskIndex = (name, ...args) => ready().then((archive) => archive.ask(name, ...args));
 
   async function storageUsage(): Promise<ArchiveStorageUsage> {
+    const database = join(directory, 'archive.sqlite');
+    // An open archive takes 20 MB of memory, and most people have mail in one of the two only.
+    const isMissing = !opening && (await fileSize(database)) === 0;
+    assertOpen();
+    if (isMissing) return { byAccount: {}, freeBytes: await space.free(), totalBytes: 0 };
     const archive = await ready();
     await upkeep.measure(archive);
-    const database = join(directory, 'archive.sqlite');
     const [freeBytes, ...sizes] = await Promise.all([
       space.free(),
       ...['', '-wal', '-shm'].map((ending) => fileSize(database + ending)),
