@@ -320,17 +320,23 @@ test('a paused move goes on as soon as the service allows it', async () => {
   expect((await here.profile.load()).drafts).toEqual([]);
 });
 
-test('what was begun stays on the computer when its user signs out, once', async () => {
-  const computer = startComputer();
+test('what was begun stays on the computer when its user signs out, once, and says which files it lacks', async () => {
+  const [writer, computer] = [startComputer(), startComputer()];
+  await writer.state();
+  const attachmentIds = [await writer.pickFile('Смета')];
+  await writer.saveDraft({ ...letter, attachmentIds, mailSignature: signature, shared: true });
   await computer.state();
-  await computer.saveDraft({ ...letter, mailSignature: signature, shared: true });
   await computer.keepCopies();
   await computer.keepCopies();
   await computer.profile.mutate((profile) => {
     profile.sync = {};
   });
   const copies = await computer.listDraftRecovery();
-  expect(copies).toMatchObject([{ accountId: 'anna', subject: 'Смета' }]);
-  await computer.restoreDraftRecovery(copies[0]?.id ?? '');
-  expect((await computer.profile.load()).drafts).toMatchObject([{ text: 'Тайна', keepLocal: true }]);
+  expect(copies).toMatchObject([{ accountId: 'anna', subject: 'Смета', attachmentCount: 1 }]);
+  const [copy] = copies;
+  await computer.restoreDraftRecovery(copy?.id ?? '');
+  const [draft] = (await computer.profile.load()).drafts ?? [];
+  expect(draft).toMatchObject({ text: 'Тайна', keepLocal: true });
+  const message = { ...letter, draftId: copy?.id ?? '', attachmentIds };
+  await expect(computer.sendMessage(message)).rejects.toThrow('вложений');
 });

@@ -5,8 +5,8 @@ import type { DraftSession } from './draft-session.ts';
 import { accountOfDrafts, migratedId } from './shared-mailboxes.ts';
 
 /**
- * What the user has begun stays on this computer when they sign out, among the local copies. The files of a draft stay
- * with the service, which has the whole of it.
+ * What the user has begun stays on this computer when they sign out, among the local copies. The content of files stays
+ * with the service: a copy names them, and can't be sent until each is attached again or taken out.
  */
 export function keepDraftCopies(profile: ProfileDocument, session: DraftSession): void {
   const copies = session.drafts.flatMap(({ id, state, connectionId, updatedAt, content }): StoredDraft[] => {
@@ -21,7 +21,6 @@ export function keepDraftCopies(profile: ProfileDocument, session: DraftSession)
         id: migratedId(session.userId, 'copy', id),
         accountId: account.id,
         updatedAt: new Date(updatedAt).toISOString(),
-        attachments: [],
         ...(signature && { mailSignature: signature }),
       },
     ];
