@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { openGmail } from '../../../tests/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
-import { onlyFor, refused } from '../../../tests/stand-ins/plays.ts';
+import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
 import { openTestArchive } from '../../../tests/test-archive.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
@@ -189,6 +189,31 @@ test('changes come through the history; a lost history and renamed labels lead t
   await expectSame(computer);
   await whole(sync);
   expect(downloads(computer)).toBe(28);
+});
+
+test('a letter that arrives while the history is read is not lost, though no page of it tells of the letter', async () => {
+  const computer = await openComputer();
+  const { google, mailbox, account } = computer;
+  const letter = mailbox.receive({ source: plainLetter() });
+  const sync = computer.start();
+  await whole(sync);
+  for (let count = 0; count < 15; count += 1) {
+    mailbox.changeLabels(letter, ['STARRED']);
+    mailbox.changeLabels(letter, [], ['STARRED']);
+  }
+  const { promise: passedBy, resolve } = Promise.withResolvers<void>();
+  const passBy: Play = async (answer) => {
+    mailbox.receive({ source: plainLetter({ subject: 'Новое' }) });
+    const reply = (await (await answer()).json()) as { history: unknown[] };
+    restore();
+    resolve();
+    return Response.json({ ...reply, history: reply.history.slice(0, -1) });
+  };
+  const restore = google.always('GET /history', onlyFor(['pageToken'], passBy));
+  sync.wake(account.id);
+  await passedBy;
+  sync.wake(account.id);
+  await statusWith(sync, ({ downloaded }) => downloaded === 2);
 });
 
 test('a letter that Gmail can not deliver and one that is too large keep nothing else from coming', async () => {

@@ -20,6 +20,8 @@ type Basis = {
   startHistoryId: string;
   /** The next page to ask for: of a folder or, afterwards, of the history. */
   pageToken: string | null;
+  /** What happens while the history is read page by page may be on none of them: the next look begins at the first. */
+  firstPageHistoryId?: string;
 };
 
 /** A comparison of the whole mailbox with its copy. What it has not seen at its end is deleted. */

@@ -75,9 +75,11 @@ export async function followHistory(
   const { startHistoryId, pageToken, labels } = checkpoint;
   let { page } = checkpoint;
   if (!page) {
+    const isFirst = pageToken === null;
     page = await mail.archiveChanges(account, { startHistoryId, pageToken }, signal);
-    const again = pageToken === null ? await dueLetters(step, checkpoint) : [];
-    page = { ...page, ids: [...new Set([...page.ids, ...again])] };
+    const again = isFirst ? await dueLetters(step, checkpoint) : [];
+    const reachedId = (!isFirst && checkpoint.firstPageHistoryId) || page.historyId;
+    page = { ...page, historyId: reachedId, ids: [...new Set([...page.ids, ...again])] };
     await save(step, { ...checkpoint, page });
   }
   const { ids, nextPageToken, historyId } = page;
@@ -89,7 +91,9 @@ export async function followHistory(
   await takeSome(step, found, writeEverywhere, (_, taken) => {
     const left = ids.slice(taken);
     if (left.length > 0) return { ...checkpoint, page: { ids: left, nextPageToken, historyId } };
-    if (nextPageToken !== null) return { ...checkpoint, page: null, pageToken: nextPageToken };
+    if (nextPageToken !== null) {
+      return { ...checkpoint, page: null, pageToken: nextPageToken, firstPageHistoryId: historyId };
+    }
     const reached = { ...checkpoint, page: null, pageToken: null, startHistoryId: historyId };
     if (reached.phase === 'catchup') return { ...reached, phase: 'prune', folderIndex: 0 };
     hasMore = false;
