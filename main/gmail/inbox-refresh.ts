@@ -58,15 +58,18 @@ async function readChanges({ ask, numbers }: GmailOperation, start: string): Pro
   const changed: Changes['changed'] = new Map();
   const seenTokens = new Set<string>();
   let pageToken: string | null = null;
+  /** Of the first page: the later ones need not tell what happens meanwhile. */
+  let historyId: string | undefined;
   for (let count = 0; count < MAX_HISTORY_PAGES; count += 1) {
     const page = await historyPage(ask, start, pageToken);
+    historyId ??= page.historyId;
     for (const id of page.ids) {
       const hasArrived = page.arrivals.has(id) || changed.get(id)?.hasArrived === true;
       if (hasArrived || numbers.uidFor(id) !== undefined) changed.set(id, { hasArrived });
     }
     if (changed.size > MAX_CHANGES) return undefined;
     pageToken = page.nextPageToken;
-    if (pageToken === null) return { changed, historyId: page.historyId };
+    if (pageToken === null) return { changed, historyId };
     if (seenTokens.has(pageToken)) throw invalidResponse();
     seenTokens.add(pageToken);
   }
