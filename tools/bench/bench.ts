@@ -3,6 +3,7 @@ import { archiveGrowth } from './archive-growth.ts';
 import { archiveStore } from './archive-store.ts';
 import { firstPage } from './first-page.ts';
 import { gmailRequests } from './gmail-requests.ts';
+import { heavyLetters } from './heavy-letters.ts';
 import { idleProcessorTime } from './idle.ts';
 import { selectInLongList } from './long-list.ts';
 import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
@@ -26,6 +27,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   firstPage,
   gmailRequests,
   readingPause,
+  heavyLetters,
   oneMoreChange,
   queuedProfileSize,
   selectInLongList,

@@ -1,0 +1,45 @@
+import { setTimeout as delay } from 'node:timers/promises';
+import type { Page } from 'playwright';
+import { heavyLetter } from '../../tests/sample-mail/heavy-letters.ts';
+import { sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
+import { startSandbox } from '../sandbox/sandbox.ts';
+import type { Measurement } from './bench.ts';
+
+const LETTERS = ['marks', 'columns', 'text shadows', 'blurs'];
+/** Long enough for a letter to be given up and shown as text. */
+const READING_TIME = 7_000;
+
+/** How long the window draws no picture while letters are opened that a browser can't cope with, beside an ordinary one. */
+export async function heavyLetters(): Promise<Measurement> {
+  const { page, imap, close } = await startSandbox({ hidden: true, messages: 10 });
+  const [account] = sampleAccounts;
+  const messages = LETTERS.map((name) => ({ source: heavyLetter(name) }));
+  await imap.addMessages(account?.email ?? '', 'INBOX', messages);
+  await page.getByRole('button', { name: 'Обновить почту' }).click();
+  await page.getByRole('button', { name: `heavy ${LETTERS[0]}` }).waitFor();
+
+  const pauseWith = async (letter: string) => {
+    const measured = longestPause(page);
+    await page.getByRole('button', { name: letter }).first().click();
+    return measured;
+  };
+  const yardstick = await pauseWith('План выставки');
+  let value = 0;
+  for (const name of LETTERS) value = Math.max(value, await pauseWith(`heavy ${name}`));
+  await Promise.race([close(), delay(READING_TIME)]);
+  return { name: 'longest pause of the window while a hostile letter is open', value, yardstick, goal: 500 };
+}
+
+function longestPause(page: Page): Promise<number> {
+  return page.evaluate(async (time) => {
+    const start = performance.now();
+    let longest = 0;
+    for (let last = start; last - start < time; ) {
+      await new Promise(requestAnimationFrame);
+      const now = performance.now();
+      longest = Math.max(longest, now - last);
+      last = now;
+    }
+    return longest;
+  }, READING_TIME);
+}
