@@ -6,6 +6,7 @@ import type { createMailbox } from './mailbox/mailbox.ts';
 import { createAnnouncementPoll, type ProductAnnouncement } from './notices/announcement-poll.ts';
 import { createNotificationPoll, type NewMailNotice } from './notices/new-mail-poll.ts';
 import { createNotificationPreferenceOperations } from './notices/notification-preference-operations.ts';
+import { createReleasePoll } from './notices/release-poll.ts';
 import { createRuleOutcomes } from './notices/rule-outcomes.ts';
 import type { ProfileStore } from './profile/profile-document.ts';
 import { createCloudMailReminders, type GmailReminders } from './reminders/cloud-mail-reminders.ts';
@@ -24,7 +25,7 @@ export type AutomationNotices = {
   supported(): Promise<boolean>;
   showNewMail(notice: NewMailNotice): Promise<void>;
   showReminder(notice: MailReminderNotice): Promise<void>;
-  showAnnouncement(announcement: ProductAnnouncement): Promise<void>;
+  showAnnouncement(announcement: Omit<ProductAnnouncement, 'id'>): Promise<void>;
 };
 
 type Dependencies = ProfileStore & {
@@ -37,6 +38,8 @@ type Dependencies = ProfileStore & {
   accountSync: Pick<AccountSync, 'request' | 'authGeneration'>;
   /** Without a desktop only the rules look at new mail. */
   desktop?: AutomationNotices | undefined;
+  /** The running version, where the program tells of newer ones. */
+  tellsReleasesAfter?: string | undefined;
   syncOrigin: string;
   fetchImpl: typeof fetch;
 };
@@ -51,6 +54,7 @@ const SILENT: AutomationNotices = {
 export function createAutomation(dependencies: Dependencies) {
   const { load, mutate, mailbox, resolveMessage, gmailReminders, capabilities } = dependencies;
   const { accountSync, desktop = SILENT, syncOrigin: origin, fetchImpl } = dependencies;
+  const { tellsReleasesAfter: version } = dependencies;
   const { queue } = mailbox;
 
   const ruleOutcomes = createRuleOutcomes();
@@ -97,6 +101,13 @@ export function createAutomation(dependencies: Dependencies) {
     300_000,
   );
   const loops = [newMail, reminderLoop, announcements];
+  if (version !== undefined) {
+    const poll = createReleasePoll({ load, mutate, fetchImpl, version, notify: desktop.showAnnouncement });
+    const whereShown = async (isCurrent: () => boolean) => {
+      if (await desktop.supported()) await poll(isCurrent);
+    };
+    loops.push(createPeriodicLoop(whereShown, 300_000));
+  }
 
   return {
     wakeNewMail: newMail.wake,

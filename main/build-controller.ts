@@ -47,6 +47,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       gmailClientIds: [await buildGmailClientId(MAIL_OAUTH_FILE)],
     },
     version: manifest.version,
+    tellsReleases: shell.platform === 'windows' && shell.isPackaged && !profile.isIsolated,
     syncOrigin,
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,

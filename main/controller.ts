@@ -74,6 +74,8 @@ type ControllerOptions = {
   syncOrigin?: string | undefined;
   /** Shows notices on the desktop. Without them only the rules look at new mail. */
   notices?: AutomationNotices;
+  /** Whether the user is told of newer versions. */
+  tellsReleases?: boolean;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
@@ -225,6 +227,7 @@ export function createController(options: ControllerOptions): Controller {
     capabilities: cloudMail.capabilities,
     accountSync,
     desktop: options.notices,
+    tellsReleasesAfter: options.tellsReleases ? version : undefined,
   });
   const accountRemoval = createAccountRemoval({
     load,

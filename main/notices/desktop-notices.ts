@@ -27,7 +27,7 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
   return {
     show,
     supported: notices.supported,
-    showAnnouncement({ title, body, url }: ProductAnnouncement): Promise<void> {
+    showAnnouncement({ title, body, url }: Omit<ProductAnnouncement, 'id'>): Promise<void> {
       return show(`${appName} · ${title}`, body, async () => {
         if (mainWindow.isEnding() || !mainWindow.current()) return;
         if (url) await openAddress(url).catch(() => {});

@@ -54,6 +54,8 @@ export type ProfileDocument = {
   localMailReminders?: StoredReminder[];
   /** The sync service's reminders that this computer has announced, by the hash of the user id. */
   notifiedCloudMailReminders?: Record<string, string[]>;
+  /** The last version of the program that was told of. */
+  notifiedReleaseVersion?: string;
   /** The last announcement that was shown, by the hash of the sync account's address. */
   announcementCursors?: Record<string, number>;
   /** Queued changes, oldest first. */

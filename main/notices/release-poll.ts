@@ -1,0 +1,61 @@
+import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { isRecord } from '../../shared/records.ts';
+import { compareVersions } from '../../shared/version.ts';
+import { changeIf } from '../profile/change-if.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { readLimited } from '../sync/read-limited.ts';
+import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
+
+const RELEASE_PAGES = 'https://velmora-mail.invalid/releases/';
+const DEADLINE_MS = 10_000;
+const MAX_BYTES = 2_048;
+
+type Dependencies = ProfileStore & {
+  fetchImpl: typeof fetch;
+  /** Of the running program. */
+  version: string;
+  notify(notice: { title: string; body: string; url: string }): Promise<unknown>;
+};
+
+/** Tells once of each newer version of the program. */
+export function createReleasePoll({ load, mutate, fetchImpl, version, notify }: Dependencies) {
+  async function latestRelease(): Promise<{ version: string; url: string } | undefined> {
+    const response = await fetchImpl(`${SYNC_ORIGIN}/v1/releases/latest`, {
+      ...{ credentials: 'omit', cache: 'no-store', redirect: 'error' },
+      signal: AbortSignal.timeout(DEADLINE_MS),
+    });
+    if (!response.ok || response.status === 204) {
+      await response.body?.cancel();
+      return undefined;
+    }
+    const release = await readLimited(response, MAX_BYTES);
+    const { version: latest, url } = isRecord(release) ? release : {};
+    // Any other address could lead the user astray.
+    const isOwnPage = typeof latest === 'string' && url === `${RELEASE_PAGES}${latest}`;
+    return isOwnPage ? { version: latest, url } : undefined;
+  }
+
+  return async (isCurrent: () => boolean): Promise<void> => {
+    const isAllowed = ({ notificationPreferences: stored, accounts }: ProfileDocument) =>
+      isCurrent() && !isQuietTime(notificationPreferences(stored, accounts), new Date());
+    if (!isAllowed(await load())) return;
+    const release = await latestRelease();
+    if (!release || compareVersions(release.version, version) <= 0) return;
+    const isNew = (profile: ProfileDocument) =>
+      isAllowed(profile) &&
+      (!profile.notifiedReleaseVersion ||
+        compareVersions(release.version, profile.notifiedReleaseVersion) > 0);
+    if (!isNew(await load())) return;
+    const isNoted = await changeIf(mutate, (profile) => {
+      if (!isNew(profile)) return false;
+      profile.notifiedReleaseVersion = release.version;
+      return true;
+    });
+    if (!isNoted || !isCurrent()) return;
+    await notify({
+      title: `Доступна версия ${release.version}`,
+      body: 'Откройте страницу релиза, чтобы скачать обновление.',
+      url: release.url,
+    });
+  };
+}
