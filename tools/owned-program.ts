@@ -9,8 +9,5 @@ export function startOwnedProgram(script: string, env: NodeJS.ProcessEnv, args: 
   const options = ['--max-semi-space-size=2', '--max-old-space-size=2000'];
   const compiledCode = join(import.meta.dirname, 'compiled-code.mjs');
   const path = join(import.meta.dirname, script);
-  return startOwned(process.execPath, [...options, '--import', compiledCode, path, ...args], {
-    ...env,
-    MALLOC_ARENA_MAX: '1',
-  });
+  return startOwned(process.execPath, [...options, '--import', compiledCode, path, ...args], env);
 }
