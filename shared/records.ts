@@ -4,3 +4,10 @@ export type JsonRecord = Record<string, unknown>;
 export function isRecord(value: unknown): value is JsonRecord {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }
+
+/** A copy without the members that are undefined. */
+export function withoutAbsent<Value extends object>(record: Value): Partial<Value> {
+  return Object.fromEntries(
+    Object.entries(record).filter(([, value]) => value !== undefined),
+  ) as Partial<Value>;
+}

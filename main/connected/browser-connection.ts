@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import type { MailAccount, PublicMailAccount } from '../../shared/accounts/account.ts';
-import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { isRecord, type JsonRecord, withoutAbsent } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
@@ -237,8 +237,4 @@ function attemptFailed(code: unknown) {
     return cloudError('Почтовый провайдер временно недоступен. Повторите подключение позже.', 'UNAVAILABLE');
   }
   return cloudError('Провайдер не подтвердил доступ к почте. Повторите вход в браузере.', 'CONSENT');
-}
-
-function withoutAbsent(record: JsonRecord): JsonRecord {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
 }

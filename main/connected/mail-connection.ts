@@ -1,5 +1,5 @@
 import type { CloudConnection, MailAccount, MailProviderKey } from '../../shared/accounts/account.ts';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
 import { mailMethodProvider } from './sign-in-family.ts';
@@ -65,7 +65,3 @@ export function oauthConfig(
 }
 
 export const sameAddress = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
-
-function withoutAbsent(record: Record<string, unknown>): Record<string, unknown> {
-  return Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined));
-}

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { withoutAbsent } from '../../../../shared/records.ts';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { epochKeys, type MessagePlace, messageKeys } from '../archive-keys.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
@@ -166,8 +167,4 @@ function updateSummary(
     writeThreadLinks(index, row.account, row.id, summary);
   }
   return true;
-}
-
-function withoutAbsent(changes: SummaryChanges): SummaryChanges {
-  return Object.fromEntries(Object.entries(changes).filter(([, value]) => value !== undefined));
 }
