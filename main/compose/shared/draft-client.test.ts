@@ -56,7 +56,7 @@ test('a draft opens on another device of the person, and the service sees nothin
   expect(saved).toMatchObject({ revision: 1, state: 'draft', content: withFile });
   expect((await other.readAttachment(saved, FILE)).equals(bytes())).toBe(true);
   const seen = service.requests.map(({ body }) => (Buffer.isBuffer(body) ? body.toString() : body));
-  expect(JSON.stringify(seen)).not.toMatch(/Тайна|abc|смета/);
+  expect(JSON.stringify(seen)).not.toMatch(/Тайна|abcdeabcde|смета/i);
   await expect(openClient(Buffer.alloc(32, 8).toString('base64url')).get(saved.id)).rejects.toThrow(
     'Не удалось расшифровать общий черновик. Проверьте пароль Velmora Sync.',
   );
