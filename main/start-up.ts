@@ -7,6 +7,7 @@ import { createChangeEvents } from './bridge/page-events.ts';
 import { pageBridgeScript } from './bridge/page-script.ts';
 import type { Controller } from './controller.ts';
 import { mailError } from './kit/mail-error.ts';
+import { PROGRAM_ROOT } from './kit/program-root.ts';
 import { removeUnfinishedFiles } from './kit/replace-file.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
@@ -14,9 +15,8 @@ import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
-const ROOT = join(import.meta.dirname, '..');
-const PAGE_DIRECTORY = join(ROOT, 'dist/page');
-const RESOURCES = join(ROOT, 'build-assets');
+const PAGE_DIRECTORY = join(PROGRAM_ROOT, 'dist/page');
+const RESOURCES = join(PROGRAM_ROOT, 'build-assets');
 const INSTALLED_APP_ID = 'ru.velmora.mail';
 /** How long the process waits, after its window has closed, until everything is stored. */
 const STORE_PATIENCE = 5_000;
@@ -41,7 +41,7 @@ export type Program = Start & {
 
 /** Runs the program from its start to its end and gives the exit code. */
 export async function runProgram({ shell, env, syncOrigin }: Start): Promise<number> {
-  const manifest: Manifest = JSON.parse(await readFile(join(ROOT, 'package.json'), 'utf8'));
+  const manifest: Manifest = JSON.parse(await readFile(join(PROGRAM_ROOT, 'package.json'), 'utf8'));
   const stagingOrigin = getPackagedStagingOrigin(shell.isPackaged, manifest.velmoraStagingSync);
   const dataRoot = await shell.dataRoot();
   const profile = locateProfile({

@@ -1,0 +1,7 @@
+import { join } from 'node:path';
+
+/**
+ * The folder that holds package.json, the built page and build-assets. The compiled program lies two levels below it as
+ * well, in dist/main.
+ */
+export const PROGRAM_ROOT = join(import.meta.dirname, '../..');
