@@ -2,13 +2,20 @@ import { execFile } from 'node:child_process';
 import { getCACertificates, setDefaultCACertificates } from 'node:tls';
 import { promisify } from 'node:util';
 
-/** A self-signed certificate for `localhost` and the names of example.test, and its key, as PEM texts. */
+const NAMES = ['localhost', '*.example.test', '*.office365.com', '*.outlook.com'];
+
+/** A self-signed certificate for all names under which the test servers are asked for, and its key, as PEM texts. */
 export type Certificate = { cert: string; key: string };
 
 export async function createCertificate(): Promise<Certificate> {
   const { stdout } = await promisify(execFile)('openssl', [
     ...['req', '-x509', '-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:prime256v1', '-nodes', '-days', '30'],
-    ...['-subj', '/CN=localhost', '-addext', 'subjectAltName=DNS:localhost,DNS:*.example.test,IP:127.0.0.1'],
+    ...[
+      '-subj',
+      '/CN=localhost',
+      '-addext',
+      `subjectAltName=${NAMES.map((name) => `DNS:${name}`).join()},IP:127.0.0.1`,
+    ],
     ...['-keyout', '-', '-out', '-'],
   ]);
   const certificateStart = stdout.indexOf('-----BEGIN CERTIFICATE');

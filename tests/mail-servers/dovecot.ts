@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
 import { connect } from 'node:tls';
 import { type OwnedProcess, startOwned, temporaryFolder } from '../owned-process.ts';
+import type { AccessTokens } from './access-tokens.ts';
 import { type Certificate, trustedCertificate } from './certificate.ts';
 import { type Capability, dovecotConfig, type SpecialFolders, signInConfig } from './dovecot-config.ts';
 import { freePort } from './free-port.ts';
@@ -13,8 +14,8 @@ import { startSignInCheck } from './sign-in-check.ts';
 export type MailUser = {
   email: string;
   password: string;
-  /** Opens the mailbox too, through XOAUTH2. */
-  accessToken?: string;
+  /** They open the mailbox too, through XOAUTH2. */
+  accessTokens?: AccessTokens;
 };
 
 const SPECIAL_FOLDERS: SpecialFolders = {
@@ -100,7 +101,7 @@ export async function startDovecot(options: {
     async renewUidValidity(email: string, path: string) {
       await renewUidValidity(await createFolder(email, path));
     },
-    /** Another password or access token; the old one no longer opens the mailbox. */
+    /** Another password; the old one no longer opens the mailbox. */
     changeUser(user: MailUser) {
       users.set(user.email, user);
     },

@@ -1,11 +1,13 @@
 import { ImapFlow } from 'imapflow';
 import { createTransport } from 'nodemailer';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createAccessTokens } from './access-tokens.ts';
 import { type Dovecot, type MailUser, startDovecot } from './dovecot.ts';
 import { startSmtp } from './smtp.ts';
 
 const anna = { email: 'anna@example.test', password: 'секрет 1' };
-const studio = { email: 'studio@example.test', password: 'secret-2', accessToken: 'token-1' };
+const accessTokens = createAccessTokens();
+const studio = { email: 'studio@example.test', password: 'secret-2', accessTokens };
 let imap: Dovecot;
 
 beforeAll(async () => {
@@ -55,14 +57,18 @@ test.each([{ secure: true }, { secure: false }])(
 );
 
 test('a mailbox opens with its password or access token, and no longer with the old ones', async () => {
-  const { email, password, accessToken } = studio;
+  const { email, password } = studio;
+  const { accessToken } = accessTokens.issue();
+  const { accessToken: expired } = accessTokens.issue(0);
   const opens = (user: Parameters<typeof openMailbox>[0]) =>
     openMailbox(user).then(
       ({ close }) => close().then(() => true),
       () => false,
     );
   expect([await opens({ email, password }), await opens({ email, accessToken })]).toEqual([true, true]);
-  imap.changeUser({ email, password: 'new', accessToken: 'token-2' });
+  expect(await opens({ email, accessToken: expired })).toBe(false);
+  imap.changeUser({ ...studio, password: 'new' });
+  accessTokens.revoke();
   expect([await opens({ email, password }), await opens({ email, accessToken })]).toEqual([false, false]);
   imap.changeUser(studio);
 });

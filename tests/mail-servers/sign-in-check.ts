@@ -10,8 +10,8 @@ export async function startSignInCheck(users: ReadonlyMap<string, MailUser>) {
     // Dovecot asks about both in the same words.
     const asked = new URLSearchParams(await text(request));
     const user = users.get(asked.get('username') ?? '');
-    const secret = asked.get('password');
-    const right = user && (secret === user.password || secret === user.accessToken);
+    const secret = asked.get('password') ?? '';
+    const right = user && (secret === user.password || user.accessTokens?.accept(secret));
     response.writeHead(right ? 200 : 401, { 'Content-Type': 'application/json' });
     const granted = { active: 'true', username: user?.email, access_token: 'x', expires_in: 3600 };
     response.end(JSON.stringify(right ? granted : { error: 'invalid_grant' }));

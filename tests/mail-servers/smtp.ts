@@ -17,11 +17,13 @@ export async function startSmtp(options: {
   /** False: plain at first, then STARTTLS, which it insists on before a password. */
   secure?: boolean;
   deliverTo?: Dovecot;
+  /** Where it puts a copy of what its users send. Most servers leave that to the mail program. */
+  sentFolder?: string;
   /** Is given every letter that was accepted, for recipients elsewhere. */
   passOn?: (mail: SentMail) => void;
   certificate?: Certificate;
 }) {
-  const { secure = true, deliverTo, passOn, users } = options;
+  const { secure = true, deliverTo, sentFolder, passOn, users } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
   const sockets = new Set<Socket>();
   const behaviour = {
@@ -44,7 +46,7 @@ export async function startSmtp(options: {
     onAuth({ method, username, password, accessToken }, _session, callback) {
       const known = users.some((user) => {
         if (user.email !== username) return false;
-        if (method === 'XOAUTH2') return accessToken !== undefined && user.accessToken === accessToken;
+        if (method === 'XOAUTH2') return user.accessTokens?.accept(accessToken ?? '') === true;
         return user.password === password;
       });
       if (known && username) callback(null, { user: username });
@@ -68,6 +70,7 @@ export async function startSmtp(options: {
     const mail = { from: mailFrom ? mailFrom.address : '', to, source };
     behaviour.received.push(mail);
     passOn?.(mail);
+    if (sentFolder) await deliverTo?.addMessages(mail.from, sentFolder, [{ source, read: true }]);
     for (const address of to) {
       if (users.some(({ email }) => email === address)) {
         await deliverTo?.addMessages(address, 'INBOX', [{ source }]);

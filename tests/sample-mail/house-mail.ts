@@ -1,5 +1,15 @@
 import type { Conversation, Letter } from './letter.ts';
-import { anna, annaForFriends, house, ilya, neighbour, printer, vera } from './people.ts';
+import {
+  anna,
+  annaForFriends,
+  annaOnTrips,
+  house,
+  ilya,
+  neighbour,
+  printer,
+  railway,
+  vera,
+} from './people.ts';
 
 const toHouse = (letter: Omit<Letter, 'to'>): Letter => ({ ...letter, to: [house] });
 
@@ -51,7 +61,7 @@ export const houseMail: Conversation[] = [
   },
 ];
 
-/** A mailbox that can be connected in the browser. */
+/** Mailboxes that can be connected in the browser. */
 export const friendsMail: Conversation[] = [
   {
     subject: 'Открытка из Лиссабона',
@@ -64,6 +74,34 @@ export const friendsMail: Conversation[] = [
         text: 'Трамваи здесь того же цвета, что и твой зонт. Обнимаю!',
         files: [{ file: 'poster.png', name: 'Открытка.png' }],
       },
+    ],
+  },
+];
+
+export const travelMail: Conversation[] = [
+  {
+    subject: 'Билеты до Выборга',
+    letters: [
+      {
+        from: railway,
+        to: [annaOnTrips],
+        ago: '4h',
+        unread: true,
+        text: 'Суббота, 9:12, вагон 4, места 31 и 32. Электронный билет предъявляется при посадке.',
+        files: [{ file: 'invoice.pdf', name: 'Билеты.pdf' }],
+      },
+    ],
+  },
+  {
+    subject: 'Комната у крепости',
+    letters: [
+      {
+        from: vera,
+        to: [annaOnTrips],
+        ago: '1d 10:05',
+        text: 'Хозяйка держит комнату до пятницы. Окна во двор, завтрак с восьми.',
+      },
+      { from: annaOnTrips, to: [vera], ago: '1d 10:40', text: 'Берём! Приедем в субботу к полудню.' },
     ],
   },
 ];

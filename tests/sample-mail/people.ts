@@ -13,6 +13,9 @@ export const annaAtHome = person('Анна Белова', 'anna.belova@gmail.com
 export const house = person('Совет дома 14', 'dom14@example.test');
 export const annaForFriends = person('Анна Белова', 'anna.belova@yandex.ru');
 
+/** The one at Outlook, which Anna can connect too. */
+export const annaOnTrips = person('Анна Белова', 'anna.belova@outlook.com');
+
 export const dina = person('Дина Чехова', 'dina@muzey.example');
 export const gleb = person('Глеб Санин', 'gleb@sever.example');
 export const ilya = person('Илья Ром', 'ilya@rom.example');

@@ -1,4 +1,5 @@
 import dns from 'node:dns';
+import { type NetConnectOpts, Socket } from 'node:net';
 
 /** How a program that runs by itself reaches the stand-ins, without loading them. */
 
@@ -30,4 +31,21 @@ export function findHere(domain: string): void {
   const lookup = (host: string, ...rest: unknown[]) =>
     Reflect.apply(ordinary, dns, [host.endsWith(`.${domain}`) ? 'localhost' : host, ...rest]);
   dns.lookup = lookup as typeof dns.lookup;
+}
+
+/** Local ports of servers that are asked for by their public names: "host:port". */
+export type ServersHere = Record<string, number>;
+
+/** From now on this process reaches these servers on this computer. Their certificates are checked as ever. */
+export function connectHere(servers: ServersHere): void {
+  const ordinary = Socket.prototype.connect;
+  function connect(this: Socket, ...input: unknown[]) {
+    // `net.connect` hands its arguments over in a list, `tls.connect` one by one.
+    const [target, ...rest] = Array.isArray(input[0]) ? input[0] : input;
+    const { host, port } = Object(target);
+    const local = servers[`${host}:${port}`];
+    const here = { ...(target as NetConnectOpts), host: 'localhost', port: local };
+    return Reflect.apply(ordinary, this, local === undefined ? input : [here, ...rest]);
+  }
+  Socket.prototype.connect = connect as typeof ordinary;
 }

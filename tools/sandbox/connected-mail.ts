@@ -1,9 +1,12 @@
+import { microsoftServers } from '../../main/accounts/sign-in-servers.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
+import { createAccessTokens } from '../../tests/mail-servers/access-tokens.ts';
 import type { Dovecot, MailUser } from '../../tests/mail-servers/dovecot.ts';
-import type { startSmtp } from '../../tests/mail-servers/smtp.ts';
-import { friendsMail, houseMail } from '../../tests/sample-mail/house-mail.ts';
+import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
+import { friendsMail, houseMail, travelMail } from '../../tests/sample-mail/house-mail.ts';
 import { sampleAccounts, sampleFolders } from '../../tests/sample-mail/mailboxes.ts';
-import { annaForFriends, house } from '../../tests/sample-mail/people.ts';
+import { annaForFriends, annaOnTrips, house } from '../../tests/sample-mail/people.ts';
+import type { ServersHere } from '../../tests/stand-ins/program-access.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { archiveMailboxId } from '../../tests/sync-service/mail-settings.ts';
 import type { SyncService } from '../../tests/sync-service/sync-service.ts';
@@ -12,33 +15,58 @@ import { testAccount } from '../../tests/test-account.ts';
 import { MAIL_DOMAIN, namedServers } from './mail-names.ts';
 
 /** Mailboxes that no computer knows the passwords of. */
-export const connectedUsers: MailUser[] = [house, annaForFriends].map(({ address }) => {
-  return { email: address, password: `parol-${address}` };
+export const connectedUsers: MailUser[] = [house, annaForFriends, annaOnTrips].map(({ address }) => {
+  return { email: address, password: `parol-${address}`, accessTokens: createAccessTokens() };
 });
+const providers: Record<string, PasswordAccount['provider']> = {
+  [annaForFriends.address]: 'yandex',
+  [annaOnTrips.address]: 'outlook',
+};
 
 export async function fillConnectedMail(imap: Dovecot): Promise<void> {
-  for (const [owner, mail] of [[house, houseMail] as const, [annaForFriends, friendsMail] as const]) {
+  const mailboxes = [
+    [house, houseMail],
+    [annaForFriends, friendsMail],
+    [annaOnTrips, travelMail],
+  ] as const;
+  for (const [owner, mail] of mailboxes) {
     for (const [folder, stored] of await sampleFolders(owner, new Date(), mail)) {
       await imap.addMessages(owner.address, folder, stored);
     }
   }
 }
 
-type Servers = { imap: Dovecot; smtp: Awaited<ReturnType<typeof startSmtp>> };
+/** Outlook's own way out, which keeps a copy of what it sends. */
+export const startOutlookSmtp = (options: Omit<Parameters<typeof startSmtp>[0], 'secure' | 'sentFolder'>) =>
+  startSmtp({ ...options, secure: false, sentFolder: 'Отправленные' });
+
+/** Where the servers of Outlook, whose names every program knows, are to be found here. */
+export function outlookServers(imap: Dovecot, smtp: Smtp): ServersHere {
+  const servers = (['personal', 'work'] as const).map((mailbox) => microsoftServers({ mailbox }));
+  return Object.fromEntries(
+    servers.flatMap((known) => [
+      [`${known.imap.host}:${known.imap.port}`, imap.port],
+      [`${known.smtp.host}:${known.smtp.port}`, smtp.port],
+    ]),
+  );
+}
+
+type Servers = { imap: Dovecot; smtp: Smtp };
 
 /**
  * The sync service reaches all mailboxes of the sandbox, under the names that their domain has for its servers. The
- * one of the house is connected, the one at Yandex can be.
+ * one of the house is connected, those at Yandex and Outlook can be.
  */
 export function connectMail({ mail }: SyncService, user: User, { imap, smtp }: Servers): void {
   const profile = namedServers(imap, smtp);
   mail.domains = { [MAIL_DOMAIN]: profile };
-  mail.providers = ['yandex', 'gmail'];
   for (const { email, password } of [...sampleAccounts, ...connectedUsers]) {
     const account: PasswordAccount = testAccount({ email, password }, imap, smtp);
-    const provider = email === annaForFriends.address ? 'yandex' : 'custom';
-    mail.mailboxes.set(email, { ...account, provider });
+    mail.mailboxes.set(email, { ...account, provider: providers[email] ?? 'custom' });
   }
+  const lendOther = mail.lendToken;
+  mail.lendToken = (email) =>
+    connectedUsers.find((user) => user.email === email)?.accessTokens?.issue() ?? lendOther(email);
   const { address: email, name: displayName } = house;
   const archive = { archiveMailboxId: archiveMailboxId(email, profile.imap) };
   connectMailbox(user, { provider: 'custom', email, displayName, ...archive }, mail.mailboxes.get(email));

@@ -9,12 +9,18 @@ import { fillMailboxes, sampleAccounts } from '../../tests/sample-mail/mailboxes
 import { startSyncServer } from '../../tests/sync-service/sync-server.ts';
 import { startVirtualDisplay } from '../../tests/virtual-display.ts';
 import { buildPageIfOlder } from '../build-page.ts';
-import { connectedUsers, connectMail, fillConnectedMail } from './connected-mail.ts';
+import {
+  connectedUsers,
+  connectMail,
+  fillConnectedMail,
+  outlookServers,
+  startOutlookSmtp,
+} from './connected-mail.ts';
 import { startDesktopSession } from './desktop-session.ts';
 import { addGoogleAccount, calendarClient, connectGoogle } from './google-account.ts';
 import { namedServers } from './mail-names.ts';
 import { addSyncAccount } from './sync-account.ts';
-import { callBridge, type StandInOrigins, startProgram } from './window-access.ts';
+import { callBridge, startProgram } from './window-access.ts';
 
 type Options = {
   /** Add the sample mailboxes to the profile. */
@@ -41,7 +47,7 @@ export async function startSandbox(options: Options = {}) {
   const google = started.use(
     await startGoogleServer({
       async onSent({ recipients, source }) {
-        const { imap } = await mail;
+        const { imap } = await mailServers;
         for (const { email } of users) {
           if (recipients.includes(email)) await imap.addMessages(email, 'INBOX', [{ source }]);
         }
@@ -49,14 +55,18 @@ export async function startSandbox(options: Options = {}) {
     }),
   );
 
-  async function startMail() {
+  async function startMailServers() {
     const imap = started.use(await startDovecot({ users }));
-    const smtp = started.use(
-      await startSmtp({
-        ...{ users, deliverTo: imap },
-        passOn: ({ from, to, source }) => google.service.arrive({ from, recipients: to, source }),
-      }),
-    );
+    const settings: Parameters<typeof startSmtp>[0] = {
+      ...{ users, deliverTo: imap },
+      passOn: ({ from, to, source }) => google.service.arrive({ from, recipients: to, source }),
+    };
+    const smtp = started.use(await startSmtp(settings));
+    return { imap, smtp, outlookSmtp: started.use(await startOutlookSmtp(settings)) };
+  }
+
+  async function startMail() {
+    const { imap, smtp } = await mailServers;
     await Promise.all([fillMailboxes(imap, { messages }), fillConnectedMail(imap)]);
     return { imap, smtp };
   }
@@ -80,20 +90,24 @@ export async function startSandbox(options: Options = {}) {
     // Each program would build it, all at once into the same folder.
     await buildPageIfOlder();
     const starting = Array.from({ length: deviceCount }, (_, index) =>
-      startDevice(env, [service.origin, google.origin], index),
+      startDevice(env, service.origin, index),
     );
     return { service, user, devices: await Promise.all(starting) };
   }
 
-  async function startDevice(base: NodeJS.ProcessEnv, origins: StandInOrigins, index: number) {
+  async function startDevice(base: NodeJS.ProcessEnv, sync: string, index: number) {
     const profile = join(folder.path, index === 0 ? 'profile' : `profile-${index + 1}`);
     const session = await startDesktopSession({ env: { ...base, VELMORA_PROFILE: profile } });
     started.defer(session.close);
-    const { address, stop, ...program } = await startProgram(session.env, origins);
+    const servers = await mailServers;
+    const outlook = outlookServers(servers.imap, servers.outlookSmtp);
+    const standIns = { sync, google: google.origin, outlook };
+    const { address, stop, ...program } = await startProgram(session.env, standIns);
     started.defer(stop);
     return { ...program, profile, browser: address, env: session.env };
   }
 
+  const mailServers = startMailServers();
   const mail = startMail();
   const [{ imap, smtp }, { service, user, devices }] = await Promise.all([mail, startDevices()]);
   connectMail(service, user, { imap, smtp });

@@ -1,14 +1,15 @@
 import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright';
 import type { BridgeOperations, OperationName } from '../../shared/bridge/operations.ts';
+import type { ServersHere } from '../../tests/stand-ins/program-access.ts';
 import { startOwnedProgram } from '../owned-program.ts';
 
-/** Of the sync service and of Google, where the program uses others than the real ones. */
-export type StandInOrigins = [] | [sync: string, google: string];
+/** Where the program finds the sync service, Google and the servers of Outlook, when it doesn't use the real ones. */
+export type StandIns = { sync: string; google: string; outlook: ServersHere };
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
-export async function startProgram(env: NodeJS.ProcessEnv, origins: StandInOrigins = []) {
-  const program = startOwnedProgram('sandbox/program.ts', env, origins);
+export async function startProgram(env: NodeJS.ProcessEnv, standIns?: StandIns) {
+  const program = startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.
