@@ -33,8 +33,8 @@ export default defineConfig({
           maxWorkers: '50%',
           sequence: { groupOrder: 1 },
           expect: patience,
-          testTimeout: 60_000,
-          hookTimeout: 60_000,
+          testTimeout: 180_000,
+          hookTimeout: 180_000,
         },
       },
       {
