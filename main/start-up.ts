@@ -4,7 +4,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../shared/user-error.ts';
 import { createCallAnswerer } from './bridge/answer-calls.ts';
 import { createChangeEvents } from './bridge/page-events.ts';
-import { pageBridgeScript } from './bridge/page-script.ts';
+import { pageBridge } from './bridge/page-script.ts';
 import type { Controller } from './controller.ts';
 import { mailError } from './kit/mail-error.ts';
 import { PROGRAM_ROOT } from './kit/program-root.ts';
@@ -124,7 +124,7 @@ async function loadPage({ shell, env, mainWindow }: Program, window: DesktopWind
   const { operations } = controller;
   const development = developmentAddress(shell, env);
   await window.load(development ? { developmentAddress: development } : { path: '/index.html' }, {
-    script: pageBridgeScript(operations),
+    ...pageBridge(operations),
     onCall: createCallAnswerer({ operations, ownPage: () => mainWindow.current()?.page() }),
   });
   await mainWindow.reveal();

@@ -4,7 +4,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { PageCall, PageFrame, PageTransport } from '../shell/desktop-shell.ts';
 import { createCallAnswerer } from './answer-calls.ts';
-import { createPageBridge, pageEvents } from './page-script.ts';
+import { openBridge, pageEvents } from './page-script.ts';
 
 const page: PageFrame = { page: 'main', isTopFrame: true, address: 'https://app/index.html' };
 const REFUSED = { ok: false, error: 'Запрос из недоверенного окна отклонён.' };
@@ -55,11 +55,14 @@ test('only an operation of the table can be called', async () => {
 function connect(setZoom = vi.fn()) {
   const answer = createCallAnswerer({ operations, ownPage: () => page });
   const transport: PageTransport = {
-    call: (name, input) => answer({ caller: page, name, input }),
+    call: async (name, input) =>
+      JSON.stringify(await answer({ caller: page, name, input: input && JSON.parse(input) })),
     listen: () => () => {},
     setZoom,
   };
-  return createPageBridge(transport, Object.keys(operations), pageEvents) as Required<DesktopBridge>;
+  const window = {} as { velmora: Required<DesktopBridge> };
+  openBridge(transport, Object.keys(operations), pageEvents, window);
+  return window.velmora;
 }
 
 test('the page has a function for each served operation and can change none', () => {

@@ -1,7 +1,7 @@
 import type { DesktopBridge, VelmoraDraftError } from '../../shared/bridge/desktop-bridge.ts';
 import type { BridgeResult } from '../../shared/bridge/operation.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import type { PageTransport } from '../shell/desktop-shell.ts';
+import type { PageBridge, PageTransport } from '../shell/desktop-shell.ts';
 
 /** What the main process tells the page by itself, by the page's name for listening to it. */
 export const pageEvents = {
@@ -14,21 +14,21 @@ export const pageEvents = {
 
 export type PageEvent = (typeof pageEvents)[keyof typeof pageEvents];
 
-/** The script that gives the page its `velmora`, with one function for every operation in the table. */
-export function pageBridgeScript(operations: OperationTable): string {
-  const names = JSON.stringify(Object.keys(operations));
-  const bridge = `(${createPageBridge})(transport, ${names}, ${JSON.stringify(pageEvents)})`;
-  return `(transport) => Object.defineProperty(window, 'velmora', { value: ${bridge}, enumerable: true })`;
+/** What gives the page its `velmora`, with one function for every operation in the table. */
+export function pageBridge(operations: OperationTable): Omit<PageBridge, 'onCall'> {
+  return { script: String(openBridge), values: [Object.keys(operations), pageEvents] };
 }
 
 /** Runs in the page, so it uses nothing from outside itself. */
-export function createPageBridge(
+export function openBridge(
   transport: PageTransport,
   names: readonly string[],
   events: Record<string, string>,
-): DesktopBridge {
+  page: object = globalThis,
+): void {
+  const read = (text: string | undefined) => (text === undefined ? undefined : JSON.parse(text));
   const call = (name: string) => async (input?: unknown) => {
-    const result = (await transport.call(name, input)) as BridgeResult;
+    const result: BridgeResult = read(await transport.call(name, JSON.stringify(input)));
     if (result.ok) return result.value;
     if (result.code === undefined) throw new Error(result.error);
     const failure: VelmoraDraftError = {
@@ -57,7 +57,8 @@ export function createPageBridge(
     else members[name] = operation;
   }
   for (const [member, channel] of Object.entries(events)) {
-    members[member] = (listener: (payload: unknown) => void) => transport.listen(channel, listener);
+    members[member] = (listener: (payload: unknown) => void) =>
+      transport.listen(channel, (payload) => listener(read(payload)));
   }
-  return Object.freeze(members) as DesktopBridge;
+  Object.defineProperty(page, 'velmora', { value: Object.freeze(members), enumerable: true });
 }

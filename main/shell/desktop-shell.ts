@@ -100,18 +100,22 @@ export type PageFile = { status: number; headers: Record<string, string>; body: 
 
 export type PageBridge = {
   /**
-   * Runs in the page before its own scripts. An expression that gives a function; the adapter calls it with a
-   * `PageTransport`.
+   * Runs in the page before its own scripts: the text of a function that is called with a `PageTransport` and `values`.
+   * A shell that only runs scripts of its own has the same function built into them.
    */
   script: string;
+  values: readonly unknown[];
   /** Answers a call that the page made through its transport. */
   onCall: (call: PageCall) => Promise<unknown>;
 };
 
-/** What the page's script gets from the adapter to reach the main process. All of it exists in the page. */
+/**
+ * What the page's script gets from the adapter to reach the main process. All of it exists in the page. Inputs, answers
+ * and payloads are JSON text.
+ */
 export type PageTransport = {
-  call(name: string, input: unknown): Promise<unknown>;
-  listen(channel: string, listener: (payload: unknown) => void): () => void;
+  call(name: string, input?: string): Promise<string | undefined>;
+  listen(channel: string, listener: (payload?: string) => void): () => void;
   /** 1 is the natural size. */
   setZoom(factor: number): void;
 };

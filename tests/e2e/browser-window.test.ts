@@ -46,12 +46,15 @@ const options = (): WindowOptions => ({
 
 const bridge: PageBridge = {
   script: `(transport) => {
-    window.transport = transport;
-    transport.listen('run', async ({ name, expression }) => {
+    const call = async (name, input) => JSON.parse((await transport.call(name, JSON.stringify(input))) ?? 'null');
+    window.transport = { ...transport, call };
+    transport.listen('run', async (text) => {
+      const { name, expression } = JSON.parse(text);
       const value = await Promise.resolve().then(() => (0, eval)(expression)).catch(String);
-      transport.call(name, value ?? null);
+      call(name, value ?? null);
     });
   }`,
+  values: [],
   async onCall(call) {
     calls.push(call);
     if (call.name === 'large') return 'я'.repeat(10_000_000);

@@ -10,9 +10,10 @@ const shell = createLinuxShell();
 
 const openWindow: DesktopShell['openWindow'] = async (options) => {
   const window = await shell.openWindow(options);
-  const load: DesktopWindow['load'] = (target, { script, onCall }) =>
+  const load: DesktopWindow['load'] = (target, { script, values, onCall }) =>
     window.load(target, {
-      script: `(transport) => { (${script})(transport); (${reportFirstRow})(transport); }`,
+      script: `(transport, ...values) => { (${script})(transport, ...values); (${reportFirstRow})(transport); }`,
+      values,
       async onCall(call) {
         if (call.name !== 'firstRowPainted') return onCall(call);
         console.log(call.input);
@@ -28,7 +29,7 @@ function reportFirstRow(transport: PageTransport) {
     changes.disconnect();
     requestAnimationFrame(() => {
       const painted = new MessageChannel();
-      painted.port1.onmessage = () => transport.call('firstRowPainted', Date.now());
+      painted.port1.onmessage = () => transport.call('firstRowPainted', String(Date.now()));
       painted.port2.postMessage(undefined);
     });
   });

@@ -1,24 +1,92 @@
-import { app, protocol } from 'electron';
+import { app, clipboard, dialog, Menu, protocol, shell } from 'electron';
+import { addressNotOpened } from '../desktop-failures.ts';
 import type { DesktopShell } from '../desktop-shell.ts';
+import { showApplicationMenu } from './application-menu.ts';
+import { createFileDialogs } from './file-dialogs.ts';
+import { notices } from './notices.ts';
+import { SCHEME } from './page-addresses.ts';
+import { openPageWindow, type PageWindow } from './page-window.ts';
+import { lockProfile } from './profile-lock.ts';
+import { createSecretStore } from './secret-store.ts';
+import { createSystemEvents } from './system-events.ts';
+import { createTray } from './tray.ts';
 
-/** The window's own addresses. */
-const SCHEME = 'velmora-mail';
-
-type Options = {
-  /** The built script that joins the page to the main process. */
-  preload: string;
+const PLATFORMS: Partial<Record<NodeJS.Platform, DesktopShell['platform']>> = {
+  win32: 'windows',
+  darwin: 'macos',
 };
 
-export function createElectronShell(_: Options): DesktopShell {
+export type ElectronShell = DesktopShell & {
+  /** Settles when the profile directory is chosen. Until then the system must not be ready. */
+  profileChosen: Promise<void>;
+};
+
+/** Must be called before the file that the program starts with is worked off: the system is only ready afterwards. */
+export function createElectronShell({ preload }: { preload: string }): ElectronShell {
+  prepareBrowser();
+  const { promise: profileChosen, resolve: chooseProfile } = Promise.withResolvers<void>();
+  const events = createSystemEvents();
+  const platform = PLATFORMS[process.platform] ?? 'linux';
+  let window: PageWindow | undefined;
+
+  return {
+    platform,
+    isPackaged: app.isPackaged,
+    profileChosen,
+    async dataRoot() {
+      return app.getPath('appData');
+    },
+    async lockInstance(directory, onSecondStart) {
+      try {
+        if (!(await lockProfile(directory, onSecondStart))) return false;
+      } finally {
+        chooseProfile();
+      }
+      await app.whenReady();
+      return true;
+    },
+    async openWindow(options) {
+      window = openPageWindow(options, { preload, opened: events.followSession });
+      return window;
+    },
+    createTray: async (options) => createTray(options),
+    async showStandardMenu() {
+      if (platform === 'macos') showApplicationMenu();
+    },
+    async setIdentity(id) {
+      if (platform === 'windows') app.setAppUserModelId(id);
+    },
+    async showError(title, text) {
+      dialog.showErrorBox(title, text);
+    },
+    on: events.on,
+    // The system takes everything back with the process.
+    async close() {},
+
+    notices,
+    dialogs: createFileDialogs(() => window?.native()),
+    clipboard: { writeText: (text) => clipboard.writeText(text) },
+    secrets: createSecretStore(),
+    async openAddress(address) {
+      await shell.openExternal(new URL(address).href).catch((cause) => {
+        throw addressNotOpened(cause);
+      });
+    },
+  };
+}
+
+/** All this can only be said before the system is ready. */
+function prepareBrowser(): void {
   protocol.registerSchemesAsPrivileged([
     {
       scheme: SCHEME,
       privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true },
     },
   ]);
-  return {
-    platform: process.platform === 'win32' ? 'windows' : 'macos',
-    isPackaged: app.isPackaged,
-    dataRoot: async () => app.getPath('appData'),
-  } as DesktopShell; // The rest follows.
+  // The shell's own menu would bring keys that reload the page and zoom it.
+  Menu.setApplicationMenu(null);
+  // Its own texts, such as the form of a date field, follow the program's language.
+  app.commandLine.appendSwitch('lang', 'ru');
+  // The graphics process draws for the whole window: a letter full of shadows would hold it up for seconds.
+  app.commandLine.appendSwitch('disable-gpu-rasterization');
 }

@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
 import type { DesktopWindow, PageFrame, WindowOptions } from '../desktop-shell.ts';
 import { PAGE_HOST } from '../desktop-shell.ts';
+import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
 import { type BrowserOptions, launchBrowser } from './browser-launch.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { prepareFrameProcesses } from './frame-processes.ts';
@@ -11,10 +12,7 @@ import { openPageStorage } from './page-storage.ts';
 import { deliveryExpression, transportScript } from './page-transport.ts';
 import { createPageZoom } from './page-zoom.ts';
 
-const LOAD_TIMEOUT = 30_000;
-/** The news that a window has closed may come after the failures that this causes. */
-const CLOSE_NOTICE_TIME = 1_000;
-/** A page that does not answer in this time can't refuse to be left. */
+/** A browser that does not end in this time is ended. */
 const CLOSE_TIMEOUT = 5_000;
 
 export type BrowserWindow = DesktopWindow & {
@@ -105,12 +103,12 @@ export async function openBrowserWindow(
     await closed;
   }
 
-  const loadPage: DesktopWindow['load'] = async (target, { script, onCall }) => {
+  const loadPage: DesktopWindow['load'] = async (target, bridge) => {
     expected = new URL('path' in target ? pageAddress(PAGE_HOST, target.path) : target.developmentAddress)
       .href;
     const isReady = Promise.all([
       prepared,
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(script, origins) }),
+      session.send('Page.addScriptToEvaluateOnNewDocument', { source: transportScript(bridge, origins) }),
     ]);
     // A window that closes now also fails the step before this is waited for.
     isReady.catch(() => {});
@@ -118,7 +116,7 @@ export async function openBrowserWindow(
       ...options,
       session,
       frame,
-      onCall,
+      onCall: bridge.onCall,
       isExpected: (address) => address === expected,
       isReady,
       setZoom: createPageZoom(pipe, storage),
@@ -131,10 +129,8 @@ export async function openBrowserWindow(
       isServing,
       isReady,
     ]);
-    if (errorText) throw new UserError(`Не удалось загрузить страницу программы (${errorText}).`);
-    if ((await Promise.race([loaded, closed, late(LOAD_TIMEOUT)])) === 'late') {
-      throw new UserError('Страница программы не загрузилась вовремя.');
-    }
+    if (errorText) throw pageNotLoaded(errorText);
+    await loaded;
     // The way back would lead to the empty page that opened the window.
     await session.send('Page.resetNavigationHistory').catch(() => {});
   };
@@ -143,14 +139,7 @@ export async function openBrowserWindow(
     ended,
     page: () => (frames.has(targetId) ? frame(targetId) : undefined),
 
-    async load(target, bridge) {
-      try {
-        await loadPage(target, bridge);
-      } catch (error) {
-        // The user may have closed the window, which fails whatever is under way in it.
-        if ((await Promise.race([closed, late(CLOSE_NOTICE_TIME)])) === 'late') throw error;
-      }
-    },
+    load: (target, bridge) => pageLoaded(loadPage(target, bridge), closed),
 
     async reveal() {
       await setWindowState('normal');
@@ -163,11 +152,9 @@ export async function openBrowserWindow(
     },
 
     async close() {
-      const refusal = session.next('Page.javascriptDialogOpening', ({ type }) => type === 'beforeunload');
+      const refused = session.next('Page.javascriptDialogOpening', ({ type }) => type === 'beforeunload');
       session.send('Page.close').catch(() => {});
-      const answer = await Promise.race([closed, refusal.then(() => 'refused'), late(CLOSE_TIMEOUT)]);
-      if (answer === 'late') await destroy();
-      return answer !== 'refused';
+      return windowClosed({ refused, closed, destroy });
     },
     destroy,
 

@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
+import { profileUnusable } from '../desktop-failures.ts';
 
 const LOCK = 'instance.lock';
 const SOCKET = 'instance.socket';
@@ -33,10 +34,7 @@ export async function lockInstance(
       await delay(50); // The holder is not listening yet, or has just ended.
     }
   } catch (cause) {
-    throw new UserError(
-      `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`,
-      { cause },
-    );
+    throw profileUnusable(directory, cause);
   }
   // Over a network disk the lock is seen, but nobody can be asked.
   throw new UserError('Этот профиль уже открыт на другом компьютере. Закройте там программу и повторите.');

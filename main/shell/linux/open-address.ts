@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
-import { UserError } from '../../../shared/user-error.ts';
+import { addressNotOpened } from '../desktop-failures.ts';
 
 /** Some desktops keep the helper running as long as the browser it started. */
 const FAILURE_TIME = 3_000;
@@ -13,8 +13,6 @@ export async function openAddress(address: string, env: NodeJS.ProcessEnv): Prom
     const [code] = await Promise.race([once(helper, 'exit'), delay(FAILURE_TIME, [0], { ref: false })]);
     if (code !== 0) throw new Error(`xdg-open ended with ${code}`);
   } catch (cause) {
-    throw new UserError('Не удалось открыть ссылку в браузере. Проверьте, какой браузер выбран основным.', {
-      cause,
-    });
+    throw addressNotOpened(cause);
   }
 }

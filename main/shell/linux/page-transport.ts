@@ -1,4 +1,4 @@
-import type { PageTransport } from '../desktop-shell.ts';
+import type { PageBridge, PageTransport } from '../desktop-shell.ts';
 
 /** Requests below this path are calls of the page; everything else asks for a file. */
 export const CALL_PATH = '/call/';
@@ -9,25 +9,26 @@ const DELIVERY = 'velmora.deliver';
 
 /** An expression that hands an event to the page's listeners. */
 export function deliveryExpression(channel: string, payload: unknown): string {
-  const values = payload === undefined ? [channel] : [channel, payload];
+  const values = payload === undefined ? [channel] : [channel, JSON.stringify(payload)];
   return `globalThis[Symbol.for(${JSON.stringify(DELIVERY)})]?.(...${JSON.stringify(values)})`;
 }
 
-/** The script that runs before the page's own: it gives `pageScript` its way to the main process. */
-export function transportScript(pageScript: string, origins: string[]): string {
-  const values: Values = { origins, callPath: CALL_PATH, zoomPath: ZOOM_PATH, delivery: DELIVERY };
-  return `(${connectPage})(${pageScript}, ${JSON.stringify(values)});`;
+/** The script that runs before the page's own: it gives the script of the bridge its way to the main process. */
+export function transportScript(bridge: Pick<PageBridge, 'script' | 'values'>, origins: string[]): string {
+  const places: Places = { origins, callPath: CALL_PATH, zoomPath: ZOOM_PATH, delivery: DELIVERY };
+  const start = `(transport) => (${bridge.script})(transport, ...${JSON.stringify(bridge.values)})`;
+  return `(${connectPage})(${start}, ${JSON.stringify(places)});`;
 }
 
-type Values = { origins: string[]; callPath: string; zoomPath: string; delivery: string };
+type Places = { origins: string[]; callPath: string; zoomPath: string; delivery: string };
 
 /** Runs in the page, so it uses nothing from outside itself. */
-function connectPage(start: (transport: PageTransport) => void, values: Values) {
-  if (window !== window.top || !values.origins.includes(location.origin)) return;
+function connectPage(start: (transport: PageTransport) => void, places: Places) {
+  if (window !== window.top || !places.origins.includes(location.origin)) return;
   const send = window.fetch.bind(window);
-  const listeners = new Map<string, Set<(payload: unknown) => void>>();
-  Object.defineProperty(window, Symbol.for(values.delivery), {
-    value(channel: string, payload: unknown) {
+  const listeners = new Map<string, Set<(payload?: string) => void>>();
+  Object.defineProperty(window, Symbol.for(places.delivery), {
+    value(channel: string, payload?: string) {
       for (const listener of [...(listeners.get(channel) ?? [])]) {
         queueMicrotask(() => listener(payload));
       }
@@ -37,20 +38,19 @@ function connectPage(start: (transport: PageTransport) => void, values: Values) 
   Object.defineProperty(window, 'open', { value: () => null });
   start({
     async call(name, input) {
-      const body = input === undefined ? null : JSON.stringify(input);
-      const answer = await send(values.callPath + name, { method: 'POST', body });
-      if (!answer.ok) throw new Error(await answer.text());
+      const answer = await send(places.callPath + name, { method: 'POST', body: input ?? null });
       const text = await answer.text();
-      return text === '' ? undefined : JSON.parse(text);
+      if (!answer.ok) throw new Error(text);
+      return text === '' ? undefined : text;
     },
     listen(channel, callback) {
-      const listener = (payload: unknown) => callback(payload);
+      const listener = (payload?: string) => callback(payload);
       const known = listeners.get(channel) ?? new Set();
       listeners.set(channel, known.add(listener));
       return () => known.delete(listener);
     },
     setZoom(factor) {
-      void send(values.zoomPath + factor, { method: 'POST' });
+      void send(places.zoomPath + factor, { method: 'POST' });
     },
   });
 }

@@ -1,8 +1,8 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
 import { AsyncEntry } from '@napi-rs/keyring';
-import { UserError } from '../../../shared/user-error.ts';
 import { cipherInto } from '../../kit/cipher-into.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
+import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
 import type { SecretStore } from '../desktop-shell.ts';
 
 const SERVICE = 'Velmora Mail';
@@ -40,10 +40,7 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
     try {
       return await Promise.race([answer, deadline]);
     } catch (cause) {
-      throw new UserError(
-        'Системная связка ключей недоступна. Разблокируйте её и повторите попытку. Без неё данные не сохраняются.',
-        { code: 'ENCRYPTION_UNAVAILABLE', cause },
-      );
+      throw keyringUnavailable(cause);
     } finally {
       clearTimeout(timer);
     }
@@ -84,11 +81,11 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
     },
 
     async decrypt(sealed) {
-      if (sealed[0] !== VERSION || sealed.length < HEADER_BYTES + TAG_BYTES) throw unreadable();
+      if (sealed[0] !== VERSION || sealed.length < HEADER_BYTES + TAG_BYTES) throw contentUnreadable();
       const header = sealed.subarray(0, HEADER_BYTES);
       const id = header.toString('latin1', 1, 1 + ID_BYTES);
       const key = known.get(id) ?? (await ask(() => readKey(id)));
-      if (!key) throw unreadable();
+      if (!key) throw contentUnreadable();
       const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
       decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
       const body = [decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES)), decipher.final()];
@@ -116,5 +113,3 @@ function parseKey(id: string, stored: string | null): Key | undefined {
   const secret = Buffer.from(stored ?? '', 'base64');
   return secret.length === 32 ? { id, secret } : undefined;
 }
-
-const unreadable = () => new UserError('Данные зашифрованы другим ключом или повреждены.');

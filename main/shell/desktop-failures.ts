@@ -1,0 +1,20 @@
+import { UserError } from '../../shared/user-error.ts';
+
+/** What the user reads when the desktop can't do its part, on every platform. */
+export const profileUnusable = (directory: string, cause: unknown) =>
+  new UserError(
+    `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`,
+    { cause },
+  );
+
+export const addressNotOpened = (cause: unknown) =>
+  new UserError('Не удалось открыть ссылку в браузере. Проверьте, какой браузер выбран основным.', { cause });
+
+export const keyringUnavailable = (cause: unknown) =>
+  new UserError(
+    'Системная связка ключей недоступна. Разблокируйте её и повторите попытку. Без неё данные не сохраняются.',
+    { code: 'ENCRYPTION_UNAVAILABLE', cause },
+  );
+
+export const contentUnreadable = (cause?: unknown) =>
+  new UserError('Данные зашифрованы другим ключом или повреждены.', { cause });

@@ -1,0 +1,32 @@
+import { app, type WebContents } from 'electron';
+
+/** An ordinary letter takes a tenth of it. In kilobytes, as the shell counts. */
+const MEMORY_LIMIT = 1024 ** 2;
+const CHECK_INTERVAL = 2_000;
+
+/**
+ * Ends processes of frames that take very much memory, until the answered function is called. The page's own process is
+ * never touched.
+ */
+export function limitFrameMemory(contents: WebContents): () => void {
+  const timer = setInterval(() => {
+    if (contents.isDestroyed() || contents.mainFrame.isDestroyed()) return;
+    const { mainFrame } = contents;
+    const frames = new Set(mainFrame.framesInSubtree.map((frame) => frame.osProcessId));
+    frames.delete(mainFrame.osProcessId);
+    if (frames.size === 0) return;
+    for (const { pid, memory } of app.getAppMetrics()) {
+      const taken = memory.privateBytes ?? memory.workingSetSize;
+      if (frames.has(pid) && taken > MEMORY_LIMIT) endProcess(pid);
+    }
+  }, CHECK_INTERVAL).unref();
+  return () => clearInterval(timer);
+}
+
+function endProcess(pid: number): void {
+  try {
+    process.kill(pid, 'SIGKILL');
+  } catch {
+    // It has just ended by itself.
+  }
+}

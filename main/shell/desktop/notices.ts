@@ -1,0 +1,30 @@
+import { Notification } from 'electron';
+import type { Notices } from '../desktop-shell.ts';
+
+/** A notice may wait in the system's list for a click, but not for ever. */
+const KEPT_FOR = 10 * 60_000;
+
+/** What nothing refers to any more is cleared away, and the click on it with it. */
+const shown = new Set<Notification>();
+
+export const notices: Notices = {
+  async supported() {
+    return Notification.isSupported();
+  },
+  async show({ title, body, ended }) {
+    const notice = new Notification({ title, body });
+    const end = (how: Parameters<typeof ended>[0]) => {
+      clearTimeout(timer);
+      if (shown.delete(notice)) ended(how);
+    };
+    const timer = setTimeout(end, KEPT_FOR, 'closed').unref();
+    shown.add(notice);
+    notice.on('click', () => end('clicked'));
+    notice.on('close', ({ reason }) => {
+      // Windows has only moved it to its list.
+      if (reason !== 'timedOut') end('closed');
+    });
+    notice.on('failed', () => end('failed'));
+    notice.show();
+  },
+};

@@ -1,0 +1,26 @@
+import type { WebContents } from 'electron';
+import type { WindowOptions } from '../desktop-shell.ts';
+import { frameAddress } from './page-addresses.ts';
+
+type Options = Pick<WindowOptions, 'framePath' | 'developmentOrigin'>;
+
+/** Keeps the page where it is: it opens no windows and embeds nothing but the frames it is meant to have. */
+export function guardPage(contents: WebContents, { framePath, developmentOrigin }: Options): void {
+  function mayShow(address: string, isMainFrame: boolean): boolean {
+    // A development server reloads its page.
+    if (developmentOrigin !== undefined && address.startsWith(`${developmentOrigin}/`)) return true;
+    if (isMainFrame) return false;
+    // What a frame is filled with in place, the page has written itself.
+    return address === 'about:srcdoc' || frameAddress(address, framePath) !== undefined;
+  }
+
+  contents.setWindowOpenHandler(() => ({ action: 'deny' }));
+  contents.on('will-attach-webview', (event) => event.preventDefault());
+  contents.on('will-frame-navigate', (event) => {
+    if (!mayShow(event.url, event.isMainFrame)) event.preventDefault();
+  });
+  contents.on('will-redirect', (event) => {
+    if (!mayShow(event.url, event.isMainFrame)) event.preventDefault();
+  });
+  contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');
+}

@@ -1,0 +1,152 @@
+import {
+  BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  type Session,
+  type WebPreferences,
+} from 'electron';
+import type { DesktopWindow, WindowOptions } from '../desktop-shell.ts';
+import { pageLoaded, pageNotLoaded, windowClosed } from '../page-patience.ts';
+import { limitFrameMemory } from './frame-memory.ts';
+import { pageAddress } from './page-addresses.ts';
+import { answerPage, describeFrame } from './page-calls.ts';
+import { EVENT_CHANNEL } from './page-channels.ts';
+import { guardPage } from './page-guards.ts';
+import { closePageSession, openPageSession } from './page-session.ts';
+import { offerTextMenu } from './text-menu.ts';
+
+export type PageWindow = DesktopWindow & {
+  /** The shell's own window; undefined after it closed. */
+  native(): BrowserWindow | undefined;
+};
+
+/** Opens the window, hidden and empty. */
+export function openPageWindow(
+  options: WindowOptions,
+  { preload, opened }: { preload: string; opened: (window: BrowserWindow) => void },
+): PageWindow {
+  const pages = openPageSession(options);
+  const window = new BrowserWindow({
+    ...appearance(options),
+    webPreferences: pagePreferences(preload, pages),
+  });
+  // The window can't be asked for it any more once it is closed.
+  const contents = window.webContents;
+  let closeAction: 'close' | 'hide' = 'close';
+  let isLeaving = false;
+
+  if (process.platform !== 'darwin') window.removeMenu();
+  guardPage(contents, options);
+  offerTextMenu(window);
+  opened(window);
+  const stopLimiting = limitFrameMemory(contents);
+
+  window.on('page-title-updated', (event) => event.preventDefault());
+  window.on('close', (event) => {
+    if (closeAction === 'close' || isLeaving) return;
+    event.preventDefault();
+    hide();
+  });
+  const closed = new Promise<void>((resolve) => {
+    window.on('closed', () => {
+      stopLimiting();
+      closePageSession(pages);
+      options.onClosed();
+      resolve();
+    });
+  });
+
+  function hide() {
+    // macOS would leave an empty screen behind.
+    if (!window.isFullScreen()) return window.hide();
+    window.once('leave-full-screen', () => window.hide());
+    window.setFullScreen(false);
+  }
+
+  async function destroy() {
+    if (!window.isDestroyed()) window.destroy();
+    await closed;
+  }
+
+  return {
+    native: () => (window.isDestroyed() ? undefined : window),
+    page: () => (contents.isDestroyed() ? undefined : describeFrame(contents, contents.mainFrame)),
+
+    async load(target, bridge) {
+      const address = 'path' in target ? pageAddress(target.path) : target.developmentAddress;
+      answerPage(contents, bridge);
+      let isLoaded = false;
+      contents.on('did-finish-load', () => {
+        isLoaded = true;
+      });
+      contents.on('render-process-gone', () => {
+        // A page that ended before it was there would end again.
+        if (isLoaded && !contents.isDestroyed()) contents.loadURL(address).catch(() => {});
+        isLoaded = false;
+      });
+      const loading = contents.loadURL(address).catch((error) => {
+        throw pageNotLoaded(error.code ?? error.message);
+      });
+      await pageLoaded(loading, closed);
+    },
+
+    async reveal() {
+      if (window.isMinimized()) window.restore();
+      window.show();
+      window.focus();
+    },
+    async hide() {
+      hide();
+    },
+    async setCloseAction(action) {
+      closeAction = action;
+    },
+
+    async close() {
+      if (window.isDestroyed()) return true;
+      const { promise: refused, resolve: refuse } = Promise.withResolvers<void>();
+      contents.once('will-prevent-unload', () => refuse());
+      isLeaving = true;
+      window.close();
+      const isClosed = await windowClosed({ refused, closed, destroy });
+      isLeaving = false;
+      return isClosed;
+    },
+    destroy,
+
+    async send(channel, payload) {
+      contents.send(EVENT_CHANNEL, channel, JSON.stringify(payload));
+    },
+  };
+}
+
+function appearance(options: WindowOptions): BrowserWindowConstructorOptions {
+  const { title, icon, size, minimumSize, background, overlayButtons } = options;
+  return {
+    ...{ title, icon, backgroundColor: background, show: false, autoHideMenuBar: true },
+    ...{ width: size.width, height: size.height, minWidth: minimumSize.width, minHeight: minimumSize.height },
+    ...(overlayButtons && {
+      titleBarStyle: 'hidden',
+      titleBarOverlay: {
+        height: overlayButtons.height,
+        color: overlayButtons.background,
+        symbolColor: overlayButtons.symbols,
+      },
+    }),
+  };
+}
+
+/** Most of these are what the shell does anyway. The page must not depend on that. */
+function pagePreferences(preload: string, pages: Session): WebPreferences {
+  return {
+    preload,
+    session: pages,
+    sandbox: true,
+    contextIsolation: true,
+    nodeIntegration: false,
+    webSecurity: true,
+    allowRunningInsecureContent: false,
+    webviewTag: false,
+    navigateOnDragDrop: false,
+    spellcheck: true,
+  };
+}

@@ -1,4 +1,0 @@
-import { ipcRenderer } from 'electron';
-
-// Grows into the page's way to the main process.
-ipcRenderer.send('velmora:preload');

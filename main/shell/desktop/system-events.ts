@@ -1,0 +1,49 @@
+import { app, type BrowserWindow, powerMonitor } from 'electron';
+import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
+
+export type SystemEvents = {
+  on: DesktopShell['on'];
+  /** Only a window hears that Windows ends the session. */
+  followSession(window: BrowserWindow): void;
+};
+
+/** Hears what the system wants of the program. It leaves what follows from it to those who listen. */
+export function createSystemEvents(): SystemEvents {
+  const listeners: { [Event in keyof ShellEvents]: Set<() => void> } = {
+    quit: new Set(),
+    sessionEnd: new Set(),
+    activate: new Set(),
+    resume: new Set(),
+  };
+  const tell = (event: keyof ShellEvents) => () => {
+    for (const listener of listeners[event]) listener();
+  };
+
+  // The program ends by itself, when the page may be left and everything is stored.
+  app.on('before-quit', (event) => {
+    event.preventDefault();
+    tell('quit')();
+  });
+  app.on('window-all-closed', () => {});
+  app.on('activate', tell('activate'));
+  void app.whenReady().then(() => {
+    powerMonitor.on('resume', tell('resume'));
+    powerMonitor.on('shutdown', tell('sessionEnd'));
+  });
+
+  return {
+    on(event, listener) {
+      listeners[event].add(listener);
+      return () => void listeners[event].delete(listener);
+    },
+    followSession(window) {
+      window.on('query-session-end', (event) => {
+        // Otherwise Windows ends the program at once, and with it a letter that is just being saved. It goes on with
+        // the session's end as soon as the program has ended.
+        event.preventDefault();
+        tell('sessionEnd')();
+      });
+      window.on('session-end', tell('sessionEnd'));
+    },
+  };
+}
