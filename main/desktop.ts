@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { app, dialog } from 'electron';
 import { mailError } from './kit/mail-error.ts';
+import { PROGRAM_ROOT } from './kit/program-root.ts';
 import { createElectronShell } from './shell/desktop/electron-shell.ts';
 import { runProgram } from './start-up.ts';
 
@@ -8,7 +9,7 @@ import { runProgram } from './start-up.ts';
 for (const event of ['unhandledRejection', 'uncaughtException']) {
   process.on(event, (reason) => console.error(reason instanceof Error ? reason.stack : reason));
 }
-const shell = createElectronShell({ preload: join(import.meta.dirname, '../dist/preload.cjs') });
+const shell = createElectronShell({ preload: join(PROGRAM_ROOT, 'dist/main/preload.cjs') });
 const ended = runProgram({ shell, env: process.env }).then(
   (code) => app.exit(code),
   (error) => {
