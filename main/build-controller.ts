@@ -1,5 +1,7 @@
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { buildGmailClientId, readMailOAuthEnvironment } from './accounts/sign-in/sign-in-environment.ts';
+import { decryptYandexClientSecret } from './accounts/sign-in/windows-secret.ts';
 import { createVault } from './accounts/vault.ts';
 import { createMailArchive } from './archive/store/create-mail-archive.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
@@ -10,10 +12,13 @@ import { type Controller, createController } from './controller.ts';
 import { PROGRAM_ROOT } from './kit/program-root.ts';
 import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
+import { createWindowsUpdater } from './update/windows-updater.ts';
 
 const RESOURCES = join(PROGRAM_ROOT, 'build-assets');
 const MAIL_OAUTH_FILE = join(RESOURCES, 'mail-oauth.json');
 const ACCOUNTS_VAULT_BYTES = 12_000_000;
+/** A letter that is still being saved or sent holds up the quit, while the installer already waits for it. */
+const UPDATE_QUIT_PATIENCE = 10_000;
 
 type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> };
 
@@ -61,6 +66,18 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       buildFile: MAIL_OAUTH_FILE,
       userFile: inProfile('mail-oauth.local.json'),
       environment: env,
+      ...(shell.platform === 'windows' && { unprotectSecret: decryptYandexClientSecret }),
+    }),
+    updates: createWindowsUpdater({
+      app: {
+        ...{ platform: shell.platform, isPackaged: shell.isPackaged, version: manifest.version },
+        temporaryDirectory: tmpdir(),
+        quit: () => mainWindow.quit(UPDATE_QUIT_PATIENCE),
+      },
+      environment: env,
+      feedFile: join(RESOURCES, 'update-feed.json'),
+      disabled: dependencies.stagingOrigin !== undefined,
+      fetchImpl: fetch,
     }),
     accountsChanged: changes.accountsChanged,
     archiveChanged: changes.archiveChanged,

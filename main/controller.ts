@@ -1,5 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
+import type { Served } from '../shared/bridge/operation.ts';
 import type { OperationTable } from '../shared/bridge/operations.ts';
+import type { updateOperations } from '../shared/update/operations.ts';
 import { createAccountGroups } from './accounts/account-groups.ts';
 import { createAccountOperations } from './accounts/account-operations.ts';
 import { createAccountRemoval } from './accounts/account-removal.ts';
@@ -76,6 +78,8 @@ type ControllerOptions = {
   notices?: AutomationNotices;
   /** Whether the user is told of newer versions. */
   tellsReleases?: boolean;
+  /** Finds and installs newer versions. */
+  updates?: Served<typeof updateOperations>;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
@@ -325,6 +329,7 @@ export function createController(options: ControllerOptions): Controller {
       ...createComposePreferences({ load, mutate }),
       ...createMailSignatures({ load, mutate }),
       ...createWebLinks({ openAddress }),
+      ...options.updates,
     },
     async warmUp() {
       await mailbox.operations.listMessages({ cacheOnly: true });

@@ -1,4 +1,5 @@
 import { access, readFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../shared/user-error.ts';
@@ -12,6 +13,7 @@ import { removeUnfinishedFiles } from './kit/replace-file.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/staging-origin.ts';
+import { removeAbandonedInstallers } from './update/installer-file.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
@@ -86,6 +88,7 @@ async function runWindow(program: Program): Promise<void> {
     await loadPage(program, window, controller);
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     controller.start();
+    if (shell.platform === 'windows') void removeAbandonedInstallers(tmpdir());
     const stopListening = shell.on('resume', controller.resume);
     await mainWindow.closed;
     stopListening();

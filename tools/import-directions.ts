@@ -38,7 +38,7 @@ const LAYERS: Record<string, readonly string[]> = {
       'attachments',
     ],
     ...['contacts', 'notices', 'rules', 'reminders', 'translation', 'calendar', 'sync', 'archive', 'compose'],
-    ...['reading', 'settings', 'app'],
+    ...['reading', 'update', 'settings', 'app'],
   ],
 };
 /** What each half may import from beside itself. Neither knows the other, not even its types. */

@@ -50,19 +50,27 @@ export async function writeTemporary(
   }
 }
 
-export async function moveOver(
+export function moveOver(
   from: string,
   to: string,
   { platform = process.platform, move = rename } = {},
 ): Promise<void> {
+  return whileHeld(() => move(from, to), platform);
+}
+
+/** Tries again for as long as another program usually holds a file that it looks through. */
+export async function whileHeld<Result>(
+  work: () => Promise<Result>,
+  platform = process.platform,
+): Promise<Result> {
   const delays = platform === 'win32' ? WINDOWS_RETRY_DELAYS_MS : [];
   for (const delay of delays) {
     try {
-      return await move(from, to);
+      return await work();
     } catch (error) {
       if (!HELD_BY_ANOTHER_PROGRAM.includes(errorCode(error) ?? '')) throw error;
       await wait(delay);
     }
   }
-  return move(from, to);
+  return work();
 }

@@ -120,6 +120,19 @@ test('a page that still saves a draft calls off the quit and is shown', async ()
   expect(desktop.state.window).toBe('closed');
 });
 
+test('a quit with patience waits until the draft is saved', async () => {
+  const desktop = scriptedShell('windows');
+  const main = await open(desktop);
+  desktop.page.refusesToLeave = true;
+  const quitting = main.quit(10_000);
+  await vi.advanceTimersByTimeAsync(9_000);
+  expect([desktop.state.window, main.isEnding()]).toEqual(['shown', true]);
+  desktop.page.refusesToLeave = false;
+  await vi.advanceTimersByTimeAsync(500);
+  await quitting;
+  expect(desktop.state.window).toBe('closed');
+});
+
 test('at the end of the session the page has seconds to save, and nothing is shown any more', async () => {
   const desktop = scriptedShell('linux');
   const main = await open(desktop);

@@ -12,8 +12,11 @@ export type MainWindow = {
   /** Shows the window, from wherever it is. False when there is none to show, or the program is ending. */
   reveal(): Promise<boolean>;
   send(event: PageEvent, payload?: unknown): void;
-  /** Closes the window and with it the program, unless the page refuses to be left. */
-  quit(): Promise<void>;
+  /**
+   * Closes the window and with it the program, unless the page refuses to be left. A page that saves a letter refuses
+   * for a moment; `patience` is how many milliseconds it may do so.
+   */
+  quit(patience?: number): Promise<void>;
   /** True from a request to quit on, unless the page refused, and while the user's session ends. */
   isEnding(): boolean;
   /** Settles when the window has closed for good. */
@@ -38,10 +41,10 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
     );
   }
 
-  async function quit() {
+  async function quit(patience = 0) {
     if (isEnding()) return;
     isQuitting = true;
-    if (!window || (await window.close()) || isSessionEnding) return;
+    if ((await closeWithin(patience)) || isSessionEnding) return;
     // The page is still saving a draft. The user sees it and quits again.
     isQuitting = false;
     await reveal();
@@ -50,11 +53,17 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
   async function endWithSession() {
     if (isSessionEnding) return;
     isSessionEnding = true;
-    const deadline = Date.now() + SESSION_END_PATIENCE;
+    if (!(await closeWithin(SESSION_END_PATIENCE))) await window?.destroy();
+  }
+
+  /** False when the page still refuses to be left after that time. */
+  async function closeWithin(patience: number): Promise<boolean> {
+    const deadline = Date.now() + patience;
     while (window && !(await window.close())) {
-      if (Date.now() > deadline) return window.destroy();
+      if (Date.now() >= deadline) return false;
       await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
     }
+    return true;
   }
 
   async function createTray(icon: string) {
@@ -69,7 +78,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
     return shell.createTray({ icon, tooltip: appName, onClick: show, menu }).catch(() => undefined);
   }
 
-  shell.on('quit', quit);
+  shell.on('quit', () => void quit());
   shell.on('sessionEnd', endWithSession);
   shell.on('activate', reveal);
 

@@ -16,6 +16,7 @@ import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { SectionIntro, Setting } from '../kit/setting.tsx';
+import { UpdateSettingsSection } from '../update/update-settings-section.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SettingsSectionProps } from './settings-sections.ts';
 import './account-list.css';
@@ -176,11 +177,14 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
         </Setting>
       )}
       {!state.demo && (
-        <OfflineReadingSection
-          enabled={state.snapshot.offlineReading}
-          disabled={busy}
-          onChange={workspace.refreshStateSnapshot}
-        />
+        <>
+          <OfflineReadingSection
+            enabled={state.snapshot.offlineReading}
+            disabled={busy}
+            onChange={workspace.refreshStateSnapshot}
+          />
+          <UpdateSettingsSection disabled={busy} />
+        </>
       )}
     </div>
   );

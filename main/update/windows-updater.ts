@@ -1,0 +1,141 @@
+import type { Served } from '../../shared/bridge/operation.ts';
+import { withoutAbsent } from '../../shared/records.ts';
+import type { UpdateOffer, updateOperations } from '../../shared/update/operations.ts';
+import { UserError } from '../../shared/user-error.ts';
+import { compareVersions } from '../../shared/version.ts';
+import type { DesktopShell } from '../shell/desktop-shell.ts';
+import { type AuthenticodeProof, verifyAuthenticode } from './authenticode.ts';
+import {
+  checkInstaller,
+  createInstallerDirectory,
+  startInstaller,
+  writeInstaller,
+} from './installer-file.ts';
+import { readFeedConfiguration, type UpdateFeedConfiguration, type UpdateManifest } from './update-feed.ts';
+import { createUpdateServer } from './update-server.ts';
+
+/** What an installer must call itself. Other programs may be signed with the same certificate. */
+export const UPDATE_PRODUCT_NAME = 'Velmora Mail';
+
+/** What makes two descriptions one and the same installer. */
+const IDENTITY = ['version', 'installer', 'sha256', 'size'] as const;
+
+type Dependencies = {
+  app: Pick<DesktopShell, 'platform' | 'isPackaged'> & {
+    version: string;
+    temporaryDirectory: string;
+    quit(): Promise<void>;
+  };
+  environment: NodeJS.ProcessEnv;
+  /** Says where this build finds its updates. A build without them has no such file. */
+  feedFile: string;
+  /** A build for tests stays as it is. */
+  disabled: boolean;
+  fetchImpl: typeof fetch;
+  signature?: (file: string) => Promise<AuthenticodeProof>;
+  launch?: (file: string) => Promise<void>;
+};
+
+/** Finds newer versions, and starts the installer of the one that the user confirms. */
+export function createWindowsUpdater(dependencies: Dependencies): Served<typeof updateOperations> {
+  const { app, environment, signature = verifyAuthenticode, launch = startInstaller } = dependencies;
+  const server = createUpdateServer(dependencies.fetchImpl);
+  // The portable program names itself there. No installer replaces it.
+  const isInstalled = app.isPackaged && !environment.PORTABLE_EXECUTABLE_FILE;
+  const isPossible = app.platform === 'windows' && isInstalled && !dependencies.disabled;
+  const channel: Promise<Channel> = isPossible ? openChannel(dependencies.feedFile) : Promise.resolve({});
+  let offer: UpdateManifest | undefined;
+  let check: Promise<UpdateOffer | null> | undefined;
+  let installer: 'none' | 'loading' | 'started' = 'none';
+
+  async function findOffer(feed: UpdateFeedConfiguration): Promise<UpdateOffer | null> {
+    offer = undefined;
+    const latest = await server.readManifest(feed.manifest);
+    if (compareVersions(latest.version, app.version) <= 0) return null;
+    offer = latest;
+    return { version: latest.version, notes: latest.notes };
+  }
+
+  async function install(feed: UpdateFeedConfiguration, confirmed: UpdateManifest): Promise<void> {
+    const latest = await server.readManifest(feed.manifest);
+    if (IDENTITY.some((member) => latest[member] !== confirmed[member])) {
+      offer = undefined;
+      throw new UserError('Предложение обновления изменилось. Проверьте обновления снова.');
+    }
+    const directory = await createInstallerDirectory(app.temporaryDirectory);
+    const file = directory.file(confirmed.version);
+    try {
+      await server.download(confirmed, (content) => writeInstaller(file, content, confirmed));
+      checkProof(await signature(file), feed, confirmed.version);
+      // Windows has taken its time over the signature. What starts must still be what was signed.
+      await checkInstaller(file, confirmed);
+      await launch(file);
+    } catch (error) {
+      await directory.remove();
+      throw error;
+    }
+  }
+
+  return {
+    async getUpdateStatus() {
+      const { feed, error } = await channel;
+      return { version: app.version, enabled: feed !== undefined, ...withoutAbsent({ error }) };
+    },
+
+    async checkForUpdate() {
+      const { feed } = await channel;
+      if (!feed) throw new UserError('Канал обновлений для этой сборки не настроен.');
+      if (installer === 'started') throw alreadyStarted();
+      if (installer === 'loading') throw new UserError('Установщик уже загружается.');
+      check ??= findOffer(feed).finally(() => {
+        check = undefined;
+      });
+      return check;
+    },
+
+    async installUpdate(version) {
+      const { feed } = await channel;
+      if (installer === 'started') throw alreadyStarted();
+      if (!feed || !offer || offer.version !== version || installer === 'loading') {
+        throw new UserError('Сначала проверьте наличие обновления.');
+      }
+      installer = 'loading';
+      try {
+        await install(feed, offer);
+        installer = 'started';
+      } finally {
+        if (installer === 'loading') installer = 'none';
+      }
+      offer = undefined;
+      // The page gets its answer first.
+      setImmediate(() => void app.quit());
+    },
+  };
+}
+
+type Channel = { feed?: UpdateFeedConfiguration | undefined; error?: string };
+
+/** A broken configuration is told where the user looks for updates. The program starts all the same. */
+async function openChannel(feedFile: string): Promise<Channel> {
+  try {
+    return { feed: await readFeedConfiguration(feedFile) };
+  } catch (error) {
+    return { error: error instanceof Error ? error.message : String(error) };
+  }
+}
+
+function checkProof(proof: AuthenticodeProof, { certificates }: UpdateFeedConfiguration, version: string) {
+  const isExpected =
+    certificates.includes(proof.certificate.toLowerCase()) &&
+    [version, `${version}.0`].includes(proof.version);
+  if (!isExpected) {
+    throw new UserError('Сертификат или версия подписанного установщика не совпадают с ожидаемыми.');
+  }
+  if (proof.productName !== UPDATE_PRODUCT_NAME) {
+    throw new UserError('Подписанный файл не предназначен для Velmora Mail.');
+  }
+}
+
+function alreadyStarted() {
+  return new UserError('Установщик уже запущен.');
+}

@@ -1,0 +1,73 @@
+import { LoaderCircle } from 'lucide-react';
+import { useEffect, useState } from 'react';
+import type { UpdateOffer, UpdateStatus } from '../../shared/update/operations.ts';
+import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { Setting } from '../kit/setting.tsx';
+import { useSingleAction } from '../kit/single-action.ts';
+import './update-settings-section.css';
+
+/** Looks for a newer version of the program and installs it. Not there in a build that can't do that. */
+export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
+  const [status, setStatus] = useState<UpdateStatus>();
+  /** Null when the program is up to date. */
+  const [offer, setOffer] = useState<UpdateOffer | null>();
+  const [installing, setInstalling] = useState(false);
+  const { busy, failure, run } = useSingleAction();
+
+  useEffect(() => {
+    if (!offers('getUpdateStatus')) return;
+    requireDesktopBridge()
+      .getUpdateStatus()
+      .then(setStatus, () => {});
+  }, []);
+  if (!status?.enabled && !status?.error) return null;
+
+  function check() {
+    setOffer(undefined);
+    void run(async () => setOffer(await requireDesktopBridge().checkForUpdate()));
+  }
+
+  async function install(version: string) {
+    setInstalling(true);
+    await run(async () => {
+      await requireDesktopBridge().installUpdate(version);
+      // The program quits now. Until then there is nothing more to press.
+      await new Promise(() => {});
+    });
+    setInstalling(false);
+  }
+
+  const checking = busy && !installing;
+  return (
+    <Setting name="Обновления приложения">
+      {status.enabled && (
+        <>
+          <div className="buttons">
+            <button type="button" className="button" disabled={disabled || busy} onClick={check}>
+              {checking && <LoaderCircle className="spin" />}
+              {checking ? 'Проверяем…' : 'Проверить обновления'}
+            </button>
+            {offer && (
+              <button
+                type="button"
+                className="button tonal"
+                disabled={disabled || busy}
+                onClick={() => install(offer.version)}
+              >
+                {installing && <LoaderCircle className="spin" />}
+                {installing ? 'Загружаем и проверяем подпись…' : `Установить ${offer.version}`}
+              </button>
+            )}
+          </div>
+          <p className="release-notes" role="status">
+            {offer === null && 'Установлена актуальная версия.'}
+            {offer && `${offer.notes || `Доступна версия ${offer.version}.`} Для установки клиент закроется.`}
+          </p>
+        </>
+      )}
+      {status.error && <InlineError>{status.error}</InlineError>}
+      {failure && <InlineError>{failure}</InlineError>}
+    </Setting>
+  );
+}
