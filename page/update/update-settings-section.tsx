@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import { useEffect, useState } from 'react';
+import { useEffect, useRef, useState } from 'react';
 import type { UpdateOffer, UpdateStatus } from '../../shared/update/operations.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -14,6 +14,7 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
   const [offer, setOffer] = useState<UpdateOffer | null>();
   const [installing, setInstalling] = useState(false);
   const { busy, failure, run } = useSingleAction();
+  const result = useRef<HTMLParagraphElement>(null);
 
   useEffect(() => {
     if (!offers('getUpdateStatus')) return;
@@ -21,6 +22,10 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
       .getUpdateStatus()
       .then(setStatus, () => {});
   }, []);
+  useEffect(() => {
+    // The section is the last of a long dialog.
+    if (offer !== undefined) result.current?.scrollIntoView({ block: 'nearest' });
+  }, [offer]);
   if (!status?.enabled && !status?.error) return null;
 
   function check() {
@@ -60,9 +65,9 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
               </button>
             )}
           </div>
-          <p className="release-notes" role="status">
+          <p ref={result} className="release-notes" role="status">
             {offer === null && 'Установлена актуальная версия.'}
-            {offer && `${offer.notes || `Доступна версия ${offer.version}.`} Для установки клиент закроется.`}
+            {offer && offerText(offer)}
           </p>
         </>
       )}
@@ -70,4 +75,9 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
       {failure && <InlineError>{failure}</InlineError>}
     </Setting>
   );
+}
+
+function offerText({ version, notes }: UpdateOffer): string {
+  const separator = notes.includes('\n') ? '\n\n' : ' ';
+  return `${notes || `Доступна версия ${version}.`}${separator}Для установки клиент закроется.`;
 }
