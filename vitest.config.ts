@@ -5,8 +5,12 @@ import { findChromium } from './main/shell/linux/find-chromium.ts';
 import { letterPage } from './tools/letter-page.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
-/** A busy machine is slow, not wrong. */
-const patience = { poll: { timeout: 15_000 } };
+/**
+ * A busy machine is slow, not wrong: what must come is waited for, and only a test that will never end is ended.
+ * `vi.waitFor` and `vi.waitUntil` get the same patience in a file of their own.
+ */
+const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 180_000, hookTimeout: 180_000 };
+const patientWaits = 'tests/patient-waits.ts';
 
 export default defineConfig({
   test: {
@@ -18,10 +22,8 @@ export default defineConfig({
           environment: 'node',
           include: ['{main,shared,server,tools,tests}/**/*.test.ts'],
           exclude: ['tests/e2e/**'],
-          // Real mail servers take their time on a busy machine.
-          expect: patience,
-          testTimeout: 90_000,
-          hookTimeout: 90_000,
+          setupFiles: [patientWaits],
+          ...patience,
         },
       },
       {
@@ -32,9 +34,8 @@ export default defineConfig({
           // A program with its window and servers keeps two processors busy. They start when the short tests are done.
           maxWorkers: '50%',
           sequence: { groupOrder: 1 },
-          expect: patience,
-          testTimeout: 180_000,
-          hookTimeout: 180_000,
+          setupFiles: [patientWaits],
+          ...patience,
         },
       },
       {
@@ -42,12 +43,10 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
-          setupFiles: ['page/kit/fresh-page.ts'],
+          setupFiles: [patientWaits, 'page/kit/fresh-page.ts'],
           // One page at a time has the focus, which dragging and typing need. It is also faster than several.
           fileParallelism: false,
-          // A busy machine takes its time to paint, too.
-          expect: patience,
-          testTimeout: 30_000,
+          ...patience,
           browser: {
             enabled: true,
             headless: true,

@@ -94,7 +94,7 @@ test('a write that the disk cannot hold leaves the old file', async () => {
   expect(spawnSync('sh', limited, { encoding: 'utf8' }).stdout.trim()).toBe('EFBIG');
   expect(await createVault({ path, secrets }).read()).toMatchObject({ name: 'old' });
   expect(await readdir(join(path, '..'))).toEqual(['accounts.vault']);
-}, 60_000);
+});
 
 test('a failed write is told in the words of the program, not of the system', async () => {
   await createVault({ path, secrets }).write({ accounts: [] });

@@ -13,10 +13,7 @@ import { directMailContext } from './direct-mail-context.ts';
 import { createImapClient } from './imap/imap-client.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-// A silent server is given up on after 20 s; the tests have less patience.
-const context = directMailContext({
-  createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
-});
+const context = directMailContext();
 
 let imap: Dovecot;
 let smtp: Smtp;
@@ -34,8 +31,8 @@ const account = (changes: Partial<PasswordAccount> = {}) => ({
   ...changes,
 });
 const at = (port: number, secure = true): ServerConfig => ({ host: 'localhost', port, secure });
-const failure = (changes: Partial<PasswordAccount>) =>
-  testConnection(context, account(changes)).then(
+const failure = (changes: Partial<PasswordAccount>, used = context) =>
+  testConnection(used, account(changes)).then(
     () => 'no failure',
     (error: Error) => error.message,
   );
@@ -83,7 +80,11 @@ test('a server that accepts the connection and says nothing', async () => {
   const silent = createServer().listen(0, '127.0.0.1');
   await once(silent, 'listening');
   const { port } = silent.address() as AddressInfo;
-  expect(await failure({ imap: at(port) })).toBe(
+  // A silent server is given up on after 20 s; the test has less patience.
+  const hasty = directMailContext({
+    createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
+  });
+  expect(await failure({ imap: at(port) }, hasty)).toBe(
     `IMAP localhost:${port} (TLS): сервер не ответил вовремя. Проверьте адрес, порт и доступ к рабочей сети.`,
   );
   silent.close();

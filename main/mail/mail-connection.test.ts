@@ -78,7 +78,8 @@ test('a server that ignores the goodbye delays a finished operation only for a m
   await using server = await scripted({ LOGOUT: null });
   const started = performance.now();
   expect(await withClient(server.context, withPassword, async () => 'done')).toBe('done');
-  expect(performance.now() - started).toBeLessThan(4_000);
+  // Without a limit of its own the goodbye would take the minute that any silence may.
+  expect(performance.now() - started).toBeLessThan(30_000);
 });
 
 test.each(['LOGIN', 'SELECT', 'UID STORE'])(

@@ -140,4 +140,4 @@ test('a program killed while it writes leaves the last or the last but one docum
     expect([last, last + 1]).toContain(count);
   }
   await rm(directory, { recursive: true });
-}, 60_000);
+});

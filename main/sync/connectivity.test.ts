@@ -20,7 +20,7 @@ test.each([
   const { checkSyncConnectivity } = createSyncConnectivity({
     fetch,
     syncOrigin: 'https://a.ru',
-    timeoutMs: 50,
+    timeoutMs: fetch === never ? 50 : 60_000,
   });
   expect(await checkSyncConnectivity()).toBe(reachable);
 });

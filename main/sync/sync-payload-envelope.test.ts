@@ -14,7 +14,7 @@ test('only the pass phrase opens a sealed document, and only unaltered', async (
   const altered = { ...envelope, iv: Buffer.alloc(12).toString('base64') };
   await expect(decryptSyncPayload(altered, passphrase)).rejects.toMatchObject(failure);
   // Every key takes a quarter of a second of work, and much more on a busy machine.
-}, 60_000);
+});
 
 test.each([
   { change: { version: '1' }, message: 'Неподдерживаемая версия хранилища' },

@@ -25,9 +25,7 @@ async function expectAccessible(): Promise<void> {
   expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
 }
 
-test('reading, searching and settings work by keyboard, and a screen reader can follow', {
-  timeout: 30_000,
-}, async () => {
+test('reading, searching and settings work by keyboard, and a screen reader can follow', async () => {
   await page.viewport(1440, 900);
   // A colour on its way from one theme to the next would be measured as it is at that moment.
   document.documentElement.style.setProperty('--motion', '0s');

@@ -37,7 +37,7 @@ test('the download is paused by a press; what was answered before it is not show
   } as unknown as DesktopBridge;
   await render(<Watched />);
 
-  await expect.poll(() => asked.status, { timeout: 5_000 }).toBe(2);
+  await expect.poll(() => asked.status).toBe(2);
   await page.getByRole('button', { name: 'Приостановить загрузку' }).click();
   await expect.element(page.getByText('Загрузка на паузе')).toBeVisible();
   late.resolve(STATUS);

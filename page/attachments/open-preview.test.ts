@@ -73,9 +73,9 @@ const FAX_FILTER =
 beforeAll(async () => {
   const data = scannedPdf(FAX_FILTER, atob(FAX));
   const opens = () => openAttachmentPreview({ data, contentType: '' }, never).catch(() => undefined);
-  const preview = await vi.waitUntil(opens, { timeout: 90_000 });
+  const preview = await vi.waitUntil(opens);
   preview.close();
-}, 100_000);
+});
 
 async function loadBase64(address: string): Promise<string> {
   const bytes = new Uint8Array(await (await fetch(address)).arrayBuffer());

@@ -24,7 +24,7 @@ const onClosed = vi.fn();
 async function inPage(expression: string): Promise<unknown> {
   const name = `answer-${Math.random()}`;
   await window.send('run', { name, expression });
-  await vi.waitUntil(() => calls.some((call) => call.name === name), { timeout: 20_000 });
+  await vi.waitUntil(() => calls.some((call) => call.name === name));
   return calls.find((call) => call.name === name)?.input;
 }
 
@@ -167,12 +167,12 @@ test('the page opens no window and stays at its address', async () => {
       execFileSync('xdotool', ['key', 'End'], { env: { ...process.env, DISPLAY: display.name } });
       return inPage(`globalThis.lastKey === 'End'`);
     },
-    { timeout: 20_000, interval: 200 },
+    { interval: 200 },
   );
   expect(await inPage('mark')).toBe('kept');
   expect(await inPage('mail.contentWindow.location.href')).toBe('about:srcdoc');
   expect(window.page()?.address).toBe(address);
-  await expect.poll(windows, { timeout: 20_000 }).toBe(before);
+  await expect.poll(windows).toBe(before);
 });
 
 test('the page has no permissions', async () => {
@@ -184,13 +184,13 @@ test('the page has no permissions', async () => {
 test('a copied text is on the clipboard', async () => {
   await window.copyText('почта@пример.рф');
   execFileSync('xdotool', ['key', 'ctrl+v'], { env: { ...process.env, DISPLAY: display.name } });
-  await vi.waitUntil(async () => (await inPage('field.value')) === 'почта@пример.рф', { timeout: 20_000 });
+  await vi.waitUntil(async () => (await inPage('field.value')) === 'почта@пример.рф');
 });
 
 test('the zoom changes the page as a whole and outlives the window, as what the page stores does', async () => {
   const width = Number(await inPage('innerWidth'));
   await inPage(`localStorage.setItem('pane', '320'), transport.setZoom(1.25)`);
-  await vi.waitUntil(async () => (await inPage('innerWidth')) === width / 1.25, { timeout: 20_000 });
+  await vi.waitUntil(async () => (await inPage('innerWidth')) === width / 1.25);
   await window.close();
   expect(onClosed).toHaveBeenCalledTimes(1);
   expect(window.page()).toBeUndefined();
@@ -206,7 +206,7 @@ test('a page that refuses to be left keeps its window', async () => {
       execFileSync('xdotool', ['key', 'a'], { env: { ...process.env, DISPLAY: display.name } });
       return inPage('navigator.userActivation.hasBeenActive');
     },
-    { timeout: 20_000, interval: 200 },
+    { interval: 200 },
   );
   await inPage(`void (onbeforeunload = (event) => event.preventDefault())`);
   expect(await window.close()).toBe(false);

@@ -20,7 +20,8 @@ import { callBridge, type Input } from '../../tools/sandbox/window-access.ts';
  */
 export async function openProgram(options: Parameters<typeof startSandbox>[0] = {}) {
   const sandbox = await startSandbox({ hidden: true, messages: 100, ...options });
-  const { page } = sandbox;
+  const { page, devices } = sandbox;
+  for (const device of devices) device.page.setDefaultTimeout(60_000);
   return {
     ...sandbox,
     letter: page.frameLocator('.mail-frame').frameLocator('iframe'),

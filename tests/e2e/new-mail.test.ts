@@ -46,16 +46,16 @@ test('new mail goes where its rule says, the rest is announced, and a click open
 
   await receive(letter('shop@example.org', 'Скидки'), letter('dina@example.org', 'Каталог готов'));
   const notice = { title: 'Каталог готов', body: 'dina@example.org' };
-  await vi.waitUntil(() => desktop.shown.some(({ title }) => title === notice.title), 20_000);
+  await vi.waitUntil(() => desktop.shown.some(({ title }) => title === notice.title));
   const outcome = async () => (await app.call('getMailRules'))[0]?.outcome;
-  await vi.waitUntil(async () => (await outcome())?.succeeded === 1, 20_000);
+  await vi.waitUntil(async () => (await outcome())?.succeeded === 1);
 
   desktop.click();
   await app.page.getByRole('heading', { name: 'Каталог готов' }).waitFor();
   await vi.waitUntil(async () => {
     const { messages } = await app.call('listMessages', { accountId, folder: 'archive' });
     return messages.some(({ subject }) => subject === 'Скидки');
-  }, 20_000);
+  });
   expect(desktop.shown.filter(({ title }) => title !== 'Первое')).toEqual([notice]);
   desktop.close();
 });

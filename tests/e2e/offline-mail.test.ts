@@ -19,7 +19,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
       const { accounts } = await app.call('getMailArchiveStatus');
       return accounts.every(({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
     },
-    { timeout: 60_000, interval: 500 },
+    { interval: 500 },
   );
 
   await imap.stop();
@@ -32,7 +32,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   using dialogs = await startFileDialogs(app.env);
   dialogs.chosen = [file];
   await button(/Подписи, вторая редакция/).click();
-  await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toContain('Причал'), 10_000);
+  await vi.waitFor(async () => expect(await readFile(file, 'utf8')).toContain('Причал'));
   await button('Закрыть поиск').click();
 
   const backup = join(app.profile, 'copy.velmora-mail');

@@ -8,7 +8,7 @@ import { type OpenProgram, openProgram } from './harness.ts';
 let app: OpenProgram;
 beforeAll(async () => {
   app = await openProgram();
-}, 120_000);
+});
 afterAll(() => app.close());
 
 /** Everything by which a letter could tell its sender that it is being read. */

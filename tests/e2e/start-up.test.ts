@@ -47,7 +47,7 @@ test('what a killed program left half written is removed, but never what a runni
   await mkdir(dirname(unfinished));
   await leave();
   const program = start('killed');
-  await vi.waitUntil(() => !existsSync(unfinished), { timeout: 50_000 });
+  await vi.waitUntil(() => !existsSync(unfinished));
   await leave();
   expect(await start('killed').ended).toEqual([0, null]);
   expect(existsSync(unfinished)).toBe(true);
@@ -77,7 +77,7 @@ test('mail behind a locked keyring is not taken for an empty mailbox, and opens 
       }
       return text.isVisible();
     };
-    await vi.waitUntil(isThere, { timeout: 30_000, interval: 500 });
+    await vi.waitUntil(isThere, { interval: 500 });
   };
   const reason = page.getByRole('alert').getByText('Защищённое системное хранилище недоступно.');
   await answerPrompt(reason, 'Escape');
@@ -89,19 +89,19 @@ test('mail behind a locked keyring is not taken for an empty mailbox, and opens 
 
 test('another profile runs beside the first; a second start with the same one brings its window back and ends', async () => {
   const first = start('first');
-  await vi.waitUntil(async () => (await countWindows()) === 1, { timeout: 50_000 });
+  await vi.waitUntil(async () => (await countWindows()) === 1);
   const firstWindow = await focusedWindow();
   const other = start('other');
-  await vi.waitUntil(async () => (await countWindows()) === 2, { timeout: 50_000 });
-  await expect.poll(focusedWindow, { timeout: 30_000 }).not.toEqual(firstWindow);
+  await vi.waitUntil(async () => (await countWindows()) === 2);
+  await expect.poll(focusedWindow).not.toEqual(firstWindow);
 
   expect(await start('first').ended).toEqual([0, null]);
-  await expect.poll(focusedWindow, { timeout: 30_000 }).toEqual(firstWindow);
+  await expect.poll(focusedWindow).toEqual(firstWindow);
 
   first.kill('SIGTERM');
   expect(await first.ended).toEqual([0, null]);
   other.kill('SIGKILL');
-  await vi.waitUntil(async () => (await countWindows()) === 0, { timeout: 50_000 });
+  await vi.waitUntil(async () => (await countWindows()) === 0);
 });
 
 test('without a screen the program says so and names the way to try it', async () => {

@@ -62,7 +62,7 @@ test('a letter begun in one window goes on in the other, and two who write at on
   await saved(here);
 
   await there.getByRole('button', { name: /^Черновики/ }).click();
-  await there.getByText('Начато здесь.').click({ timeout: 45_000 });
+  await there.getByText('Начато здесь.').click();
   await write(there, ' Дописано там.');
   await saved(there);
   await write(here, ' И здесь.');

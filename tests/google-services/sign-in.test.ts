@@ -55,7 +55,7 @@ test('a code is good once, for whoever began the sign-in', async () => {
     const { code, verifier, redirectUri } = await browserCode({
       ...{ settings: mailOAuthProvider('gmail'), config: client, openExternal: google.openBrowser },
       scope: `openid email ${CALENDAR_LIST_SCOPE} ${READ_EVENTS_SCOPE}`,
-      ...{ signal: new AbortController().signal, timeoutMs: 5_000, successMessage: '' },
+      ...{ signal: new AbortController().signal, timeoutMs: 60_000, successMessage: '' },
       cancelled: () => new Error('cancelled'),
     });
     const form = { grant_type: 'authorization_code', code, redirect_uri: redirectUri };

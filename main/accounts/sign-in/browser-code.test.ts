@@ -26,7 +26,7 @@ async function startSignIn(options: Partial<Parameters<typeof browserCode>[0]> =
     scope: 'mail smtp',
     openExternal: async (address) => opened.resolve(new URL(address)),
     signal: attempt.signal,
-    timeoutMs: 5000,
+    timeoutMs: 60_000,
     cancelled: () => new Error('Отменено.'),
     successMessage: 'Готово.',
     ...options,
@@ -120,7 +120,7 @@ test('a fixed port that another program holds is named', async () => {
     scope: 'mail',
     openExternal: async () => {},
     signal: new AbortController().signal,
-    timeoutMs: 1000,
+    timeoutMs: 60_000,
     cancelled: () => new Error('Отменено.'),
     successMessage: '',
   });

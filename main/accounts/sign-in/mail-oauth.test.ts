@@ -28,7 +28,7 @@ function gmailAccount(oauth: object = {}) {
     oauth: { clientId, ...oauth },
   });
 }
-function createService(accounts = [gmailAccount({ refreshToken: 'first' })], timeoutMs = 5000) {
+function createService(accounts = [gmailAccount({ refreshToken: 'first' })], timeoutMs = 60_000) {
   const profile = createProfileInMemory({ accounts });
   const service = createMailOAuth({
     ...profile,

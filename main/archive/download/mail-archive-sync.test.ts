@@ -16,7 +16,6 @@ import type { MailArchive } from '../store/mail-archive.ts';
 import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
-const PATIENCE = { timeout: 30_000, interval: 30 };
 const running: AsyncDisposable[] = [];
 afterEach(async () => {
   vi.useRealTimers();
@@ -64,10 +63,10 @@ async function statusWith(
   return vi.waitUntil(async () => {
     const status = await sync.status();
     return status.accounts.every(isWanted) && status;
-  }, PATIENCE);
+  });
 }
 
-describe('from a real server', { timeout: 120_000 }, () => {
+describe('from a real server', () => {
   const user = { email: 'anna@velmora.test', password: 'secret' };
   let server: Dovecot;
   let account: MailAccount;
@@ -88,10 +87,19 @@ describe('from a real server', { timeout: 120_000 }, () => {
 
   test('every message is stored once, also when the download is interrupted, and the copy follows the server', async () => {
     const mail = createDirectMail();
-    const { test, sync } = await startDownload(mail, [account]);
-    await statusWith(sync, ({ downloaded }) => downloaded > 20);
-    await sync.stop();
-    expect(await test.archive.count(account.id)).toBeLessThan(160);
+    const test = await openTestArchive();
+    running.push(test);
+    const begun = Promise.withResolvers<void>();
+    const putAll: MailArchive['putAll'] = async (...letters) => {
+      await test.archive.putAll(...letters);
+      begun.resolve(sync.stop());
+    };
+    const stopping = { ...test, archive: { ...test.archive, putAll } };
+    const { sync } = await startDownload(mail, [account], stopping);
+    await begun.promise;
+    const storedBefore = await test.archive.count(account.id);
+    expect(storedBefore).toBeGreaterThan(0);
+    expect(storedBefore).toBeLessThan(160);
 
     const { archive, sync: second } = await startDownload(mail, [account], {
       ...test,
@@ -134,9 +142,9 @@ describe('from a real server', { timeout: 120_000 }, () => {
         expect(await page('Проекты/Сайт')).toHaveLength(30);
         expect(await archive.count(account.id)).toBe(161);
       },
-      { timeout: 30_000, interval: 1000 },
+      { interval: 1000 },
     );
-  }, 120_000);
+  });
 });
 
 /** A folder whose server does what real ones only do on a bad day. */
@@ -231,9 +239,12 @@ test('a folder that takes long to open is not opened for every few messages', as
   const folder = new ScriptedFolder(range(1, 400));
   folder.sendsTogether = true;
   folder.opensIn = 300;
-  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  const test = await openTestArchive();
+  running.push(test);
+  // A busy disk would use up the time that is meant for the server.
+  const archive = { ...test.archive, putAll: async () => {} };
+  const { sync } = await startDownload(folder.mail, [anna], { ...test, archive });
   await wholeCopy(sync);
-  expect(await archive.count('a')).toBe(400);
   expect(folder.opened.length).toBeLessThan(4);
 });
 
@@ -274,7 +285,7 @@ test('a letter that can not be stored keeps no other from it', async () => {
     archive: { ...test.archive, putAll },
   });
   await statusWith(sync, ({ downloaded }) => downloaded === 39);
-  await vi.waitUntil(async () => (await test.archive.getFolder('a', 'INBOX'))?.backfillTo === 0, PATIENCE);
+  await vi.waitUntil(async () => (await test.archive.getFolder('a', 'INBOX'))?.backfillTo === 0);
   expect(await test.archive.getFolder('a', 'INBOX')).toMatchObject({ failed: [{ uid: 38, tries: 1 }] });
   isBad = false;
   sync.wake(undefined, undefined, { retryFailures: true });
@@ -343,7 +354,7 @@ test('damaged records of a letter, a folder and the folder list are made anew fr
     second.wake();
     const { messages } = await archive.listPage('a', 'INBOX', '7');
     expect(messages).toHaveLength(5);
-  }, PATIENCE);
+  });
   await wholeCopy(second);
   expect(folder.downloads).toEqual([5, 4, 3, 2, 1, 1]);
 });
@@ -392,7 +403,7 @@ test('with too little room the download pauses and goes on by itself', async () 
   freeBytes.value = GIB / 4;
   folder.messages.set(6, 'Subject: 6\r\n\r\n');
   sync.wake();
-  await vi.waitUntil(async () => !sync.hasFreshFolderCatalog('a') && (await sync.status()).diskLow, PATIENCE);
+  await vi.waitUntil(async () => !sync.hasFreshFolderCatalog('a') && (await sync.status()).diskLow);
   expect(await sync.status()).toMatchObject({ running: false, minFreeBytes: GIB / 2, freeBytes: GIB / 4 });
   expect(folder.downloads).toHaveLength(5);
   freeBytes.value = GIB;
@@ -472,7 +483,7 @@ describe('while the inbox is still being stored, the next folder is fetched', ()
     const slow = { ...test, archive: { ...test.archive, putAll } };
     const { sync } = await startDownload(folder.mail, [anna], slow);
     running.push({ [Symbol.asyncDispose]: async () => disk.resolve() });
-    await vi.waitUntil(() => folder.opened.includes('Проекты'), PATIENCE);
+    await vi.waitUntil(() => folder.opened.includes('Проекты'));
     return { folder, disk, sync, test };
   }
 

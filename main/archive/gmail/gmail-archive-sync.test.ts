@@ -10,7 +10,6 @@ import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { createGmailArchiveSync } from './gmail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
-const PATIENCE = { timeout: 20_000, interval: 20 };
 const running: AsyncDisposable[] = [];
 afterEach(async () => {
   vi.useRealTimers();
@@ -54,7 +53,7 @@ async function statusWith(
   return vi.waitUntil(async () => {
     const status = await sync.status();
     return status.accounts.every(isWanted) && status;
-  }, PATIENCE);
+  });
 }
 
 const whole = (sync: MailArchiveWorker) =>
@@ -99,19 +98,15 @@ const downloads = ({ google }: Computer) =>
   google.requests.filter(({ path }) => path.includes('format=raw')).length;
 
 async function expectSame(computer: Computer): Promise<void> {
-  await vi.waitFor(
-    async () =>
-      expect(await storedIds(computer.stored.archive, computer.account)).toEqual(await listedIds(computer)),
-    PATIENCE,
+  await vi.waitFor(async () =>
+    expect(await storedIds(computer.stored.archive, computer.account)).toEqual(await listedIds(computer)),
   );
 }
 
 const letters = (count: number) =>
   Array.from({ length: count }, (_, index) => ({ subject: `Письмо ${index}` }));
 
-test('a first download goes on after a kill, downloads every letter once and brings in what has changed meanwhile', {
-  timeout: 60_000,
-}, async () => {
+test('a first download goes on after a kill, downloads every letter once and brings in what has changed meanwhile', async () => {
   const computer = await openComputer();
   const { mailbox, stored, account } = computer;
   await fillWithHomeMail(mailbox);
@@ -158,9 +153,7 @@ test('a first download goes on after a kill, downloads every letter once and bri
   }
 });
 
-test('changes come through the history; a lost history and renamed labels lead to a comparison without downloads', {
-  timeout: 60_000,
-}, async () => {
+test('changes come through the history; a lost history and renamed labels lead to a comparison without downloads', async () => {
   const computer = await openComputer();
   const { mailbox, account } = computer;
   const label = mailbox.labels.add('Проекты');
@@ -279,7 +272,7 @@ test('a full disk, a pause and a limit of Gmail stop the download until they are
   mailbox.fill(letters(8).map((letter) => ({ source: plainLetter(letter) })));
   free.bytes = 0;
   const sync = computer.start();
-  await vi.waitUntil(async () => (await sync.status()).diskLow, PATIENCE);
+  await vi.waitUntil(async () => (await sync.status()).diskLow);
   expect(google.requests).toEqual([]);
   sync.pauseChanged(true);
   free.bytes = 100 * GIB;

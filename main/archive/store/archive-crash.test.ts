@@ -51,4 +51,4 @@ test('a program that is killed at any moment leaves no message doubled, lost or 
     expect(await test.messageFiles()).toHaveLength(found.size);
   }
   expect(stored.size).toBeGreaterThanOrEqual(ROUNDS);
-}, 60_000);
+});

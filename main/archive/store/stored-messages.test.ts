@@ -120,7 +120,7 @@ test('a deletion of many messages goes through all of them and lets lists in bet
   expect(await pruning).toBe(1098);
   expect(await listedUids(archive)).toEqual([1100, 1]);
   expect(await test.messageFiles()).toHaveLength(2);
-}, 120_000);
+});
 
 test('removing a folder or an account removes everything of it and nothing else', async () => {
   await using test = await openTestArchive();

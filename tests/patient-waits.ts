@@ -1,0 +1,13 @@
+import { vi } from 'vitest';
+
+/** How long a test waits for what must come. A busy machine is slow, not wrong, so this only ends a wait in vain. */
+const PATIENCE_MS = 60_000;
+
+// Vitest has a setting for `expect.poll`; these two would give up after one second.
+const { waitFor, waitUntil } = vi;
+vi.waitFor = (callback, options) => waitFor(callback, patient(options));
+vi.waitUntil = (callback, options) => waitUntil(callback, patient(options));
+
+function patient(options: Parameters<typeof waitFor>[1] = {}) {
+  return typeof options === 'number' ? options : { timeout: PATIENCE_MS, ...options };
+}
