@@ -9,7 +9,7 @@ type Dependencies = {
   isManagedGmail: (accountId: string) => boolean;
 };
 
-export type JointSync = Required<MailArchiveWorker> & {
+type JointSync = Required<MailArchiveWorker> & {
   /** The account's connection, or the sync session behind it, is another one now. */
   connectionChanged(accountId: string, managedGmail: boolean): void;
 };

@@ -17,7 +17,7 @@ import { isBrowserProvider, trustedAuthorizeUrl } from './trusted-sign-in.ts';
 
 const POLL_MS = 1_000;
 
-export type BrowserConnectionInput = {
+type BrowserConnectionInput = {
   provider: BrowserProvider;
   /** The stored account that is connected again, or whose own sign-in the service takes over. */
   previous?: MailAccount | undefined;

@@ -21,7 +21,7 @@ const MIB = 1024 * 1024;
 const REPLY_LIMITS = { gateway: 46 * MIB, mutation: 8 * MIB, discovery: 512_000, ordinary: 128_000 };
 const REFUSAL_LIMIT = 16_000;
 
-export type CloudRequestOptions = {
+type CloudRequestOptions = {
   method?: 'GET' | 'POST' | 'DELETE';
   body?: object | undefined;
   signal?: AbortSignal | undefined;

@@ -10,7 +10,7 @@ import { cloudAccount, type MailConnection, sameAddress } from './mail-connectio
 import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './sign-in-family.ts';
 
 /** The kind of mailbox that a sign-in proved or a report names. */
-export type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'imapServers'>;
+type MailboxKind = Pick<MailConnection, 'provider' | 'mailbox' | 'tenantId' | 'imapServers'>;
 
 const MAX_ACCOUNTS = 100;
 

@@ -24,7 +24,7 @@ const GROUPED_PASSWORD = /^[A-Za-z0-9]{4}(?: [A-Za-z0-9]{4}){3}$/;
 const MAX_PASSWORD_BYTES = 4_096;
 export const MAX_LOGIN_BYTES = 320;
 
-export type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
+type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
   previous?: MailAccount | undefined;
 };
 /** What holds for all mailboxes that are handed over together. */

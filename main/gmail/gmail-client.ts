@@ -12,7 +12,7 @@ const SILENCE_MS = 20_000;
 
 type QueryValue = string | number | boolean;
 
-export type GmailRequest<Reply> = {
+type GmailRequest<Reply> = {
   method?: 'GET' | 'POST' | 'PATCH' | 'DELETE';
   /** A list becomes one parameter for each of its values; an empty or missing one is left out. */
   query?: Record<string, QueryValue | readonly string[] | null | undefined>;

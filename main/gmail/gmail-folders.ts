@@ -25,7 +25,7 @@ const OTHERS = [
   { path: 'Junk', label: 'SPAM', specialUse: '\\Junk' },
   { path: 'Drafts', label: 'DRAFT', specialUse: '\\Drafts' },
 ] as const satisfies GmailFolder[];
-export const SYSTEM_FOLDERS: readonly GmailFolder[] = [
+const SYSTEM_FOLDERS: readonly GmailFolder[] = [
   INBOX,
   { path: 'Sent', label: 'SENT', specialUse: '\\Sent' },
   ARCHIVE,
@@ -33,7 +33,7 @@ export const SYSTEM_FOLDERS: readonly GmailFolder[] = [
 ];
 
 /** Finds the messages of the archive, which have no label to ask for. */
-export const ARCHIVE_QUERY = '-in:inbox -in:spam -in:trash -in:drafts';
+const ARCHIVE_QUERY = '-in:inbox -in:spam -in:trash -in:drafts';
 const NOT_ARCHIVED: readonly string[] = ['INBOX', 'SPAM', 'TRASH', 'DRAFT'];
 
 /** What a folder's messages are asked for by. */

@@ -55,7 +55,7 @@ export async function historyPage(
   return { ids: [...ids], arrivals, historyId, nextPageToken: nextPage(reply, token) };
 }
 
-export type HistoryRecord = JsonRecord & { id: string };
+type HistoryRecord = JsonRecord & { id: string };
 
 /** The records of a history reply, none of which may be from after the moment that it names. */
 export function readHistory({ historyId, history = [] }: JsonRecord, start: string) {

@@ -17,7 +17,7 @@ import { MAX_RAW_REPLY_BYTES, readRawReply } from './raw-reply.ts';
 const RAW_FIELDS = 'id,threadId,labelIds,internalDate,sizeEstimate,raw';
 const HEADER_BYTES = 128_000;
 
-export type RawLetter = { message: GmailMessage; letter: Buffer[]; size: number };
+type RawLetter = { message: GmailMessage; letter: Buffer[]; size: number };
 
 /** The letter as it was sent. */
 export async function fetchRaw(ask: AskGmail, id: string, silenceMs?: number): Promise<RawLetter> {

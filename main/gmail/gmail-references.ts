@@ -5,7 +5,7 @@ import { type GmailFolder, inFolder } from './gmail-folders.ts';
 import { getMetadata } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 
-export type ReferredMessage = { id: string; folder: GmailFolder };
+type ReferredMessage = { id: string; folder: GmailFolder };
 type Reference = Pick<AccountMessageRef, 'folder' | 'uid' | 'uidValidity' | 'exactFolder'>;
 type Folders = Pick<FolderList, 'find'>;
 

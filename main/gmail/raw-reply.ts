@@ -9,7 +9,7 @@ export const MAX_RAW_REPLY_BYTES = MAX_ENCODED + 4_096;
 /** Padding and its escaped form are shorter, so that they are never cut apart. */
 const HELD_BACK = 16;
 
-export type RawReply = { reply: JsonRecord; letter: Buffer[]; size: number };
+type RawReply = { reply: JsonRecord; letter: Buffer[]; size: number };
 
 /**
  * Reads a reply that is small but for the letter in its member `raw`, which is decoded as it arrives: as one text it

@@ -1,4 +1,4 @@
-export type PeriodicLoop = { start(): void; wake(): void; stop(): void };
+type PeriodicLoop = { start(): void; wake(): void; stop(): void };
 
 /**
  * Does one piece of background work again and again, never twice at once. `isCurrent` turns false once the run is out

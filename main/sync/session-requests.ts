@@ -38,7 +38,7 @@ type ServiceRequest = {
   hasAnswer?: true;
 };
 /** A refusal carries the code that the service gave for it, if it gave one. */
-export type ServiceReply = { ok: true; value: unknown } | { ok: false; status: number; error: string };
+type ServiceReply = { ok: true; value: unknown } | { ok: false; status: number; error: string };
 
 /**
  * Requests to the sync service for a feature of its own. An answer that arrives after a sign-out, or after somebody

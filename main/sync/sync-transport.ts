@@ -12,7 +12,7 @@ const DATA_KEY_PATH = '/v1/account/data-key';
 const PASSWORD_RECOVERY_PATH = '/v1/auth/recovery/request';
 const CREATES_SESSION = /^\/v1\/auth\/(?:login|register)$/;
 
-export type SyncRequestOptions = {
+type SyncRequestOptions = {
   method?: 'GET' | 'POST' | 'PUT' | 'DELETE';
   body?: object;
   /** Any failure of the service counts as no answer, and none ends the session. */

@@ -12,7 +12,7 @@ import type { SyncSession } from './sync-session.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
-export type TransferEntry = {
+type TransferEntry = {
   /** The address in lower case, by which accounts are matched. */
   key: string;
   previous: MailAccount | undefined;

@@ -1,6 +1,6 @@
 import { errorCode } from '../../shared/user-error.ts';
 
-export type TransportProblem = { text: string; canRetry: boolean };
+type TransportProblem = { text: string; canRetry: boolean };
 
 const UNREACHABLE =
   'Не удалось подключиться к серверу синхронизации. Проверьте интернет-соединение и повторите попытку.';

@@ -17,7 +17,7 @@ export type ChosenWay = {
   allDevices: boolean;
 };
 
-export type AccountWays = {
+type AccountWays = {
   /** Which settings the mailbox has: of how it signs in now, or of the way that was chosen. */
   screen: 'cloud' | 'microsoft' | 'browser' | 'password';
   /** As what the sync service connects the mailbox, when it can take such ones at all. */

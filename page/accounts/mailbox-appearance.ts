@@ -17,7 +17,7 @@ export function applyMailboxAppearance(
 }
 
 /** The name and mark of a mailbox as they are edited; empty texts stand for none. */
-export type EditedAppearance = Required<MailboxAppearance>;
+type EditedAppearance = Required<MailboxAppearance>;
 
 export function shownMailboxAppearance(
   account: PublicMailAccount,

@@ -70,4 +70,3 @@ export function useBookAction<Entry>(
       }),
   };
 }
-export type BookAction<Entry> = ReturnType<typeof useBookAction<Entry>>;

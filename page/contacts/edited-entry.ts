@@ -38,7 +38,7 @@ export function useEditedEntry<Entry extends { id: string }>(
 }
 
 /** What the user has not touched becomes what the other device has made of it. */
-export function withFresh<Entry extends object>(value: Entry, base: Entry | null, fresh: Entry): Entry {
+function withFresh<Entry extends object>(value: Entry, base: Entry | null, fresh: Entry): Entry {
   const merged = { ...fresh };
   for (const field of Object.keys(fresh) as (keyof Entry)[]) {
     if (!base || JSON.stringify(value[field]) !== JSON.stringify(base[field])) merged[field] = value[field];

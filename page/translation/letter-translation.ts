@@ -12,7 +12,7 @@ export const DEVICE_LANGUAGES = ['ru', 'en', 'de', 'fr', 'es', 'it', 'pt', 'uk',
 const OTHER_SOURCE_HELPS = ['detection-unavailable', 'language-undetected', 'language-unsupported'];
 
 /** The letter that is translated, for whom, and by what it can be. */
-export type TranslationContext = {
+type TranslationContext = {
   subject: string;
   text: string;
   syncOwner: string | undefined;

@@ -4,7 +4,7 @@ import type { DialogKey } from './dialog-requests.ts';
 import { initialWorkspaceState, type OpenMessage, type WorkspaceState } from './workspace-state.ts';
 import { createViewDeriver, type WorkspaceView } from './workspace-view.ts';
 
-export type DemoMailbox = { accounts: PublicMailAccount[]; messages: OpenMessage[] };
+type DemoMailbox = { accounts: PublicMailAccount[]; messages: OpenMessage[] };
 
 /** What the workspace is given, because it lies above it. */
 export type WorkspaceParts = {

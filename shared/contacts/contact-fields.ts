@@ -12,7 +12,7 @@ const TEXTS = {
     'Адресная книга недоступна. Проверьте вход в Velmora Sync и подключение к интернету.',
   ADDRESS_BOOK_LIMIT: 'Адресная книга превышает допустимый размер.',
 };
-export type AddressBookErrorCode = keyof typeof TEXTS;
+type AddressBookErrorCode = keyof typeof TEXTS;
 
 /** The most people that one import may bring. */
 export const maxAddressBookImportContacts = 3_000;

@@ -113,7 +113,7 @@ export function readMailReminders(value: unknown): MailReminder[] {
   return value.map((entry) => readMailReminder(entry));
 }
 
-export type MailReminderUpdate = { revision: number } & (
+type MailReminderUpdate = { revision: number } & (
   | { completed: true; dueAt?: undefined }
   | { dueAt: string; completed?: undefined }
 );

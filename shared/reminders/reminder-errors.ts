@@ -15,7 +15,7 @@ const TEXTS = {
   mail_reminder_limit: 'Достигнут лимит в 200 напоминаний.',
   mail_method_epoch_changed: 'Способ подключения изменился. Обновите список ящиков и откройте письмо заново.',
 };
-export type MailReminderErrorCode = keyof typeof TEXTS;
+type MailReminderErrorCode = keyof typeof TEXTS;
 
 /** Also for a code that a newer service may answer. */
 export function mailReminderError(code: MailReminderErrorCode | (string & {})): UserError {

@@ -25,7 +25,7 @@ export type TransferPreview = {
   settings?: string[];
 };
 export type TransferChoice = { id: string; replaceEmails: string[]; applySettings?: boolean };
-export type TransferResult = { added: number; replaced: number; kept: number };
+type TransferResult = { added: number; replaced: number; kept: number };
 
 /** A session of the sync account. `expiresAt` is a Unix time in milliseconds. */
 export type SyncDevice = { id: string; name: string; current: boolean; expiresAt: number };

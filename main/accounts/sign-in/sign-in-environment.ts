@@ -13,7 +13,7 @@ import {
 export type MailOAuthEnvironment = Record<string, string | undefined>;
 
 /** Opens a secret that the desktop sealed for this user; undefined where it cannot. Takes and gives text. */
-export type UnprotectSecret = (sealedBase64: string) => Promise<string | undefined>;
+type UnprotectSecret = (sealedBase64: string) => Promise<string | undefined>;
 
 type Sources = {
   /** The build's own clients. */

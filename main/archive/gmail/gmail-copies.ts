@@ -129,4 +129,3 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     },
   };
 }
-export type GmailCopies = ReturnType<typeof createGmailCopies>;

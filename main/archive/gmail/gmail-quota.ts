@@ -1,7 +1,7 @@
 import type { GmailArchiveSource } from '../../gmail/archive-source.ts';
 
 /** Of the 15,000 units that Gmail gives each person a minute, the rest is left for the user's own work. */
-export const UNITS_PER_MINUTE = 10_000;
+const UNITS_PER_MINUTE = 10_000;
 const LETTER = 5;
 const OVERVIEW = 2;
 

@@ -17,7 +17,7 @@ export type ArchiveKeys = {
 };
 
 /** One version of a folder: what it holds under one UIDVALIDITY. */
-export type FolderVersion = {
+type FolderVersion = {
   account: string;
   folder: string;
   epoch: string;

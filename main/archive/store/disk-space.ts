@@ -11,7 +11,7 @@ const SPACE_CHECK_BYTES = 4 * 1024 * 1024;
 export type MeasureSpace = (path: string) => Promise<{ bavail: number; bsize: number }>;
 
 /** What one write has reserved of the disk and what it has used. */
-export type SpaceShare = {
+type SpaceShare = {
   /** Of the whole message; undefined when its length isn't known. */
   readonly expectedBytes: number | undefined;
   reservedBytes: number;

@@ -16,7 +16,7 @@ import {
 const INCOMPLETE = 'Файл письма в архиве неполный.';
 
 /** What the writer of a file does around each of its frames. */
-export type FrameGuard = {
+type FrameGuard = {
   /** Runs before a frame is written; whatever it throws ends the file. */
   before(bytes: number): Promise<void>;
   written(bytes: number): void;

@@ -6,7 +6,7 @@ import type { OpenArchive } from './open-archive.ts';
 /** The index learns many names at once, because each time it waits for the disk. */
 const STAGED_AT_ONCE = 256;
 
-export type StagedFile = Pick<StoredFile, 'blob' | 'storedBytes'>;
+type StagedFile = Pick<StoredFile, 'blob' | 'storedBytes'>;
 export type StagedFiles = ReturnType<typeof createStagedFiles>;
 
 /** Files that the index knows before they are there, so that a crash can't leave one behind unnoticed. */

@@ -24,7 +24,7 @@ export type LocalScope = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid
 };
 
 /** Whether a stored copy is of the mailbox that the account has now. */
-export function isOfMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
+function isOfMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
   if (matchesMailboxIdentity(account, mailboxId)) return true;
   if (!isManagedGmail(account)) return false;
   // The copy may be from before the sync service took the mailbox over.

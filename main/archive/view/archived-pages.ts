@@ -25,7 +25,7 @@ import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
 const FOLDER_PAGE = 20;
 
 /** How much has to be stored before the archive answers, and what for. */
-export type Completeness = {
+type Completeness = {
   /** Also an unfinished copy may answer. */
   allowsPartial: boolean;
   /** The server has failed: a listing that it began is continued, never started again. */

@@ -96,7 +96,7 @@ export async function findCalendar(ask: AskCalendar, id: string): Promise<Catalo
   return entry?.id === id ? entry : undefined;
 }
 
-export type ListedMonth = { events: CachedGoogleEvent[]; size: number; accessRole: string };
+type ListedMonth = { events: CachedGoogleEvent[]; size: number; accessRole: string };
 
 /** One month of one calendar. Events that repeat come as the single events they are. */
 export async function listMonth(

@@ -40,7 +40,7 @@ const setupRequired = () =>
 const cancelled = () =>
   new UserError('Вход в Google Календарь отменён.', { code: 'GOOGLE_CALENDAR_CANCELLED' });
 
-export type GoogleCalendarSignIn = { sub: string; email: string; clientId: string } & OAuthGrant;
+type GoogleCalendarSignIn = { sub: string; email: string; clientId: string } & OAuthGrant;
 
 type Dependencies = {
   openExternal: (address: string) => Promise<void>;

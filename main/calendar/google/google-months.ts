@@ -11,7 +11,7 @@ const AT_ONCE = 4;
 const MAX_EVENTS_BYTES = MAX_CACHE_BYTES - 8_388_608;
 const SHOWN_FAILURES = 5;
 
-export type LocalGoogleMonth = {
+type LocalGoogleMonth = {
   state: LocalGoogleState;
   events: GoogleCalendarEvent[];
   stale: boolean;

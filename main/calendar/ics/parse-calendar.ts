@@ -19,8 +19,8 @@ const MAX_OCCURRENCES = 200;
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
 
-export type ImportedEvent = CalendarEvent & { sourceKey: string };
-export type ParsedCalendar = {
+type ImportedEvent = CalendarEvent & { sourceKey: string };
+type ParsedCalendar = {
   events: ImportedEvent[];
   skipped: number;
   series: number;

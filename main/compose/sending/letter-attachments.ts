@@ -127,7 +127,7 @@ async function readContent({ size, read }: LetterAttachment): Promise<Buffer> {
 }
 
 /** Hands over the content of an attachment and clears it afterwards. */
-export async function withContent<Result>(
+async function withContent<Result>(
   attachment: LetterAttachment,
   use: (content: Buffer) => Result | Promise<Result>,
 ): Promise<Result> {

@@ -6,7 +6,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
 
 /** Whose drafts are kept on the service, and for which mailboxes it keeps them. */
-export type DraftOwner = { userId: string; providers: readonly string[] };
+type DraftOwner = { userId: string; providers: readonly string[] };
 
 /** The connection of a mailbox that the signed-in person has connected for all devices. */
 export function ownedConnection(

@@ -41,7 +41,7 @@ type Participants = {
   isReset: boolean;
 };
 
-export type MergePlan = Participants & {
+type MergePlan = Participants & {
   /** This computer's settings that the merge was made from. */
   own: SharedSettings;
   merged: SharedSettings;

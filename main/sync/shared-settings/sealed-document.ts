@@ -8,8 +8,6 @@ import { unreadableSettings } from './shared-settings-record.ts';
 
 /** The settings and the address book as all clients of one user keep them, with members that only others know. */
 export type SharedDocument = JsonRecord;
-/** As the service keeps it. Null with revision 0: never written. */
-export type SealedDocument = { revision: number; payload: string | null };
 
 /** The same in every client. What was sealed under it opens under nothing else. */
 const PURPOSE = 'velmora-mail:workspace:v1';

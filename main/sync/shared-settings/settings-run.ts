@@ -8,7 +8,7 @@ import { SharedSettingsConflict } from './shared-settings-record.ts';
 const MAX_ATTEMPTS = 3;
 
 /** `interrupted`: another session has taken over, and nothing is known about its settings. */
-export type RunResult = 'unchanged' | 'changed' | 'interrupted';
+type RunResult = 'unchanged' | 'changed' | 'interrupted';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { client: DocumentClient };
 

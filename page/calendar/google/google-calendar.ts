@@ -7,7 +7,7 @@ import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import { createStore } from '../../kit/store.ts';
 
-export type GoogleAction = 'connect' | 'connect-sync' | 'import-client' | 'disconnect' | 'select';
+type GoogleAction = 'connect' | 'connect-sync' | 'import-client' | 'disconnect' | 'select';
 
 type View = {
   /** Undefined until the first answer, and after another user has signed in. */

@@ -5,7 +5,7 @@ import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
 import { QUERY_BATCH } from './schema.ts';
 
-export type CountedBytes = { byAccount: Record<string, number>; garbageBytes: number };
+type CountedBytes = { byAccount: Record<string, number>; garbageBytes: number };
 
 export function storageUsageOperations(index: IndexDatabase) {
   const { sql } = index;

@@ -14,9 +14,9 @@ const MAX_THREAD_PAGE_ANCHORS = 200;
 const MAX_THREAD_PAGE_VISITS = 24_000;
 
 /** What the count needs of a listed message. */
-export type ThreadAnchor = Pick<MessageSummary, 'accountId' | 'folder' | 'uid'> &
+type ThreadAnchor = Pick<MessageSummary, 'accountId' | 'folder' | 'uid'> &
   Partial<Pick<MessageSummary, 'uidValidity' | 'messageId' | 'inReplyTo' | 'references'>>;
-export type ThreadCounts = {
+type ThreadCounts = {
   /** In the order of the anchors; undefined for those without an answer. */
   counts: (ThreadCount | undefined)[];
   /** Some messages of the archive still have no links. */
