@@ -1,24 +1,16 @@
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { dirname, join } from 'node:path';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { installPowerShellStandIn } from '../../tests/windows-powershell.ts';
 import { runWindowsPowerShell } from './windows-powershell.ts';
 
-let systemRoot: string;
-beforeAll(async () => {
-  systemRoot = await mkdtemp(join(tmpdir(), 'velmora-windows-'));
-  const program = join(systemRoot, 'System32/WindowsPowerShell/v1.0/powershell.exe');
-  await mkdir(dirname(program), { recursive: true });
-  // Does what its input says, as a program of the system that runs these tests.
-  await writeFile(program, '#!/bin/sh\neval "$(cat)"\n', { mode: 0o700 });
-});
-afterAll(() => rm(systemRoot, { recursive: true }));
-
-const run = (input: string) =>
-  runWindowsPowerShell({
-    ...{ script: 'exit 3', systemRoot, input, timeoutMs: 2_000 },
+/** The stand-in does what its input says. */
+async function run(input: string) {
+  await using windows = await installPowerShellStandIn('eval "$(cat)"');
+  return await runWindowsPowerShell({
+    ...{ script: 'exit 3', systemRoot: windows.systemRoot, input, timeoutMs: 2_000 },
     environment: { ...process.env, GIVEN: "O'Нил" },
   });
+}
 
 test('a script is given its input and its environment, and answers what it writes', async () => {
   expect(await run(`printf '%s|' "$1" "$GIVEN"`)).toBe("-NoLogo|O'Нил|");
@@ -34,6 +26,6 @@ test.each([
 });
 
 test('a system without PowerShell gives no answer, whatever it should have been told', async () => {
-  const elsewhere = { script: '', systemRoot: join(systemRoot, 'no'), timeoutMs: 2_000 };
+  const elsewhere = { script: '', systemRoot: join(import.meta.dirname, 'no'), timeoutMs: 2_000 };
   await expect(runWindowsPowerShell({ ...elsewhere, input: 'a'.repeat(4_096) })).rejects.toThrow('ENOENT');
 });

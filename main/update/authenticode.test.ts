@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest';
+import { installPowerShellStandIn } from '../../tests/windows-powershell.ts';
+import { verifyAuthenticode } from './authenticode.ts';
+
+test('what Windows says of the file is the proof', async () => {
+  await using windows = await installPowerShellStandIn(
+    `printf '{"certificate":"AB","version":"1.2.3","productName":"%s"}' "$VELMORA_UPDATE_FILE"`,
+  );
+  expect(await verifyAuthenticode("/O'Нил/setup.exe", windows.systemRoot)).toEqual({
+    certificate: 'AB',
+    version: '1.2.3',
+    productName: "/O'Нил/setup.exe",
+  });
+});
+
+test.each(['exit 3', 'echo Valid', 'echo null', 'echo "{}"; exit 1'])(
+  'after "%s" the signature counts as refused',
+  async (script) => {
+    await using windows = await installPowerShellStandIn(script);
+    await expect(verifyAuthenticode('setup.exe', windows.systemRoot)).rejects.toThrow(
+      'Windows не подтвердила подпись установщика.',
+    );
+  },
+);
