@@ -2,8 +2,12 @@ import { expect, test } from 'vitest';
 import { installPowerShellStandIn } from '../../../tests/windows-powershell.ts';
 import { decryptYandexClientSecret } from './windows-secret.ts';
 
-test('a sealed secret is opened by the PowerShell of the Windows directory, and by no other', async () => {
-  await using windows = await installPowerShellStandIn('printf "opened %s" "$(cat)"');
-  expect(await decryptYandexClientSecret('AQAA', windows.systemRoot)).toBe('opened AQAA');
-  expect(await decryptYandexClientSecret('AQAA', 'windows')).toBeUndefined();
-});
+// On Windows itself a shell script is no program that could stand in.
+test.skipIf(process.platform === 'win32')(
+  'a sealed secret is opened by the PowerShell of the Windows directory, and by no other',
+  async () => {
+    await using windows = await installPowerShellStandIn('printf "opened %s" "$(cat)"');
+    expect(await decryptYandexClientSecret('AQAA', windows.systemRoot)).toBe('opened AQAA');
+    expect(await decryptYandexClientSecret('AQAA', 'windows')).toBeUndefined();
+  },
+);
