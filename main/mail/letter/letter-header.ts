@@ -1,9 +1,9 @@
 import { TextDecoder } from 'node:util';
-import libmime from 'libmime';
-import { parseAddressHeader } from 'mailparser';
+import addressParser from 'nodemailer/lib/addressparser';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { oneLine } from '../../../shared/text.ts';
 import { legacyDecoder } from './letter-text.ts';
+import { libmime } from './libmime.ts';
 
 /** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
 const MAX_ADDRESSES_LENGTH = 64 * 1024;
@@ -63,9 +63,11 @@ export function fieldAddresses(
   maxLength = MAX_ADDRESSES_LENGTH,
 ): MailAddress[] {
   const value = wholeAddresses(fieldValue(header, name), maxLength);
-  return parseAddressHeader(value, { decodePunycode: false })
-    .value.flatMap((entry) => (entry.group?.length ? entry.group : [entry]))
-    .map(({ name, address = '' }) => {
+  return addressParser(value)
+    .flatMap((entry) => (entry.group?.length ? entry.group : [entry]))
+    .map((entry) => {
+      const name = libmime.decodeWords(entry.name);
+      const address = plainAddress(entry.address ?? '');
       // What has no domain can't be written to. It still tells who wrote.
       const isAddress = /.@[^\s@]+$/.test(address);
       return {
@@ -74,6 +76,13 @@ export function fieldAddresses(
       };
     })
     .filter(({ name, address }) => name !== '' || address !== '');
+}
+
+/** No part of an address may be encoded. One that is all the same must not turn out to be anything but an address. */
+function plainAddress(address: string): string {
+  const decoded = libmime.decodeWords(address);
+  if (decoded === address) return address;
+  return /^[^\s@]+@[^\s@]+$/.test(decoded) && !decoded.includes('=?') ? decoded : '';
 }
 
 function wholeAddresses(value: string, maxLength: number): string {

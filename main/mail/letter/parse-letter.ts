@@ -4,12 +4,12 @@ import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { setImmediate as otherWork } from 'node:timers/promises';
 import { MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
-import libmime from 'libmime';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
 import { fieldAddresses, fieldText, fieldValue, type LetterHeader, readHeader } from './letter-header.ts';
 import { decodeText, joinTexts, type LetterText, legacyDecoder } from './letter-text.ts';
+import { libmime } from './libmime.ts';
 import { UndividedPart } from './undivided-part.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */

@@ -1,5 +1,4 @@
 import { setImmediate } from 'node:timers/promises';
-import { Parser } from 'htmlparser2';
 
 /** Characters parsed before other work of the process gets its turn. */
 const SLICE = 16_384;
@@ -21,6 +20,8 @@ export type HtmlReader = {
 
 /** Reads HTML of any size without holding up the process. False when it is too intricate to be read whole. */
 export async function readHtml(html: string, reader: HtmlReader): Promise<boolean> {
+  // Many a thread that reads letters ends before it has met one in HTML.
+  const { Parser } = await import('htmlparser2');
   let nesting = 0;
   let attributeCount = 0;
   let isTooIntricate = false;
