@@ -1,22 +1,9 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
+import { CONTENT_POLICY } from './tools/content-policy.ts';
 import { letterPage } from './tools/letter-page.ts';
 import { pageFileCheck } from './tools/page-file-check.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
-
-const CONTENT_POLICY = [
-  "default-src 'self'",
-  "script-src 'self'",
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data: blob:",
-  "font-src 'self'",
-  "connect-src 'self'",
-  "object-src 'none'",
-  "base-uri 'none'",
-  "form-action 'none'",
-  // Letters are drawn at addresses of their own, where the shell has a process for them.
-  "frame-src 'self' https://*.invalid",
-].join('; ');
 
 /** Only in the built page: the development server puts scripts of its own into it. */
 const contentPolicy: Plugin = {

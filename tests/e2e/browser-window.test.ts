@@ -3,94 +3,80 @@ import { readdir, readFile } from 'node:fs/promises';
 import { createServer } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as pause } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import type { PageBridge, PageCall, WindowOptions } from '../../main/shell/desktop-shell.ts';
+import { expect, test, vi } from 'vitest';
+import type { DesktopWindow, WindowOptions } from '../../main/shell/desktop-shell.ts';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
 import { temporaryFolder } from '../owned-process.ts';
+import { testWindowContract } from '../shell-contract.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
-const PAGE = `<!doctype html><title>Почта</title>
-<input id="field" autofocus><a id="link" href="https://example.com/">Ссылка</a>
-<iframe id="mail" sandbox="allow-same-origin" srcdoc="<a href='https://example.com/'>Письмо</a>"></iframe>`;
-
 const folder = temporaryFolder('window');
-const calls: PageCall[] = [];
+const answers = new Map<string, unknown>();
 let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
 let window: BrowserWindow;
-const onClosed = vi.fn();
 
-/** Runs an expression in the page, as its own script would, and gives its value. */
+const press = (...keys: string[]) =>
+  execFileSync('xdotool', ['key', ...keys], { env: { ...process.env, DISPLAY: display.name } });
+
+/** The real window, whose page also runs what a test tells it. */
+async function openWindow(options: WindowOptions): Promise<DesktopWindow> {
+  window = await openBrowserWindow(options, { env: { ...process.env, DISPLAY: display.name } });
+  const load: DesktopWindow['load'] = (target, { script, values, onCall }) =>
+    window.load(target, {
+      script: `(transport, ...values) => { (${script})(transport, ...values); (${RUN_EXPRESSIONS})(transport); }`,
+      values,
+      async onCall(call) {
+        if (!call.name.startsWith('answer-')) return onCall(call);
+        answers.set(call.name, call.input);
+      },
+    });
+  return { ...window, load };
+}
+
+/** Runs in the page. */
+const RUN_EXPRESSIONS = `(transport) => transport.listen('run', async (text) => {
+  const { name, expression } = JSON.parse(text);
+  const value = await new Promise((resolve) => resolve((0, eval)(expression))).catch(String);
+  transport.call(name, JSON.stringify(value ?? null));
+})`;
+
 async function inPage(expression: string): Promise<unknown> {
   const name = `answer-${Math.random()}`;
   await window.send('run', { name, expression });
-  await vi.waitUntil(() => calls.some((call) => call.name === name));
-  return calls.find((call) => call.name === name)?.input;
+  await vi.waitUntil(() => answers.has(name));
+  return answers.get(name);
 }
 
-const options = (): WindowOptions => ({
-  title: 'Velmora Mail',
-  icon: '',
-  size: { width: 1200, height: 800 },
-  minimumSize: { width: 600, height: 400 },
-  background: '#f2f5fa',
-  storageDirectory: folder.path,
-  pageFiles: async ({ host, path }) => ({
-    status: host === 'app' && path === '/index.html' ? 200 : 404,
-    headers: { 'Content-Type': 'text/html; charset=utf-8' },
-    body: Buffer.from(PAGE),
-  }),
-  framePath: '/letter.html',
-  onClosed,
-});
-
-const bridge: PageBridge = {
-  script: `(transport) => {
-    const call = async (name, input) => JSON.parse((await transport.call(name, JSON.stringify(input))) ?? 'null');
-    window.transport = { ...transport, call };
-    transport.listen('run', async (text) => {
-      const { name, expression } = JSON.parse(text);
-      const value = await Promise.resolve().then(() => (0, eval)(expression)).catch(String);
-      call(name, value ?? null);
-    });
-  }`,
-  values: [],
-  async onCall(call) {
-    calls.push(call);
-    if (call.name === 'large') return 'я'.repeat(10_000_000);
-    if (call.name === 'unknown') throw new Error('No such operation');
-    return call.input;
-  },
-};
-
-async function open() {
-  window = await openBrowserWindow(options(), { env: { ...process.env, DISPLAY: display.name } });
-  await window.load({ path: '/index.html' }, bridge);
-}
-
-beforeAll(async () => {
+const { calls } = testWindowContract(async () => {
   display = await startVirtualDisplay();
-  await open();
-});
-afterAll(async () => {
-  await window.destroy();
-  await display.close();
-  await folder.remove();
+  return {
+    folder: folder.path,
+    openWindow,
+    inPage,
+    async pressKey() {
+      // A busy screen can lose a key.
+      await vi.waitUntil(
+        () => {
+          press('a');
+          return inPage('navigator.userActivation.hasBeenActive');
+        },
+        { interval: 200 },
+      );
+    },
+    async close() {
+      await display.close();
+      await folder.remove();
+    },
+  };
 });
 
-test('a call carries its input, its answer and the frame it came from', async () => {
-  expect(await inPage(`transport.call('echo', { text: 'Привет' })`)).toEqual({ text: 'Привет' });
-  expect(calls.at(-2)?.caller).toEqual(window.page());
-  expect(window.page()).toMatchObject({ isTopFrame: true, address: expect.stringMatching(/\/index\.html$/) });
-  expect(await inPage(`transport.call('large').then((text) => text.length)`)).toBe(10_000_000);
-  expect(await inPage(`transport.call('unknown')`)).toContain('No such operation');
-
-  // What is in a letter can only ask for an address, but even that is known to come from its frame.
-  await inPage(`mail.contentWindow.fetch('/call/echo', { method: 'POST' }).then(String, String)`);
-  expect(calls.findLast((call) => call.name === 'echo')?.caller.isTopFrame).toBe(false);
+test('a letter can only ask for an address, and even that is known to come from its frame', async () => {
+  await inPage(`mail.contentWindow.fetch('/call/saveDraft', { method: 'POST' }).then(String, String)`);
+  expect(calls.findLast((call) => call.name === 'saveDraft')?.caller.isTopFrame).toBe(false);
 });
 
-test('the page reaches no address outside the program', async () => {
+test('neither do workers, pictures and sockets of the page reach any', async () => {
   const reached: string[] = [];
   const server = createServer((request, response) => {
     reached.push(String(request.url));
@@ -112,16 +98,15 @@ test('the page reaches no address outside the program', async () => {
     const image = new Image();
     image.src = 'http://127.0.0.1:${port}/image';
     return Promise.all([
-      fetch('http://127.0.0.1:${port}/fetch').then(() => 'reached', () => 'refused'),
       event(worker), event(image), event(new WebSocket('ws://127.0.0.1:${port}/')),
     ]);
   })()`);
-  expect(attempts).toEqual(['refused', 'refused', 'refused', 'refused']);
+  expect(attempts).toEqual(['refused', 'refused', 'refused']);
   expect(reached).toEqual([]);
   server.close();
 });
 
-test('the page opens no window and stays at its address', async () => {
+test('links, keys and dropped files leave the page where it is', async () => {
   const address = window.page()?.address;
   const windows = () =>
     execFileSync('xdotool', ['search', '--onlyvisible', '--class', 'velmora'], {
@@ -138,14 +123,10 @@ test('the page opens no window and stays at its address', async () => {
   expect(await inPage(isDropTaken)).toBe(false);
   await inPage(`globalThis.mark = 'kept'`);
   for (const attempt of [
-    `String(open('https://example.com/'))`,
     `link.click()`,
     `link.target = '_blank', link.click()`,
     `link.dispatchEvent(new MouseEvent('click', { ctrlKey: true, bubbles: true, cancelable: true }))`,
-    `void (location = 'https://example.com/')`,
-    `void (location = 'about:blank')`,
     `void (location = URL.createObjectURL(new Blob(['x'], { type: 'text/html' })))`,
-    `location.reload()`,
     `history.back()`,
     `mail.contentDocument.links[0].click()`,
   ]) {
@@ -159,12 +140,10 @@ test('the page opens no window and stays at its address', async () => {
     })`);
   }
   await inPage(`void addEventListener('keydown', ({ key }) => { globalThis.lastKey = key; })`);
-  for (const key of ['ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'F5', 'ctrl+u', 'ctrl+h', 'F12', 'alt+Left']) {
-    execFileSync('xdotool', ['key', key], { env: { ...process.env, DISPLAY: display.name } });
-  }
+  press('ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'F5', 'ctrl+u', 'ctrl+h', 'F12', 'alt+Left');
   await vi.waitUntil(
     () => {
-      execFileSync('xdotool', ['key', 'End'], { env: { ...process.env, DISPLAY: display.name } });
+      press('End');
       return inPage(`globalThis.lastKey === 'End'`);
     },
     { interval: 200 },
@@ -175,44 +154,10 @@ test('the page opens no window and stays at its address', async () => {
   await expect.poll(windows).toBe(before);
 });
 
-test('the page has no permissions', async () => {
-  const states = await inPage(`Promise.all(['geolocation', 'notifications', 'camera', 'clipboard-read']
-    .map(async (name) => (await navigator.permissions.query({ name })).state))`);
-  expect(states).toEqual(['denied', 'denied', 'denied', 'denied']);
-});
-
 test('a copied text is on the clipboard', async () => {
   await window.copyText('почта@пример.рф');
-  execFileSync('xdotool', ['key', 'ctrl+v'], { env: { ...process.env, DISPLAY: display.name } });
+  press('ctrl+v');
   await vi.waitUntil(async () => (await inPage('field.value')) === 'почта@пример.рф');
-});
-
-test('the zoom changes the page as a whole and outlives the window, as what the page stores does', async () => {
-  const width = Number(await inPage('innerWidth'));
-  await inPage(`localStorage.setItem('pane', '320'), transport.setZoom(1.25)`);
-  await vi.waitUntil(async () => (await inPage('innerWidth')) === width / 1.25);
-  await window.close();
-  expect(onClosed).toHaveBeenCalledTimes(1);
-  expect(window.page()).toBeUndefined();
-  await open();
-  expect(await inPage('[innerWidth, localStorage.pane]')).toEqual([width / 1.25, '320']);
-});
-
-test('a page that refuses to be left keeps its window', async () => {
-  await window.reveal();
-  // Only a page that was used may hold its window, and a busy screen can lose a key.
-  await vi.waitUntil(
-    () => {
-      execFileSync('xdotool', ['key', 'a'], { env: { ...process.env, DISPLAY: display.name } });
-      return inPage('navigator.userActivation.hasBeenActive');
-    },
-    { interval: 200 },
-  );
-  await inPage(`void (onbeforeunload = (event) => event.preventDefault())`);
-  expect(await window.close()).toBe(false);
-  expect(await inPage(`void (onbeforeunload = null)`)).toBeNull();
-  expect(await window.close()).toBe(true);
-  await open();
 });
 
 test('a page that crashes leaves no copy of its memory', async () => {

@@ -1,0 +1,94 @@
+import { existsSync } from 'node:fs';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { desktop, requireReady } from './desktop.ts';
+import { ShellEvents, strict } from './strict.ts';
+
+const ready = Promise.withResolvers<void>();
+const paths = new Map([['appData', join(tmpdir(), 'velmora-app-data')]]);
+let schemes: Electron.CustomScheme[] | undefined;
+let applicationMenu: Electron.Menu | null | undefined;
+
+class App extends ShellEvents {
+  constructor() {
+    super('before-quit', 'window-all-closed', 'activate', 'second-instance', 'quit', 'ready');
+  }
+  readonly isPackaged = false;
+  readonly name = 'Velmora Mail';
+  identity = '';
+  readonly switches = new Map<string, string | undefined>();
+  readonly commandLine = strict('app.commandLine', {
+    appendSwitch: (name: string, value?: string) => {
+      if (desktop.isReady) throw new Error('The browser has already read its switches');
+      this.switches.set(name, value);
+    },
+  });
+
+  isReady = () => desktop.isReady;
+  whenReady = () => ready.promise;
+  getPath(name: string) {
+    const path = paths.get(name);
+    if (path === undefined) throw new Error(`Failed to get '${name}' path`);
+    return path;
+  }
+  setPath(name: string, path: string) {
+    if (!existsSync(path)) throw new Error(`Failed to set path: ${path} does not exist`);
+    if (desktop.isReady) throw new Error(`The browser already keeps its data elsewhere than in ${path}`);
+    paths.set(name, path);
+  }
+  requestSingleInstanceLock() {
+    return !desktop.lockedDirectories.has(this.getPath('userData'));
+  }
+  setAppUserModelId(id: string) {
+    this.identity = id;
+  }
+  getAppMetrics() {
+    requireReady('app.getAppMetrics');
+    return [...desktop.memory].map(
+      ([pid, workingSetSize]) =>
+        ({
+          pid,
+          type: 'Tab',
+          memory: { workingSetSize, peakWorkingSetSize: workingSetSize },
+        }) as Electron.ProcessMetric,
+    );
+  }
+  exit(code = 0) {
+    for (const window of desktop.windows) if (!window.isDestroyed()) window.destroy();
+    this.emit('quit', {}, code);
+    desktop.exitCode.resolve(code);
+  }
+}
+
+export const application = new App() satisfies Partial<Record<keyof Electron.App, unknown>>;
+export const app = strict('app', application);
+
+/** The system only gets ready when the file that the program starts with is worked off. */
+export function becomeReady(): void {
+  if (schemes === undefined) throw new Error('The scheme of the page was not registered in time');
+  desktop.isReady = true;
+  application.emit('ready', {}, {});
+  ready.resolve();
+}
+
+/** The user asks the program to quit: in its menu, in the Dock, or by ending the session. */
+export function quit(): void {
+  if (!application.ask('before-quit')) throw new Error('The program leaves its end to the shell');
+}
+
+export const protocol = strict('protocol', {
+  registerSchemesAsPrivileged(registered: Electron.CustomScheme[]) {
+    if (desktop.isReady)
+      throw new Error('protocol.registerSchemesAsPrivileged should be called before app is ready');
+    if (schemes) throw new Error('The schemes can be registered only once');
+    schemes = registered;
+  },
+} satisfies Partial<Electron.Protocol>);
+export const isRegistered = (scheme: string) => schemes?.some((known) => known.scheme === scheme) ?? false;
+
+export const menuBar = {
+  get: () => applicationMenu,
+  set(menu: Electron.Menu | null) {
+    applicationMenu = menu;
+  },
+};

@@ -1,0 +1,135 @@
+import { existsSync } from 'node:fs';
+import { createSecretsInMemory } from '../secrets-in-memory.ts';
+import { application, becomeReady, menuBar, quit } from './app.ts';
+import { desktop, requirePlatform, requireReady } from './desktop.ts';
+import { ShellEvents, strict } from './strict.ts';
+
+/**
+ * Stands in for the shell of Windows and macOS where its program can't be had: `import ... from 'electron'` leads here.
+ * It does what the shell's declarations say, and fails loudly when it is asked for anything else.
+ */
+export { app, protocol } from './app.ts';
+export { BrowserWindow } from './browser-window.ts';
+export { session } from './session.ts';
+
+type Template = Parameters<typeof Electron.Menu.buildFromTemplate>[0];
+
+class DoubleMenu {
+  readonly items: Template;
+  constructor(items: Template) {
+    this.items = items;
+  }
+  popup() {
+    desktop.menus.push(this.items);
+  }
+  static buildFromTemplate(template: Template) {
+    return new DoubleMenu(template);
+  }
+  static setApplicationMenu(menu: Electron.Menu | null) {
+    menuBar.set(menu);
+  }
+}
+export const Menu = strict('Menu', DoubleMenu);
+
+export class Tray extends ShellEvents {
+  menu: DoubleMenu | undefined;
+  tooltip = '';
+  #isDestroyed = false;
+  constructor(image: string) {
+    super('click');
+    requireReady('Tray');
+    if (!existsSync(image)) throw new Error(`Failed to load image from path '${image}'`);
+    desktop.trays.push(this);
+  }
+  setToolTip(text: string) {
+    this.tooltip = text;
+  }
+  setContextMenu(menu: DoubleMenu) {
+    this.menu = menu;
+  }
+  isDestroyed = () => this.#isDestroyed;
+  destroy() {
+    this.#isDestroyed = true;
+  }
+}
+
+export class Notification extends ShellEvents {
+  readonly options: Electron.NotificationConstructorOptions;
+  constructor(options: Electron.NotificationConstructorOptions = {}) {
+    super('click', 'close', 'failed');
+    requireReady('Notification');
+    this.options = options;
+  }
+  static isSupported = () => true;
+  show() {
+    desktop.notices.push(this);
+  }
+}
+
+const keys = createSecretsInMemory();
+export const safeStorage = strict('safeStorage', {
+  async isAsyncEncryptionAvailable() {
+    return desktop.isReady && desktop.keyring.isAvailable;
+  },
+  async encryptStringAsync(text) {
+    requireKeyring();
+    return keys.encrypt(Buffer.from(text));
+  },
+  async decryptStringAsync(encrypted) {
+    requireKeyring();
+    return { result: String(await keys.decrypt(encrypted)), shouldReEncrypt: false };
+  },
+  getSelectedStorageBackend() {
+    requirePlatform('safeStorage.getSelectedStorageBackend', 'linux');
+    return desktop.keyring.backend;
+  },
+} satisfies Partial<Electron.SafeStorage>);
+
+function requireKeyring() {
+  if (!desktop.isReady || !desktop.keyring.isAvailable) throw new Error('Encryption is not available');
+}
+
+export const clipboard = strict('clipboard', {
+  async writeText(text) {
+    desktop.clipboard = text;
+  },
+} satisfies Partial<Electron.Clipboard>);
+
+export const shell = strict('shell', {
+  async openExternal(url) {
+    if (!desktop.hasBrowser) throw new Error('Failed to open: no application is associated');
+    desktop.opened.push(url);
+  },
+} satisfies Partial<Electron.Shell>);
+
+/** The window comes first, unless the dialog belongs to none. */
+const askForFiles = (...values: unknown[]) => {
+  desktop.dialogs.push(values.at(-1) as Electron.OpenDialogOptions);
+  return desktop.chosenFiles;
+};
+export const dialog = strict('dialog', {
+  async showOpenDialog(...values: unknown[]) {
+    const filePaths = askForFiles(...values);
+    return { canceled: filePaths.length === 0, filePaths };
+  },
+  async showSaveDialog(...values: unknown[]) {
+    const [filePath = ''] = askForFiles(...values);
+    return { canceled: filePath === '', filePath };
+  },
+  showErrorBox(title, content) {
+    desktop.errors.push({ title, content });
+  },
+} satisfies Partial<Electron.Dialog>);
+
+class PowerMonitor extends ShellEvents {
+  override on(event: string, listener: () => void) {
+    requireReady('powerMonitor');
+    return super.on(event, listener);
+  }
+}
+const power = new PowerMonitor('resume', 'shutdown');
+export const powerMonitor = strict('powerMonitor', power);
+
+/** For whoever plays the user and the system. Also there for a driver that only has the bundle. */
+export const electronDouble = { desktop, application, power, becomeReady, quit };
+Object.assign(globalThis, { electronDouble });
