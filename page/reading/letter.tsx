@@ -27,6 +27,8 @@ export function Letter({ message }: { message: OpenMessage }) {
   const senderQuery = view.search.options.from ?? '';
   const recipients = message.to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
   const loading = state.reading === 'loading';
+  const failed = state.reading === 'summary';
+  const text = message.text || message.preview;
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
@@ -81,9 +83,9 @@ export function Letter({ message }: { message: OpenMessage }) {
       </header>
       {translation && <TranslationPanel translation={translation} />}
       <Fragment key={key}>
-        {state.reading === 'summary' && (
+        {failed && (
           <div className="status-line status-alert letter-failure" role="status">
-            <span>Письмо не загрузилось, показано только его начало.</span>
+            <span>Письмо не загрузилось{text && ', показано только его начало'}.</span>
             <button
               type="button"
               className="link-button"
@@ -98,7 +100,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             loading={loading}
             document={message.document}
             appearance={message.documentAppearance}
-            text={message.text || message.preview || 'В этом письме нет текстового содержимого.'}
+            text={text || (failed ? '' : 'В этом письме нет текстового содержимого.')}
             openLink={workspace.reading.openLink}
             externalImages={images}
             searchQuery={highlightQuery}

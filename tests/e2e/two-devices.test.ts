@@ -1,8 +1,10 @@
 import type { Page } from 'playwright';
 import { expect, test } from 'vitest';
+import { outlookTokens } from '../../tools/sandbox/connected-mail.ts';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { callBridge } from '../../tools/sandbox/window-access.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
+import { annaOnTrips } from '../sample-mail/people.ts';
 import { unreachable } from '../stand-ins/plays.ts';
 import { openProgram } from './harness.ts';
 
@@ -73,5 +75,55 @@ test('a letter begun in one window goes on in the other, and two who write at on
     'Начато здесь. Дописано там.',
     'Начато здесь. И здесь.',
   ]);
+  expect(app.syncService.malformed).toEqual([]);
+});
+
+test('an Outlook mailbox connected in one window works in the other, with the tokens that the service lends', async () => {
+  await using app = await openProgram({ devices: 2, account: false, messages: 1 });
+  const [here, there] = app.devices.map(({ page }) => page);
+  if (!here || !there) throw new Error('Two computers are needed');
+  for (const page of [here, there]) await callBridge(page, 'syncAuth', { mode: 'login', ...syncAccount });
+  const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click();
+  const outlook = async (page: Page) => {
+    const { accounts } = await callBridge(page, 'getState');
+    return accounts.find(({ email }) => email === annaOnTrips.address)?.id ?? '';
+  };
+
+  await press(here, 'Добавить почту');
+  await press(here, /Outlook/);
+  await press(here, 'Подключить на всех устройствах');
+  await here.getByText('Почтовый аккаунт подключён').waitFor();
+  await callBridge(there, 'syncRunAuto');
+  await press(there, annaOnTrips.address);
+
+  await there.getByText('Билеты до Выборга').first().click();
+  const letter = there.frameLocator('.mail-frame').frameLocator('iframe');
+  await letter.getByText('Суббота, 9:12').waitFor();
+  await press(there, 'В архив');
+
+  const letterBack = {
+    to: 'vera@lind.example',
+    cc: '',
+    bcc: '',
+    subject: 'Едем',
+    text: 'Уже в вагоне',
+    attachments: [],
+  };
+  await callBridge(there, 'sendMessage', { accountId: await outlook(there), ...letterBack });
+  const subjects = async (folder: string) => {
+    const { messages } = await callBridge(here, 'listMessages', { accountId: await outlook(here), folder });
+    return messages.map(({ subject }) => subject);
+  };
+  // Whoever is refused first has the token replaced for all.
+  outlookTokens.revoke();
+  await expect.poll(() => subjects('Архив')).toEqual(['Билеты до Выборга']);
+  await expect.poll(() => subjects('Отправленные')).toEqual(['Едем', 'Re: Комната у крепости']);
+
+  await callBridge(there, 'disconnectCloudMailbox', { accountId: await outlook(there) });
+  await press(here, annaOnTrips.address);
+  await here.getByText(/Почта требует повторного подключения/).waitFor();
+  await press(here, 'Настроить');
+  await press(here, 'Подключить снова');
+  await here.getByText('Комната у крепости').first().waitFor();
   expect(app.syncService.malformed).toEqual([]);
 });

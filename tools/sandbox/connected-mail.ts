@@ -14,9 +14,17 @@ import type { User } from '../../tests/sync-service/users.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { MAIL_DOMAIN, namedServers } from './mail-names.ts';
 
+/** What the sync service lends for the mailbox at Outlook. */
+export const outlookTokens = createAccessTokens();
+
 /** Mailboxes that no computer knows the passwords of. */
-export const connectedUsers: MailUser[] = [house, annaForFriends, annaOnTrips].map(({ address }) => {
-  return { email: address, password: `parol-${address}`, accessTokens: createAccessTokens() };
+export const connectedUsers: MailUser[] = [house, annaForFriends, annaOnTrips].map((person) => {
+  const { address: email } = person;
+  return {
+    email,
+    password: `parol-${email}`,
+    ...(person === annaOnTrips && { accessTokens: outlookTokens }),
+  };
 });
 const providers: Record<string, PasswordAccount['provider']> = {
   [annaForFriends.address]: 'yandex',
@@ -65,8 +73,7 @@ export function connectMail({ mail }: SyncService, user: User, { imap, smtp }: S
     mail.mailboxes.set(email, { ...account, provider: providers[email] ?? 'custom' });
   }
   const lendOther = mail.lendToken;
-  mail.lendToken = (email) =>
-    connectedUsers.find((user) => user.email === email)?.accessTokens?.issue() ?? lendOther(email);
+  mail.lendToken = (email) => (email === annaOnTrips.address ? outlookTokens.issue() : lendOther(email));
   const { address: email, name: displayName } = house;
   const archive = { archiveMailboxId: archiveMailboxId(email, profile.imap) };
   connectMailbox(user, { provider: 'custom', email, displayName, ...archive }, mail.mailboxes.get(email));
