@@ -35,3 +35,11 @@ function newestChange(path: string): number {
 function changedAt(path: string): number {
   return statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0;
 }
+
+/** Serves the page from its sources, and gives the address. */
+export async function servePage(): Promise<string> {
+  const { createServer } = await import('vite');
+  const server = await createServer({ configFile: join(ROOT, 'vite.config.ts') });
+  await server.listen();
+  return 'http://127.0.0.1:5173/';
+}

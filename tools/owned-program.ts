@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import manifest from '../package.json' with { type: 'json' };
 import { startOwned } from '../tests/owned-process.ts';
 
 /**
@@ -6,8 +7,6 @@ import { startOwned } from '../tests/owned-process.ts';
  * memory early. By itself it holds twice as much while mail is archived, and much of that for good.
  */
 export function startOwnedProgram(script: string, env: NodeJS.ProcessEnv, args: readonly string[] = []) {
-  const options = ['--max-semi-space-size=2', '--max-old-space-size=2000'];
-  const compiledCode = join(import.meta.dirname, 'compiled-code.mjs');
-  const path = join(import.meta.dirname, script);
-  return startOwned(process.execPath, [...options, '--import', compiledCode, path, ...args], env);
+  const options = manifest.scripts.start.split(' ').slice(1, -1);
+  return startOwned(process.execPath, [...options, join(import.meta.dirname, script), ...args], env);
 }

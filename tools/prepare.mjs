@@ -47,6 +47,7 @@ const courier = [
 const yardsticks = { isync: ['mbsync'] };
 const needed = {
   start: window,
+  package: {},
   test: { ...window, ...servers },
   bench: { ...window, ...servers, ...yardsticks },
 }[process.argv[2]];

@@ -1,4 +1,7 @@
-import { buildPageIfOlder } from './build-page.ts';
+import { buildPageIfOlder, servePage } from './build-page.ts';
 
-await buildPageIfOlder();
-await import('../main/main.ts');
+/** With "dev", the page follows every change of its sources. */
+if (process.argv[2] === 'dev') process.env.VELMORA_DEV_URL = await servePage();
+else await buildPageIfOlder();
+if (process.platform === 'linux') await import('../main/main.ts');
+else await import('./start-electron.ts');

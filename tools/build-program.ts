@@ -1,0 +1,42 @@
+import { dirname, join } from 'node:path';
+import { build, type Plugin } from 'rolldown';
+
+const ROOT = join(import.meta.dirname, '..');
+const DIRECTORY = join(ROOT, 'dist/main');
+const THREAD = /new URL\('\.\/([\w-]+-thread)\.ts', import\.meta\.url\)/g;
+const OPTIONS = { platform: 'node', external: 'electron', logLevel: 'warn' } as const;
+
+/**
+ * Compiles the main process for Windows and macOS, with every package that it uses, into dist/main. The shell there
+ * runs scripts of the page's sandbox only as CommonJS, and is known to start threads from inside an archive so.
+ */
+export async function buildProgram(): Promise<void> {
+  const threads: Record<string, string> = {};
+  await build({
+    ...OPTIONS,
+    input: join(ROOT, 'main/desktop.ts'),
+    plugins: [collectThreads(threads)],
+    output: { dir: DIRECTORY, cleanDir: true, chunkFileNames: '[name].js' },
+  });
+  const scripts = { ...threads, preload: join(ROOT, 'main/desktop-preload.ts') };
+  // One file each: a script of the sandbox can load no other.
+  for (const [name, input] of Object.entries(scripts)) {
+    const output = { file: join(DIRECTORY, `${name}.cjs`), format: 'cjs', codeSplitting: false } as const;
+    await build({ ...OPTIONS, input, output });
+  }
+}
+
+/** A thread starts from a file of its own, to which no import leads. */
+function collectThreads(threads: Record<string, string>): Plugin {
+  return {
+    name: 'collect-threads',
+    transform: {
+      filter: { code: THREAD },
+      handler: (code, file) =>
+        code.replace(THREAD, (_, name: string) => {
+          threads[name] = join(dirname(file), `${name}.ts`);
+          return `new URL('./${name}.cjs', import.meta.url)`;
+        }),
+    },
+  };
+}
