@@ -7,25 +7,31 @@ import type { TestedDesktop } from '../shell-contract.ts';
 
 const SOURCE = join(import.meta.dirname, '../../main/desktop-preload.ts');
 
-/**
- * The adapter for Windows and macOS on a shell that is played here. The test file itself puts that in the place of the
- * real one: `vi.mock('electron', () => import('.../electron-double/electron.ts'))`.
- */
-export async function startDesktop(platform: 'win32' | 'darwin' | 'linux') {
-  vi.resetModules();
-  const realPlatform = Object.getOwnPropertyDescriptor(process, 'platform') ?? {};
-  Object.defineProperty(process, 'platform', { ...realPlatform, value: platform });
-  const folder = temporaryFolder('electron');
-  const preload = join(folder.path, 'preload.cjs');
+let built: Promise<string> | undefined;
+
+async function buildPreload(): Promise<string> {
+  const { path: outDir } = temporaryFolder('preload');
   await build({
     configFile: false,
     logLevel: 'warn',
     build: {
-      ...{ outDir: folder.path, emptyOutDir: false, target: 'chrome130', minify: false },
+      ...{ outDir, emptyOutDir: false, target: 'chrome130', minify: false },
       lib: { entry: SOURCE, formats: ['cjs'], fileName: () => 'preload.cjs' },
       rolldownOptions: { external: ['electron'] },
     },
   });
+  return join(outDir, 'preload.cjs');
+}
+
+/** The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. */
+export async function startDesktop(platform: 'win32' | 'darwin' | 'linux') {
+  vi.resetModules();
+  vi.doMock('electron', () => import('./electron.ts'));
+  const realPlatform = Object.getOwnPropertyDescriptor(process, 'platform') ?? {};
+  Object.defineProperty(process, 'platform', { ...realPlatform, value: platform });
+  const folder = temporaryFolder('electron');
+  built ??= buildPreload();
+  const preload = await built;
   const { electronDouble } = await import('./electron.ts');
   const { createElectronShell } = await import('../../main/shell/desktop/electron-shell.ts');
   const { desktop } = electronDouble;

@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { testSecretStoreContract } from '../../../tests/secret-store-contract.ts';
 import { type DesktopSession, startDesktopSession } from '../../../tools/sandbox/desktop-session.ts';
 import { createSecretStore } from './secret-store.ts';
 
@@ -31,16 +32,7 @@ test('without a keyring nothing is sealed; programs that then start together all
   expect(Buffer.concat(sealed).includes('Пароль')).toBe(false);
 });
 
-test('changed, cut and foreign bytes are refused', async () => {
-  const store = createSecretStore();
-  const sealed = await store.encrypt(Buffer.from('Пароль'));
-  for (const position of [0, 5, 40, 60, sealed.length - 1]) {
-    const changed = Buffer.from(sealed);
-    changed.writeUInt8((changed[position] ?? 0) ^ 1, position);
-    await expect(store.decrypt(changed)).rejects.toThrow();
-  }
-  await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toThrow('Данные зашифрованы другим ключом');
-});
+testSecretStoreContract(createSecretStore);
 
 test('a running program keeps saving when the keyring locks; a new one waits for it', async () => {
   const running = createSecretStore();

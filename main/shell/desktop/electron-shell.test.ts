@@ -1,0 +1,185 @@
+import { symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, describe, expect, test, vi } from 'vitest';
+import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
+import { createMainWindow } from '../../window/main-window.ts';
+
+const ICON = join(import.meta.dirname, '../../../build-assets/icon.png');
+type Desktop = Awaited<ReturnType<typeof startDesktop>>;
+let desktop: Desktop;
+afterEach(() => desktop.close());
+
+async function start(platform: 'win32' | 'darwin' | 'linux') {
+  desktop = await startDesktop(platform);
+  const isHeld = desktop.shell.lockInstance(desktop.profile, () => {});
+  await desktop.shell.profileChosen;
+  desktop.becomeReady();
+  await isHeld;
+  return desktop;
+}
+
+/** The program's window, with a page that a test can make refuse to be left. */
+async function openMainWindow({ shell, folder }: Desktop) {
+  const main = createMainWindow(shell, 'Velmora Mail');
+  const window = await main.open({
+    ...{ title: 'Velmora Mail', icon: ICON, background: '#f2f5fa', storageDirectory: folder },
+    ...{ size: { width: 1440, height: 900 }, minimumSize: { width: 1080, height: 700 } },
+    overlayButtons: { height: 60, background: '#00000000', symbols: '#718096' },
+    framePath: '/letter.html',
+    pageFiles: async () => ({ status: 200, headers: {}, body: Buffer.from('<title>Почта</title>') }),
+  });
+  await window.load({ path: '/index.html' }, { script: '', values: [[], {}], onCall: async () => undefined });
+  await main.reveal();
+  return main;
+}
+
+const holdPage = () => desktop.inPage(`void (onbeforeunload = (event) => event.preventDefault())`);
+const releasePage = () => desktop.inPage(`void (onbeforeunload = null)`);
+
+describe('a start', () => {
+  test('chooses its profile before the system is ready, and hears of the next start', async () => {
+    desktop = await startDesktop('win32');
+    const onSecondStart = vi.fn();
+    const isHeld = desktop.shell.lockInstance(desktop.profile, onSecondStart);
+    await desktop.shell.profileChosen;
+    expect(desktop.application.getPath('userData')).toBe(desktop.profile);
+    desktop.becomeReady();
+    expect(await isHeld).toBe(true);
+    desktop.application.emit('second-instance', {}, [], '', {});
+    expect(onSecondStart).toHaveBeenCalledTimes(1);
+  });
+
+  test('leaves a profile alone that is open elsewhere', async () => {
+    desktop = await startDesktop('darwin');
+    desktop.desktop.lockedDirectories.add(desktop.profile);
+    expect(await desktop.shell.lockInstance(desktop.profile, () => {})).toBe(false);
+  });
+
+  test('names a profile that cannot be written to, and the system can go on', async () => {
+    desktop = await startDesktop('win32');
+    await symlink('profile', desktop.profile);
+    const failure = desktop.shell.lockInstance(desktop.profile, () => {});
+    await expect(failure).rejects.toThrow(`Папка профиля недоступна для записи: ${desktop.profile}.`);
+    await desktop.shell.profileChosen;
+    await desktop.shell.showError('Velmora Mail', 'Не вышло');
+    expect(desktop.desktop.errors).toEqual([{ title: 'Velmora Mail', content: 'Не вышло' }]);
+  });
+});
+
+describe('the window', () => {
+  test('hides in the tray of Windows, comes back from there, and quits from there once the page lets it', async () => {
+    const { newest, desktop: around } = await start('win32');
+    const main = await openMainWindow(desktop);
+    newest().close();
+    expect(newest().state.isVisible).toBe(false);
+    const [tray] = around.trays;
+    tray?.emit('click');
+    expect(newest().state).toMatchObject({ isVisible: true, isFocused: true });
+
+    await desktop.pressKey();
+    await holdPage();
+    newest().close();
+    const quit = tray?.menu?.items.at(-1) as { click(): void };
+    quit.click();
+    await expect.poll(() => newest().state.isVisible).toBe(true);
+    expect(main.isEnding()).toBe(false);
+    await releasePage();
+    quit.click();
+    await main.closed;
+    expect(tray?.isDestroyed()).toBe(true);
+  });
+
+  test('leaves the full screen of a Mac before it hides, and the Dock brings it back', async () => {
+    const { newest, application, quit } = await start('darwin');
+    const main = await openMainWindow(desktop);
+    newest().state.isFullScreen = true;
+    newest().close();
+    await expect.poll(() => newest().state).toMatchObject({ isVisible: false, isFullScreen: false });
+    application.emit('activate', {}, false);
+    expect(newest().state.isVisible).toBe(true);
+    quit();
+    await main.closed;
+  });
+
+  test('keeps Windows from ending the session until the page has saved its letter', async () => {
+    const { newest } = await start('win32');
+    const main = await openMainWindow(desktop);
+    await desktop.pressKey();
+    await holdPage();
+    expect(newest().ask('query-session-end', { reasons: ['shutdown'] })).toBe(true);
+    await new Promise((resolve) => setTimeout(resolve, 100));
+    expect(newest().isDestroyed()).toBe(false);
+    await releasePage();
+    await main.closed;
+  });
+
+  test('loads its page again when that has crashed, but not one that crashes while it loads', async () => {
+    const { newest } = await start('win32');
+    const main = await openMainWindow(desktop);
+    const { contents } = newest();
+    contents.crash();
+    await expect.poll(() => contents.main.url).toBe('velmora-mail://app/index.html');
+    expect(await desktop.inPage('typeof velmora')).toBe('object');
+    contents.crash();
+    contents.crash();
+    await new Promise(setImmediate);
+    expect(main.current()).toBeDefined();
+  });
+
+  test('ends the process of a letter that fills the memory, and never its own', async () => {
+    const { newest, desktop: around } = await start('win32');
+    await openMainWindow(desktop);
+    const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
+    await desktop.inPage(`new Promise((loaded) => {
+      const frame = document.createElement('iframe');
+      frame.src = '/letter.html?1';
+      frame.onload = () => loaded();
+      document.body.append(frame);
+    })`);
+    const { main } = newest().contents;
+    const letter = main.frames[0]?.osProcessId ?? 0;
+    around.memory.set(main.osProcessId, 3_000_000).set(letter, 300_000);
+    await new Promise((resolve) => setTimeout(resolve, 2_100));
+    expect(kill).not.toHaveBeenCalled();
+    around.memory.set(letter, 3_000_000);
+    await expect.poll(() => kill.mock.calls).toEqual([[letter, 'SIGKILL']]);
+    kill.mockRestore();
+  });
+});
+
+test('a notice can be clicked after Windows has put it away, and tells of its end once', async () => {
+  const { shell, desktop: around } = await start('win32');
+  const ended = vi.fn();
+  await shell.notices.show({ title: 'Анна', body: 'Счёт', ended });
+  const [notice] = around.notices;
+  notice?.emit('close', { reason: 'timedOut' });
+  expect(ended).not.toHaveBeenCalled();
+  notice?.emit('click');
+  notice?.emit('close', { reason: 'userCanceled' });
+  expect(ended.mock.calls).toEqual([['clicked']]);
+});
+
+test('chosen files come back as paths, a cancelled dialog as nothing', async () => {
+  const { shell, desktop: around } = await start('darwin');
+  around.chosenFiles = ['/tmp/Отчёт 1.pdf', '/tmp/b.txt'];
+  expect(await shell.dialogs.open({ title: 'Выбрать файлы', multiple: true })).toEqual(around.chosenFiles);
+  const options = { title: 'Сохранить', defaultName: 'Вложения.zip' };
+  expect(await shell.dialogs.save(options)).toBe('/tmp/Отчёт 1.pdf');
+  around.chosenFiles = [];
+  expect(await shell.dialogs.save(options)).toBeUndefined();
+  expect(await shell.dialogs.open({ title: 'Выбрать файлы' })).toEqual([]);
+  expect(around.dialogs.map(({ properties }) => properties)).toEqual([
+    ['openFile', 'multiSelections'],
+    undefined,
+    undefined,
+    ['openFile'],
+  ]);
+});
+
+test('an address that no program opens is told', async () => {
+  const { shell, desktop: around } = await start('win32');
+  await shell.openAddress('https://пример.рф/');
+  expect(around.opened).toEqual(['https://xn--e1afmkfd.xn--p1ai/']);
+  around.hasBrowser = false;
+  await expect(shell.openAddress('https://example.com/')).rejects.toThrow('Не удалось открыть ссылку');
+});

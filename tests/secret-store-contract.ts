@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest';
+import type { SecretStore } from '../main/shell/desktop-shell.ts';
+
+/** What every desktop's secret store does. Each call of `start` is another start of the program. */
+export function testSecretStoreContract(start: () => SecretStore) {
+  test('what one start has sealed, another one opens, however large', async () => {
+    const [store, beside] = [start(), start()];
+    expect(await store.available()).toBe(true);
+    const contents = [Buffer.from('Пароль'), Buffer.alloc(0), Buffer.alloc(3_000_000, 'я')];
+    const sealed = await Promise.all(contents.map((content) => store.encrypt(content)));
+    const other = await beside.encrypt(Buffer.from('рядом'));
+    expect(Buffer.concat(sealed).includes('Пароль')).toBe(false);
+    const later = start();
+    for (const [index, content] of contents.entries()) {
+      expect(content.equals(await later.decrypt(sealed[index] ?? Buffer.alloc(0)))).toBe(true);
+    }
+    expect(String(await later.decrypt(other))).toBe('рядом');
+  });
+
+  test('changed, cut and foreign bytes are refused', async () => {
+    const store = start();
+    const sealed = await store.encrypt(Buffer.from('Пароль'));
+    for (const position of [0, 5, 40, 60, sealed.length - 1]) {
+      const changed = Buffer.from(sealed);
+      changed.writeUInt8((changed[position] ?? 0) ^ 1, position);
+      await expect(store.decrypt(changed)).rejects.toThrow();
+    }
+    await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toThrow('Данные зашифрованы другим ключом');
+  });
+}
