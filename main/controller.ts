@@ -137,7 +137,9 @@ export function createController(options: ControllerOptions): Controller {
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
   const cloudMail = createCloudMail({
     ...{ load, mutate, fetchImpl, syncOrigin, accountsChanged, openExternal: openAddress },
-    testConnection: (account, accessToken) => liveMail.testConnection(account, accessToken),
+    // The account that is tried has no connection yet, so its route would lead to IMAP for Gmail, too.
+    testConnection: (account, ...access) =>
+      (account.provider === 'gmail' ? gmail.mail : liveMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
   });
   const gmail = createGmailOnUse({

@@ -11,7 +11,7 @@ import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, invalidResponse, signIn } from './cloud-mail-errors.ts';
 import { applyConnection, canAttach, checkPrevious } from './connected-accounts.ts';
 import type { BrowserProvider, Discovery, MailDiscovery } from './discovery.ts';
-import { type MailConnection, oauthConfig } from './mail-connection.ts';
+import { isMailConnection, type MailConnection, oauthConfig, sameAddress } from './mail-connection.ts';
 import { epochOf, readGrant } from './mailbox-operations.ts';
 import { isBrowserProvider, trustedAuthorizeUrl } from './trusted-sign-in.ts';
 
@@ -31,7 +31,7 @@ type Dependencies = ProfileStore & {
   discovery: MailDiscovery;
   openExternal: OpenAddress;
   /** Proves that a lent token opens this very mailbox. */
-  testConnection(account: MailAccount, accessToken: string): Promise<unknown>;
+  testConnection(account: MailAccount, accessToken: string, signal: AbortSignal): Promise<unknown>;
 };
 type Attempt = {
   input: BrowserConnectionInput;
@@ -48,6 +48,8 @@ export function createBrowserConnection(dependencies: Dependencies) {
   const { load, mutate, client, discovery, openExternal, testConnection } = dependencies;
   const { request, requireSession, checkSession } = client;
   let running: AbortController | undefined;
+  /** The service has been told to keep the sign-in: too late to cancel. */
+  let isSent = false;
 
   async function begin(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
     const session = await requireSession();
@@ -103,7 +105,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
       return;
     }
     const token = readGrant(await request(session, `${path}/access-token`, options));
-    await testConnection(account, token);
+    await testConnection(account, token, signal);
   }
 
   /** Checks, on the newest profile, whose account the sign-in will replace. */
@@ -136,16 +138,18 @@ export function createBrowserConnection(dependencies: Dependencies) {
     );
   }
 
-  async function commit({ session, ownerId, input }: Attempt, reply: unknown): Promise<PublicMailAccount> {
+  async function commit(
+    { session, ownerId, input }: Attempt,
+    reply: unknown,
+    email: unknown,
+  ): Promise<PublicMailAccount> {
+    const { previous, displayName } = input;
+    const connection = repliedConnection(reply);
+    // Another mailbox would take the place of an account that nobody has chosen, and of its password.
+    if (!previous && !sameAddress(connection.email, String(email))) throw invalidResponse();
     return mutate((profile) => {
       checkSession(profile, session, ownerId);
-      const connection = isRecord(reply) ? (reply.connection as MailConnection | undefined) : undefined;
-      const account =
-        connection &&
-        applyConnection(profile, connection, ownerId, {
-          preferred: input.previous,
-          displayName: input.displayName,
-        });
+      const account = applyConnection(profile, connection, ownerId, { preferred: previous, displayName });
       if (!account) throw invalidResponse();
       return publicAccount(account);
     });
@@ -154,7 +158,6 @@ export function createBrowserConnection(dependencies: Dependencies) {
   async function run(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
     const { attempt, expiresAt, authorizeUrl } = await begin(input, mailbox, signal);
     const { session, path } = attempt;
-    let isSent = false;
     let isCompleted = false;
     try {
       signal.throwIfAborted();
@@ -162,12 +165,12 @@ export function createBrowserConnection(dependencies: Dependencies) {
       const state = await approved(attempt, expiresAt);
       const replaced = await replacedAccount(attempt, state);
       await proveAccess(attempt, testAccount(attempt, state, replaced));
-      signal.throwIfAborted();
       await replacedAccount(attempt, state);
+      signal.throwIfAborted();
       isSent = true;
       const reply = await request(session, `${path}/complete`, { method: 'POST', body: {} });
       isCompleted = true;
-      return await commit(attempt, reply);
+      return await commit(attempt, reply, state.email);
     } catch (error) {
       // The service may hold the connection although its answer was lost: then it is found there.
       if (isSent) discovery.refresh().catch(() => {});
@@ -193,6 +196,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
       if (running) throw cloudError('Завершите или отмените текущий вход в почту.', 'PENDING');
       const cancellation = new AbortController();
       running = cancellation;
+      isSent = false;
       try {
         return await run(input, mailbox, cancellation.signal);
       } catch (error) {
@@ -203,7 +207,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
     },
 
     cancel(): void {
-      running?.abort();
+      if (!isSent) running?.abort();
     },
 
     async disconnect({ cloudConnection }: MailAccount): Promise<void> {
@@ -215,14 +219,20 @@ export function createBrowserConnection(dependencies: Dependencies) {
         if (errorCode(error) === 'MAIL_CLOUD_METHOD_CHANGED') discovery.refresh().catch(() => {});
         throw error;
       });
+      const connection = repliedConnection(reply);
+      if (connection.id !== id) throw invalidResponse();
       await mutate((profile) => {
         checkSession(profile, session, ownerId);
-        const connection = isRecord(reply) ? (reply.connection as MailConnection | undefined) : undefined;
-        if (!connection) throw invalidResponse();
         applyConnection(profile, connection, ownerId);
       });
     },
   };
+}
+
+function repliedConnection(reply: unknown): MailConnection {
+  const connection = isRecord(reply) ? reply.connection : undefined;
+  if (!isMailConnection(connection)) throw invalidResponse();
+  return connection;
 }
 
 function attemptFailed(code: unknown) {

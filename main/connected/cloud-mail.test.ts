@@ -195,6 +195,32 @@ test('a sign-in page of a stranger is never opened', async () => {
   expect(opened).toEqual([]);
 });
 
+test('a sign-in or a disconnection answered with another mailbox leaves that one and its password alone', async () => {
+  const saved = validateAccount({ id: 'anna', provider: 'gmail', email: 'anna@gmail.com', password: 'own' });
+  const { connect, disconnect, store } = computer({ accounts: [saved] });
+  const accounts = async () => (await store.load()).accounts;
+  const other = {
+    id: 'c',
+    provider: 'gmail',
+    email: saved.email,
+    status: 'connected',
+    revision: 1,
+    clientId: 'k',
+  };
+  const answerOther = async () => Response.json({ connection: other });
+
+  service.next('POST /v1/mail-connections/attempts/{attemptId}/complete', answerOther);
+  const input = { provider: 'gmail', email: 'home@gmail.com' } as const;
+  await expect(connect(input)).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
+  expect(await accounts()).toEqual([saved]);
+
+  await connect(input);
+  const [, home] = await accounts();
+  service.next('DELETE /v1/mail-connections/{id}', answerOther);
+  await expect(disconnect(home as MailAccount)).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
+  expect(await accounts()).toEqual([saved, home]);
+});
+
 test('mailboxes of somebody else are never shown, whatever the service answers', async () => {
   const { refresh, store } = computer();
   const foreign = {

@@ -4,7 +4,7 @@ import { outlookTokens } from '../../tools/sandbox/connected-mail.ts';
 import { syncAccount } from '../../tools/sandbox/sync-account.ts';
 import { callBridge } from '../../tools/sandbox/window-access.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
-import { annaOnTrips } from '../sample-mail/people.ts';
+import { annaAtHome, annaOnTrips, type Person } from '../sample-mail/people.ts';
 import { unreachable } from '../stand-ins/plays.ts';
 import { openProgram } from './harness.ts';
 
@@ -78,16 +78,17 @@ test('a letter begun in one window goes on in the other, and two who write at on
   expect(app.syncService.malformed).toEqual([]);
 });
 
-test('an Outlook mailbox connected in one window works in the other, with the tokens that the service lends', async () => {
+test('a mailbox at Outlook or Gmail connected in one window works in the other, with lent tokens', async () => {
   await using app = await openProgram({ devices: 2, account: false, messages: 1 });
   const [here, there] = app.devices.map(({ page }) => page);
   if (!here || !there) throw new Error('Two computers are needed');
   for (const page of [here, there]) await callBridge(page, 'syncAuth', { mode: 'login', ...syncAccount });
   const press = (page: Page, name: string | RegExp) => page.getByRole('button', { name }).first().click();
-  const outlook = async (page: Page) => {
+  const mailbox = async (page: Page, { address }: Person) => {
     const { accounts } = await callBridge(page, 'getState');
-    return accounts.find(({ email }) => email === annaOnTrips.address)?.id ?? '';
+    return { accountId: accounts.find(({ email }) => email === address)?.id ?? '' };
   };
+  const outlook = (page: Page) => mailbox(page, annaOnTrips);
 
   await press(here, 'Добавить почту');
   await press(here, /Outlook/);
@@ -109,9 +110,9 @@ test('an Outlook mailbox connected in one window works in the other, with the to
     text: 'Уже в вагоне',
     attachments: [],
   };
-  await callBridge(there, 'sendMessage', { accountId: await outlook(there), ...letterBack });
+  await callBridge(there, 'sendMessage', { ...(await outlook(there)), ...letterBack });
   const subjects = async (folder: string) => {
-    const { messages } = await callBridge(here, 'listMessages', { accountId: await outlook(here), folder });
+    const { messages } = await callBridge(here, 'listMessages', { ...(await outlook(here)), folder });
     return messages.map(({ subject }) => subject);
   };
   // Whoever is refused first has the token replaced for all.
@@ -119,11 +120,16 @@ test('an Outlook mailbox connected in one window works in the other, with the to
   await expect.poll(() => subjects('Архив')).toEqual(['Билеты до Выборга']);
   await expect.poll(() => subjects('Отправленные')).toEqual(['Едем', 'Re: Комната у крепости']);
 
-  await callBridge(there, 'disconnectCloudMailbox', { accountId: await outlook(there) });
+  await callBridge(there, 'disconnectCloudMailbox', await outlook(there));
   await press(here, annaOnTrips.address);
   await here.getByText(/Почта требует повторного подключения/).waitFor();
   await press(here, 'Настроить');
   await press(here, 'Подключить снова');
   await here.getByText('Комната у крепости').first().waitFor();
+
+  const gmail = await mailbox(here, annaAtHome);
+  await callBridge(here, 'disconnectCloudMailbox', gmail);
+  const again = await callBridge(here, 'connectCloudMailbox', { provider: 'gmail', ...gmail });
+  expect(again.cloudConnection?.status).toBe('connected');
   expect(app.syncService.malformed).toEqual([]);
 });
