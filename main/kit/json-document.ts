@@ -1,4 +1,5 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
+import { isRecord } from '../../shared/records.ts';
 
 const LONGEST_PAUSE_MS = 8;
 
@@ -46,7 +47,7 @@ export function sameJson(one: unknown, other: unknown): boolean {
 /** The JSON text with the members of every object in the order of their names: equal values have equal texts. */
 export function stableJson(value: unknown): string {
   return JSON.stringify(value, (_name, part: unknown) =>
-    isObject(part) && !Array.isArray(part)
+    isRecord(part)
       ? Object.fromEntries(
           Object.keys(part)
             .sort()

@@ -8,7 +8,7 @@ const TAG_BYTES = 16;
 export const SEAL_BYTES = NONCE_BYTES + TAG_BYTES;
 
 /** The nonce, the tag and the encrypted content, in this order. It opens only with the same `purpose`. */
-export async function sealBytes(content: Buffer, key: Buffer, purpose: string): Promise<Buffer> {
+export async function sealBytes(content: Buffer, key: Buffer, purpose: string | Buffer): Promise<Buffer> {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(CIPHER, key, nonce).setAAD(Buffer.from(purpose));
   const sealed = Buffer.allocUnsafe(SEAL_BYTES + content.length);
@@ -19,12 +19,16 @@ export async function sealBytes(content: Buffer, key: Buffer, purpose: string): 
 }
 
 /** The caller clears the content after use. */
-export async function openSealedBytes(sealed: Buffer, key: Buffer, purpose: string): Promise<Buffer> {
+export async function openSealedBytes(
+  sealed: Buffer,
+  key: Buffer,
+  purpose: string | Buffer,
+): Promise<Buffer> {
   if (sealed.length < SEAL_BYTES) throw new Error('The sealed content is cut off');
   const decipher = createDecipheriv(CIPHER, key, sealed.subarray(0, NONCE_BYTES), {
     authTagLength: TAG_BYTES,
   });
-  decipher.setAAD(Buffer.from(purpose)).setAuthTag(sealed.subarray(NONCE_BYTES, SEAL_BYTES));
+  decipher.setAAD(Buffer.from(purpose)).setAuthTag(sealTag(sealed));
   const content = Buffer.allocUnsafe(sealed.length - SEAL_BYTES);
   try {
     await cipherInto(content, 0, decipher, sealed.subarray(SEAL_BYTES));
@@ -34,3 +38,6 @@ export async function openSealedBytes(sealed: Buffer, key: Buffer, purpose: stri
     throw error;
   }
 }
+
+/** Different for all that was ever sealed. */
+export const sealTag = (sealed: Buffer): Buffer => sealed.subarray(NONCE_BYTES, SEAL_BYTES);

@@ -5,6 +5,7 @@ import { createStore } from '../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from './event-form.ts';
 import { formatCalendarImportSummary } from './import-summary.ts';
 import { currentMonth, dayOf, localDay, monthOf } from './months.ts';
+import { singleRun } from './single-run.ts';
 
 type Editor = { form: CalendarEventForm; edited: ListedCalendarEvent };
 /** Where the agenda is to go once its events are there; with an id, also the keyboard. */
@@ -17,7 +18,6 @@ type State = {
   isLoading: boolean;
   /** Why the month is not up to date. */
   loadError: string;
-  /** An action runs. There is only one at a time. */
   isBusy: boolean;
   error: string;
   notice: string;
@@ -41,6 +41,7 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
     copy: undefined,
   });
   const { get, set } = store;
+  const run = singleRun(store);
   let generation = 0;
 
   /** First what this computer knows, then what other devices have changed. */
@@ -67,17 +68,6 @@ export function createCalendarScreen({ start, notice = '' }: { start?: string; n
     void load();
   }
   const othersThan = (id: string) => get().events.filter((event) => event.id !== id);
-
-  async function run(action: () => Promise<unknown>): Promise<void> {
-    if (get().isBusy) return;
-    set({ isBusy: true, error: '', notice: '' });
-    try {
-      await action();
-    } catch (error) {
-      set({ error: errorMessage(error) });
-    }
-    set({ isBusy: false });
-  }
 
   return {
     get,

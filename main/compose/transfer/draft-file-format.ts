@@ -1,9 +1,8 @@
-import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { type DraftContent, MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS } from '../../../shared/compose/draft.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { cipherInto } from '../../kit/cipher-into.ts';
+import { SEAL_BYTES, sealTag } from '../../kit/sealed-bytes.ts';
 import { safeFilename } from '../../mail/letter/attachment-content.ts';
 import { MAX_STORED_ATTACHMENTS_BYTES } from '../drafts/attachment-rules.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
@@ -11,23 +10,19 @@ import { draftContent } from '../drafts/stored-draft.ts';
 /*
  * A draft file is a header, one block with the drafts as JSON and one block for each attachment, in the drafts' order.
  * Header: magic (8 bytes), salt (16), length of the JSON (4).
- * Block: nonce (12), tag (16), encrypted content.
+ * Block: the sealed content.
  */
 const MAGIC = Buffer.from('VLDRAFT1');
 export const SALT_BYTES = 16;
 export const HEADER_BYTES = MAGIC.length + SALT_BYTES + 4;
-const NONCE_BYTES = 12;
-const TAG_BYTES = 16;
-export const BLOCK_OVERHEAD_BYTES = NONCE_BYTES + TAG_BYTES;
 export const MAX_MANIFEST_BYTES = 2 * 1024 * 1024;
 const MIN_MANIFEST_BYTES = 2;
-export const MIN_FILE_BYTES = HEADER_BYTES + BLOCK_OVERHEAD_BYTES + MIN_MANIFEST_BYTES;
+export const MIN_FILE_BYTES = HEADER_BYTES + SEAL_BYTES + MIN_MANIFEST_BYTES;
 export const MAX_FILE_BYTES =
   MAX_STORED_ATTACHMENTS_BYTES +
   MAX_MANIFEST_BYTES +
   HEADER_BYTES +
-  BLOCK_OVERHEAD_BYTES * (1 + MAX_ATTACHMENTS * MAX_TRANSFER_DRAFTS);
-const CIPHER = 'aes-256-gcm';
+  SEAL_BYTES * (1 + MAX_ATTACHMENTS * MAX_TRANSFER_DRAFTS);
 
 export const DRAFT_FILE_FILTERS = [
   { name: 'Зашифрованные черновики Velmora', extensions: ['velmora-drafts'] },
@@ -59,31 +54,11 @@ export function readDraftFileHeader(header: Buffer): { salt: Buffer; manifestByt
   return { salt: header.subarray(MAGIC.length, MAGIC.length + SALT_BYTES), manifestBytes };
 }
 
-/** Encrypts a block, which opens only together with the same `binding`. */
-export async function sealBlock(key: Buffer, binding: Buffer, content: Buffer): Promise<Buffer> {
-  const nonce = randomBytes(NONCE_BYTES);
-  const cipher = createCipheriv(CIPHER, key, nonce, { authTagLength: TAG_BYTES }).setAAD(binding);
-  const block = Buffer.allocUnsafe(BLOCK_OVERHEAD_BYTES + content.length);
-  await cipherInto(block, BLOCK_OVERHEAD_BYTES, cipher, content);
-  block.set(nonce);
-  block.set(cipher.getAuthTag(), NONCE_BYTES);
-  return block;
-}
-
-export async function openBlock(key: Buffer, binding: Buffer, block: Buffer): Promise<Buffer> {
-  const nonce = block.subarray(0, NONCE_BYTES);
-  const decipher = createDecipheriv(CIPHER, key, nonce, { authTagLength: TAG_BYTES });
-  decipher.setAAD(binding).setAuthTag(block.subarray(NONCE_BYTES, BLOCK_OVERHEAD_BYTES));
-  const content = Buffer.allocUnsafe(block.length - BLOCK_OVERHEAD_BYTES);
-  await cipherInto(content, 0, decipher, block.subarray(BLOCK_OVERHEAD_BYTES));
-  return content;
-}
-
 /** Keeps an attachment in its place of its file: the tag of the manifest is different in every file. */
 export function attachmentBinding(manifestBlock: Buffer, index: number): Buffer {
   const place = Buffer.alloc(4);
   place.writeUInt32BE(index);
-  return Buffer.concat([MAGIC, manifestBlock.subarray(NONCE_BYTES, BLOCK_OVERHEAD_BYTES), place]);
+  return Buffer.concat([MAGIC, sealTag(manifestBlock), place]);
 }
 
 /** The drafts of a file, written or read, with nothing else about them. */

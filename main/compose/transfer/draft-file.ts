@@ -7,9 +7,9 @@ import { UserError } from '../../../shared/user-error.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
 import { saveFile } from '../../kit/save-file.ts';
+import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
 import {
   attachmentBinding,
-  BLOCK_OVERHEAD_BYTES,
   damagedDraftFile,
   draftFileHeader,
   type FiledAttachment,
@@ -19,10 +19,8 @@ import {
   MAX_FILE_BYTES,
   MAX_MANIFEST_BYTES,
   MIN_FILE_BYTES,
-  openBlock,
   readDraftFileHeader,
   SALT_BYTES,
-  sealBlock,
 } from './draft-file-format.ts';
 
 type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: DraftAttachmentRef[] };
@@ -59,14 +57,14 @@ async function* blocks(
   attachments: readonly DraftAttachmentRef[],
   readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
 ): AsyncGenerator<Buffer> {
-  const manifestBlock = await sealBlock(key, header, manifest);
+  const manifestBlock = await sealBytes(manifest, key, header);
   yield header;
   yield manifestBlock;
   for (const [index, attachment] of attachments.entries()) {
     const content = await readAttachment(attachment);
     try {
       if (content.length !== attachment.size) throw new UserError('Размер вложения черновика изменился.');
-      yield await sealBlock(key, attachmentBinding(manifestBlock, index), content);
+      yield await sealBytes(content, key, attachmentBinding(manifestBlock, index));
     } finally {
       content.fill(0);
     }
@@ -93,7 +91,7 @@ export async function openDraftFile(path: string, passphrase: string) {
     const { size } = await regularFile(file);
     const header = await readExactly(file, 0, HEADER_BYTES, damagedDraftFile);
     const { salt, manifestBytes } = readDraftFileHeader(header);
-    const manifestEnd = HEADER_BYTES + BLOCK_OVERHEAD_BYTES + manifestBytes;
+    const manifestEnd = HEADER_BYTES + SEAL_BYTES + manifestBytes;
     if (manifestEnd > size) throw damagedDraftFile();
     const manifestBlock = await readExactly(file, HEADER_BYTES, manifestEnd - HEADER_BYTES, damagedDraftFile);
     key = await passphraseKey(passphrase, salt);
@@ -103,7 +101,7 @@ export async function openDraftFile(path: string, passphrase: string) {
     let end = manifestEnd;
     for (const attachment of drafts.flatMap(({ attachments }) => attachments)) {
       places.set(attachment, { index: places.size, position: end });
-      end += BLOCK_OVERHEAD_BYTES + attachment.size;
+      end += SEAL_BYTES + attachment.size;
     }
     if (end !== size) throw damagedDraftFile();
 
@@ -114,9 +112,9 @@ export async function openDraftFile(path: string, passphrase: string) {
         const place = places.get(attachment);
         if (!place || !key) throw damagedDraftFile();
         try {
-          const length = BLOCK_OVERHEAD_BYTES + attachment.size;
+          const length = SEAL_BYTES + attachment.size;
           const block = await readExactly(file, place.position, length, damagedDraftFile);
-          return await openBlock(key, attachmentBinding(manifestBlock, place.index), block);
+          return await openSealedBytes(block, key, attachmentBinding(manifestBlock, place.index));
         } catch (cause) {
           throw new UserError('Вложение в файле черновиков повреждено.', { cause });
         }
@@ -137,7 +135,7 @@ async function regularFile(file: FileHandle) {
 async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise<FiledDraft[]> {
   let manifest: Buffer | undefined;
   try {
-    manifest = await openBlock(key, header, block);
+    manifest = await openSealedBytes(block, key, header);
     return filedDrafts(JSON.parse(manifest.toString()));
   } catch (cause) {
     throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });

@@ -6,9 +6,9 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
-import { errorMessage } from '../../kit/error-message.ts';
 import { createStore } from '../../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, newEventForm } from '../event-form.ts';
+import { singleRun } from '../single-run.ts';
 import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
 import { eventConnection } from './google-events.ts';
 import { parseAttendeeEmails } from './invitees.ts';
@@ -56,19 +56,9 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
     ...{ pending: pendingCreatesFor(syncOwner), isBusy: false, error: '', notice: '' },
   });
   const { get, set } = store;
+  const run = singleRun(store);
   const sent = new Map<string, Request>();
   const kept = new Map<string, NewEvent>();
-
-  async function run(action: () => Promise<unknown>): Promise<void> {
-    if (get().isBusy) return;
-    set({ isBusy: true, error: '', notice: '' });
-    try {
-      await action();
-    } catch (error) {
-      set({ error: errorMessage(error) });
-    }
-    set({ isBusy: false });
-  }
 
   function keepPending(pending: readonly PendingCreate[]): void {
     set({ pending });

@@ -7,9 +7,9 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
-import { errorMessage } from '../../kit/error-message.ts';
 import { createStore } from '../../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from '../event-form.ts';
+import { singleRun } from '../single-run.ts';
 import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
 
 type Removal = GoogleEventRef & {
@@ -49,17 +49,7 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
     ...{ isBusy: false, error: '', notice: '' },
   });
   const { get, set } = store;
-
-  async function run(action: () => Promise<unknown>): Promise<void> {
-    if (get().isBusy) return;
-    set({ isBusy: true, error: '', notice: '' });
-    try {
-      await action();
-    } catch (error) {
-      set({ error: errorMessage(error) });
-    }
-    set({ isBusy: false });
-  }
+  const run = singleRun(store);
 
   async function freshMonth(target: GoogleCalendarTarget | undefined, failure: string) {
     const answer = await requireDesktopBridge().refreshGoogleCalendar({
