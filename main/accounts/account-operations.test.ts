@@ -1,6 +1,7 @@
 import { createTransport } from 'nodemailer';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { createAccessTokens } from '../../tests/mail-servers/access-tokens.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
@@ -17,8 +18,9 @@ import { createMailOAuth } from './sign-in/mail-oauth.ts';
 import { createMicrosoftOAuth } from './sign-in/microsoft-oauth.ts';
 
 const anna = { email: 'anna@velmora.test', password: 'secret' };
-const gmail = { email: 'anna@gmail.com', password: 'abcdefghijklmnop', accessToken: 'gmail-token' };
-const outlook = { email: 'anna@outlook.com', password: 'unused', accessToken: 'outlook-token' };
+const accessTokens = createAccessTokens();
+const gmail = { email: 'anna@gmail.com', password: 'abcdefghijklmnop', accessTokens };
+const outlook = { email: 'anna@outlook.com', password: 'unused', accessTokens };
 const yandex = { email: 'anna@yandex.com', password: 'ya-secret' };
 const yandexShort = { email: 'anna', password: 'ya-secret' };
 let imap: Dovecot;
@@ -169,7 +171,7 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
   );
   expect(await profile.load()).toEqual({ accounts: [] });
 
-  authorization.tokenReply = { access_token: gmail.accessToken };
+  authorization.tokenReply = { access_token: accessTokens.issue().accessToken };
   const added = await connect();
   expect(added).toMatchObject({ email: gmail.email, authType: 'gmail-oauth', authRequired: false });
   const [stored] = (await profile.load()).accounts;
@@ -187,7 +189,7 @@ test('a Gmail mailbox is connected through the browser once its mail servers acc
 
 test('an Outlook mailbox is connected through the browser, unless the user cancels during its test', async () => {
   await using authorization = await startAuthorizationServer();
-  authorization.tokenReply = { access_token: outlook.accessToken };
+  authorization.tokenReply = { access_token: accessTokens.issue().accessToken };
   let cancelDuringTest = true;
   const mail = localMail(() => {
     if (cancelDuringTest) void operations.cancelMicrosoftAuth();
