@@ -1,44 +1,11 @@
-import { isDeepStrictEqual } from 'node:util';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { isRecord } from '../../shared/records.ts';
-import { errorCode, UserError } from '../../shared/user-error.ts';
-import type { ProfileDocument } from '../profile/profile-document.ts';
+import { UserError } from '../../shared/user-error.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import {
-  type AutoSyncPlan,
-  type AutoSyncState,
-  type Baseline,
-  fingerprints,
-  mergeLocalAccounts,
-  planAutoSync,
-  planSyncSettings,
-  type SettingsPlan,
-  settingsBaseline,
-  synced,
-} from './planner/account-auto-sync.ts';
 import type { AutomaticRuns } from './save-session.ts';
-import {
-  checkRemote,
-  decryptRemoteVault,
-  encryptedRemoteVault,
-  type OpenedCopy,
-  pauseFirstArchive,
-  type ServerCopy,
-  vaultOnlySettings,
-} from './server-copy.ts';
-import { checkSession, isExpired, sameSession } from './session-keeper.ts';
-import {
-  applySyncSettings,
-  captureSyncSettings,
-  type SyncSettings,
-  settingLabels,
-} from './settings/sync-settings.ts';
+import { checkSession } from './session-keeper.ts';
+import { AUTO_INTERVAL_MS, createSyncAttempt, localSyncBaseline, setAuto } from './sync-attempt.ts';
 import { syncFailure } from './sync-failures.ts';
-import type { SyncSession } from './sync-session.ts';
 
-const AUTO_INTERVAL_MS = 120_000;
-const LONGEST_PAUSE_MS = 1_800_000;
-const MAX_FAILURES = 6;
 const MAILBOX_SYNC_WAIT_MS = 3_000;
 
 type Dependencies = {
@@ -48,191 +15,15 @@ type Dependencies = {
   refreshManagedDataKey(): Promise<void>;
   settingsChanged(sections: string[]): void;
 };
-/** What one attempt started from. Nothing of it is stored once any of this has changed. */
-type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
-type Local = { accounts: Record<string, string>; settings: SyncSettings };
-type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase'>;
-type WrittenCopy = Baselines & { token: string | undefined; seal: string };
 
 /** Keeps this computer and the server copy in step, as long as only one side changed a thing. */
 export function createAutomaticSync(dependencies: Dependencies) {
-  const { context, hasPendingPreview, renewDeviceSession, refreshManagedDataKey, settingsChanged } =
-    dependencies;
-  const { load, mutate, request, current, usableSession, clearSession, generations } = context;
+  const { context, renewDeviceSession, refreshManagedDataKey } = dependencies;
+  const { mutate, usableSession, generations } = context;
+  const attempt = createSyncAttempt(dependencies);
   let isStarted = false;
   let running: Promise<void> | undefined;
   let queued: Promise<void> | undefined;
-  /**
-   * Copies that this computer wrote and may not have noted in its profile: that had changed meanwhile, or the answer was
-   * lost. They would look like somebody else's changes.
-   */
-  let written: WrittenCopy[] = [];
-
-  function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
-    const isSame =
-      sync !== undefined &&
-      sameSession(sync, session) &&
-      !isExpired(sync) &&
-      generations.auto === generation &&
-      !hasPendingPreview() &&
-      (sync.revision ?? 0) === (session.revision ?? 0) &&
-      isDeepStrictEqual(sync.auto, auto);
-    if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
-  }
-
-  function requireSameLocal(profile: ProfileDocument, local: Local): void {
-    const isSame =
-      isDeepStrictEqual(fingerprints(profile.accounts), local.accounts) &&
-      isDeepStrictEqual(captureSyncSettings(profile), local.settings);
-    if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
-  }
-
-  async function attempt(forced: boolean): Promise<void> {
-    const session = await current();
-    const auto = session.auto;
-    if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
-    if (!forced && (auto.status === 'conflict' || Number(auto.retryAt ?? 0) > Date.now())) return;
-    if (isExpired(session)) return clearSession(session);
-    const started: Attempt = { session, auto, generation: generations.auto };
-    try {
-      await reconcile(started);
-    } catch (error) {
-      await noteFailure(started, error);
-    }
-  }
-
-  async function reconcile(started: Attempt): Promise<void> {
-    const { session, auto } = started;
-    const read = checkRemote(await request(session, '/v1/vault'));
-    const remote: OpenedCopy =
-      read.payload === null
-        ? { accounts: [], settings: undefined }
-        : await decryptRemoteVault(read.payload, session.vaultKey ?? '');
-    const profile = await load();
-    requireUnchanged(profile, started);
-    written = written.filter(({ token, seal }) => token === session.token && seal === sealOf(read.payload));
-    // A service that lost its newest copy has not changed anything: where it differs, the user decides.
-    const isOlder = read.revision < (session.revision ?? 0);
-    const known: Baselines = isOlder ? {} : (written[0] ?? auto);
-    const plan = planAutoSync(profile.accounts, remote.accounts, known.base);
-    const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
-    const settings = planSyncSettings(
-      vaultOnlySettings(profile, local.settings),
-      remote.settings && vaultOnlySettings(profile, remote.settings),
-      known.settingsBase,
-      session.dataGeneration !== undefined,
-    );
-    if (plan.conflicts.length > 0 || settings.conflicts.length > 0) {
-      await mutate((changed) => {
-        requireUnchanged(changed, started);
-        requireSameLocal(changed, local);
-        const { retryAt, failures, error, ...kept } = auto;
-        const labels: Record<string, string> = settingLabels;
-        setAuto(changed, {
-          ...kept,
-          status: 'conflict',
-          conflicts: plan.conflicts,
-          settingsConflicts: settings.conflicts.map((section) => labels[section] ?? section),
-        });
-      });
-      return;
-    }
-    const next = await writeServerCopy({ started, read, remote, profile, known, plan, settings, local });
-    await commit({ started, remote, plan, settings, local, next });
-  }
-
-  type Planned = {
-    started: Attempt;
-    remote: OpenedCopy;
-    plan: AutoSyncPlan;
-    settings: SettingsPlan;
-    local: Local;
-  };
-  type NextCopy = { revision: number; settings: SyncSettings | undefined };
-
-  async function writeServerCopy(
-    planned: Planned & { read: ServerCopy; profile: ProfileDocument; known: Baselines },
-  ): Promise<NextCopy> {
-    const { started, read, remote, profile, known, plan, settings, local } = planned;
-    const { session } = started;
-    const nextSettings = settingsAfterPush(profile, remote, plan, settings.push);
-    if (plan.needsPush || !isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {})) {
-      const payload = await encryptedRemoteVault(plan.remoteAfter, nextSettings, session.vaultKey ?? '');
-      const now = await load();
-      requireUnchanged(now, started);
-      requireSameLocal(now, local);
-      const body = { baseRevision: read.revision, payload };
-      written.push({
-        token: session.token,
-        seal: payload.tag,
-        base: withoutPulled(
-          { local: local.accounts, remote: fingerprints(plan.remoteAfter) },
-          known.base,
-          plan.pull.map(([address]) => address),
-        ),
-        settingsBase: withoutPulled(
-          settingsBaseline(local.settings, nextSettings),
-          known.settingsBase,
-          Object.keys(settings.pull),
-        ),
-      });
-      const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-      return { revision, settings: nextSettings };
-    }
-    if (plan.pull.length > 0 || Object.keys(settings.pull).length > 0) {
-      const again = checkRemote(await request(session, '/v1/vault'));
-      if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
-        throw new UserError('Серверная копия изменилась.');
-      }
-    }
-    return { revision: read.revision, settings: nextSettings };
-  }
-
-  async function commit({ started, remote, plan, settings, local, next }: Planned & { next: NextCopy }) {
-    const sections = Object.keys(settings.pull);
-    await mutate((profile) => {
-      requireUnchanged(profile, started);
-      requireSameLocal(profile, local);
-      const countBefore = profile.accounts.length;
-      profile.accounts = mergeLocalAccounts(profile.accounts, plan.pull);
-      pauseFirstArchive(profile, countBefore);
-      if (sections.length > 0) applySyncSettings(profile, settings.pull, remote.accounts);
-      const lastSynced = new Date().toISOString();
-      Object.assign(profile.sync ?? {}, { revision: next.revision, remoteNeedsPull: false, lastSynced });
-      const base = { local: fingerprints(profile.accounts), remote: fingerprints(plan.remoteAfter) };
-      const settingsBase = settingsBaseline(captureSyncSettings(profile), next.settings);
-      setAuto(profile, synced(started.auto, base, lastSynced, settingsBase));
-    });
-    written = [];
-    if (sections.length > 0) settingsChanged(sections);
-  }
-
-  async function noteFailure(started: Attempt, error: unknown): Promise<void> {
-    const isOutdated =
-      generations.auto !== started.generation ||
-      errorCode(error) === 'AUTO_SYNC_INTERRUPTED' ||
-      !sameSession(await current(), started.session);
-    if (isOutdated) return;
-    const failures = Math.min((started.auto.failures ?? 0) + 1, MAX_FAILURES);
-    const { conflicts, settingsConflicts, ...kept } = started.auto;
-    try {
-      await mutate((profile) => {
-        requireUnchanged(profile, started);
-        setAuto(profile, {
-          ...kept,
-          status: 'error',
-          failures,
-          retryAt: Date.now() + Math.min(AUTO_INTERVAL_MS * 2 ** (failures - 1), LONGEST_PAUSE_MS),
-          error:
-            errorCode(error) === 'DECRYPT_FAILED'
-              ? 'Не удалось открыть серверную копию с этим паролем.'
-              : 'Не удалось синхронизировать аккаунты. Приложение повторит попытку.',
-        });
-      });
-    } catch (failure) {
-      if (errorCode(failure) !== 'AUTO_SYNC_INTERRUPTED') throw failure;
-    }
-  }
 
   /** One attempt at a time, and at most one forced one waiting behind it. */
   function runAuto(forced = false): Promise<void> {
@@ -321,49 +112,4 @@ export function createAutomaticSync(dependencies: Dependencies) {
       },
     } satisfies OperationTable,
   };
-}
-
-/** With it the service's version wins the first comparison, and what is only here waits for its next change. */
-function localSyncBaseline(profile: ProfileDocument, { dataGeneration }: SyncSession): Baselines {
-  if (dataGeneration === undefined) return {};
-  return {
-    base: { local: fingerprints(profile.accounts), remote: {} },
-    settingsBase: settingsBaseline(captureSyncSettings(profile), undefined),
-  };
-}
-
-/** What is still to be taken over here stays a change of the other side. */
-function withoutPulled(
-  { local, remote }: Baseline,
-  previous: Baseline | undefined,
-  pulled: readonly string[],
-): Baseline {
-  const settled = Object.entries(remote).filter(([name]) => !pulled.includes(name));
-  const before = Object.entries(previous?.remote ?? {}).filter(([name]) => pulled.includes(name));
-  return { local, remote: Object.fromEntries([...settled, ...before]) };
-}
-
-/** The pushed sections take the place of the server's, but entries of accounts that this computer lacks stay. */
-function settingsAfterPush(
-  profile: ProfileDocument,
-  remote: OpenedCopy,
-  { remoteAfter }: AutoSyncPlan,
-  push: SyncSettings,
-): SyncSettings | undefined {
-  if (Object.keys(push).length === 0) return remote.settings;
-  const { configuredComposeAccounts } = profile;
-  const scratch: ProfileDocument = {
-    accounts: structuredClone(remoteAfter),
-    ...(configuredComposeAccounts && { configuredComposeAccounts: remoteAfter.map(({ id }) => id) }),
-  };
-  if (remote.settings) applySyncSettings(scratch, remote.settings, remote.accounts);
-  applySyncSettings(scratch, push, profile.accounts);
-  return captureSyncSettings(scratch);
-}
-
-/** No two sealed copies have the same. */
-const sealOf = (payload: unknown) => (isRecord(payload) ? payload.tag : undefined);
-
-function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {
-  if (sync) sync.auto = state;
 }
