@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { StoredReminder } from '../reminders/local-mail-reminders.ts';
+import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import type { MessageJob, MutationResult } from './mail-mutation.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 import type { ReadyJob } from './ready-job.ts';

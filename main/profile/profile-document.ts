@@ -14,7 +14,7 @@ import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
-import type { StoredReminder } from '../reminders/local-mail-reminders.ts';
+import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
 import type { KeptBaselines } from '../sync/kept-baselines.ts';

@@ -1,25 +1,33 @@
-import { hash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { isUid, type MessageRef } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
-import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import {
-  type MailReminderCreation,
   mailReminderCreation,
   mailReminderRevision,
   mailReminderUpdate,
-  validMailReminderId,
 } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
-import { isLine, matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isMoving, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
+import {
+  entryOf,
+  findValidAccount,
+  identityOf,
+  localAccount,
+  noticeOf,
+  placeOf,
+  publicReminder,
+  type ReminderPlace,
+  readPlace,
+  type StoredReminder,
+  sameMessage,
+  validAccount,
+} from './stored-reminder.ts';
 
 const MAX_REMINDERS = 200;
 const LATEST_MS = 365 * 86_400_000;
@@ -28,25 +36,13 @@ const RETRY_MS = 60_000;
 const SERVER_MS = 22_000;
 const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX', 'mail_reminder_stale'];
 
-type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
-type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
-/** A reminder as the profile keeps it. */
-export type StoredReminder = MailReminderCreation<LocalLocator> & {
-  /** Another login or server is another mailbox, where the message would be a stranger's. */
-  mailboxIdentity: string;
-  revision: number;
-  status: 'pending' | 'due';
-  unreadMarked?: true;
-  notified?: true;
-};
-
-type MessagePlace = ImapPlace & { accountId: string };
 type Dependencies = ProfileStore & {
   /** Fails when the message is no longer there. */
-  resolve(account: MailAccount, ref: MessagePlace, signal: AbortSignal): Promise<unknown>;
-  markUnread(account: MailAccount, ref: MessagePlace, signal: AbortSignal): Promise<{ ok: boolean }>;
+  resolve(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<unknown>;
+  markUnread(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<{ ok: boolean }>;
   now?(): number;
 };
+
 /** Reminders of messages in mailboxes that this computer reaches by itself. */
 export function createLocalMailReminders({
   load,
@@ -229,75 +225,12 @@ export function createLocalMailReminders({
   };
 }
 
-function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
-  if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');
-  const entry = remindersOf(profile).find((known) => known.id === id);
-  if (!entry) throw mailReminderError('mail_reminder_not_found');
-  return entry;
-}
-
-const localAccount = (profile: ProfileDocument, id: string) =>
-  profile.accounts.find((account) => account.id === id && !account.cloudConnection);
-
-function findValidAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount | undefined {
-  const account = localAccount(profile, entry.locator.connectionId);
-  return account && identityOf(account) === entry.mailboxIdentity ? account : undefined;
-}
-
-function validAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount {
-  const account = findValidAccount(profile, entry);
-  if (!account) throw mailReminderError('mail_reminder_stale');
-  return account;
-}
-
 /** A message that is no longer at this place may be on its way to another one, and its reminder goes with it. */
-function mayStillMove(profile: ProfileDocument, id: string, place: MessagePlace): boolean {
+function mayStillMove(profile: ProfileDocument, id: string, place: ReminderPlace): boolean {
   const entry = remindersOf(profile).find((known) => known.id === id);
   const account = entry && findValidAccount(profile, entry);
   if (!entry || !account) return false;
   return !isDeepStrictEqual(placeOf(entry), place) || isMoving(profile, account);
-}
-
-function identityOf({ provider, email, username, imap }: MailAccount): string {
-  const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
-  return hash('sha256', JSON.stringify(parts));
-}
-
-function readPlace(message: unknown): LocalLocator {
-  const { accountId, folder, uid, uidValidity, methodEpoch } = isRecord(message) ? message : {};
-  const isPlace =
-    typeof accountId === 'string' &&
-    isLine(folder, 512) &&
-    folder !== '' &&
-    folder.isWellFormed() &&
-    isUid(uid) &&
-    matches(uidValidity, /^[1-9]\d{0,19}$/) &&
-    methodEpoch === undefined;
-  if (!isPlace) throw mailReminderError('mail_reminder_invalid');
-  return { kind: 'imap', connectionId: accountId, folder, uid, uidValidity };
-}
-
-const sameMessage = (one: LocalLocator, other: LocalLocator) =>
-  one.connectionId === other.connectionId &&
-  one.folder === other.folder &&
-  one.uid === other.uid &&
-  one.uidValidity === other.uidValidity;
-
-function placeOf({ locator: { connectionId, folder, uid, uidValidity } }: StoredReminder): MessagePlace {
-  return { accountId: connectionId, folder, uid, uidValidity };
-}
-
-function noticeOf({ id, subject }: StoredReminder) {
-  return { syncOwner: LOCAL_MAIL_REMINDER_SCOPE, id, ...(subject !== undefined && { subject }) };
-}
-
-function publicReminder(entry: StoredReminder): MailReminder {
-  const { id, revision, dueAt, status, locator, subject, unreadMarked } = entry;
-  return {
-    ...{ id, revision, dueAt, status, locator },
-    ...(subject !== undefined && { subject }),
-    ...(status === 'due' && unreadMarked && { unreadMarked }),
-  };
 }
 
 function isMissing(error: unknown): boolean {

@@ -1,0 +1,89 @@
+import { hash } from 'node:crypto';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isUid, type MessageRef } from '../../shared/mail/message.ts';
+import { isRecord } from '../../shared/records.ts';
+import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
+import { type MailReminderCreation, validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
+import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
+import { isLine, matches } from '../../shared/text.ts';
+import { remindersOf } from '../changes/reminder-places.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+
+type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
+type LocalLocator = { kind: 'imap'; connectionId: string } & ImapPlace;
+/** A reminder as the profile keeps it. */
+export type StoredReminder = MailReminderCreation<LocalLocator> & {
+  /** Another login or server is another mailbox, where the message would be a stranger's. */
+  mailboxIdentity: string;
+  revision: number;
+  status: 'pending' | 'due';
+  unreadMarked?: true;
+  notified?: true;
+};
+
+export type ReminderPlace = ImapPlace & { accountId: string };
+
+export function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
+  if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');
+  const entry = remindersOf(profile).find((known) => known.id === id);
+  if (!entry) throw mailReminderError('mail_reminder_not_found');
+  return entry;
+}
+
+export const localAccount = (profile: ProfileDocument, id: string) =>
+  profile.accounts.find((account) => account.id === id && !account.cloudConnection);
+
+export function findValidAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount | undefined {
+  const account = localAccount(profile, entry.locator.connectionId);
+  return account && identityOf(account) === entry.mailboxIdentity ? account : undefined;
+}
+
+export function validAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount {
+  const account = findValidAccount(profile, entry);
+  if (!account) throw mailReminderError('mail_reminder_stale');
+  return account;
+}
+
+export function identityOf({ provider, email, username, imap }: MailAccount): string {
+  const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
+  return hash('sha256', JSON.stringify(parts));
+}
+
+export function readPlace(message: unknown): LocalLocator {
+  const { accountId, folder, uid, uidValidity, methodEpoch } = isRecord(message) ? message : {};
+  const isPlace =
+    typeof accountId === 'string' &&
+    isLine(folder, 512) &&
+    folder !== '' &&
+    folder.isWellFormed() &&
+    isUid(uid) &&
+    matches(uidValidity, /^[1-9]\d{0,19}$/) &&
+    methodEpoch === undefined;
+  if (!isPlace) throw mailReminderError('mail_reminder_invalid');
+  return { kind: 'imap', connectionId: accountId, folder, uid, uidValidity };
+}
+
+export const sameMessage = (one: LocalLocator, other: LocalLocator) =>
+  one.connectionId === other.connectionId &&
+  one.folder === other.folder &&
+  one.uid === other.uid &&
+  one.uidValidity === other.uidValidity;
+
+export function placeOf({
+  locator: { connectionId, folder, uid, uidValidity },
+}: StoredReminder): ReminderPlace {
+  return { accountId: connectionId, folder, uid, uidValidity };
+}
+
+export function noticeOf({ id, subject }: StoredReminder) {
+  return { syncOwner: LOCAL_MAIL_REMINDER_SCOPE, id, ...(subject !== undefined && { subject }) };
+}
+
+export function publicReminder(entry: StoredReminder): MailReminder {
+  const { id, revision, dueAt, status, locator, subject, unreadMarked } = entry;
+  return {
+    ...{ id, revision, dueAt, status, locator },
+    ...(subject !== undefined && { subject }),
+    ...(status === 'due' && unreadMarked && { unreadMarked }),
+  };
+}
