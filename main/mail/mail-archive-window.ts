@@ -1,7 +1,6 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid } from '../../shared/mail/message.ts';
-import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
@@ -12,11 +11,10 @@ import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limi
 import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './mail-preview.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
+import { BEGINNING_BYTES, incompleteMessage, UnexpectedSize, wholeMessage } from './whole-message.ts';
 
-const PREFIX_BYTES = 64 * 1024;
 /** Of the messages that are held in memory together. */
 const MAX_TOGETHER_BYTES = 2 * 1024 * 1024;
-const INCOMPLETE_MESSAGE = 'Сервер не вернул полное содержимое письма.';
 type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
 /** Opens one folder for one pass of the archive downloader. Nothing on the server is changed. */
@@ -150,7 +148,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     let room = MAX_TOGETHER_BYTES;
     const small = listed.filter(({ size }) => {
-      if (size > PREFIX_BYTES || size > room) return false;
+      if (size > BEGINNING_BYTES || size > room) return false;
       room -= size;
       return true;
     });
@@ -170,7 +168,7 @@ class FolderPass implements ArchiveMailboxWindow {
     const rows = await this.#client.fetch(uids, { uid: true, source: true });
     this.#assertCurrent();
     return new Map(
-      rows.flatMap(({ uid, source }) => (source && source.length <= PREFIX_BYTES ? [[uid, source]] : [])),
+      rows.flatMap(({ uid, source }) => (source && source.length <= BEGINNING_BYTES ? [[uid, source]] : [])),
     );
   }
 
@@ -273,41 +271,6 @@ class FolderPass implements ArchiveMailboxWindow {
   }
 }
 
-/** Passes the message on and fails instead of ending early, so that nobody keeps a part of it as the whole. */
-async function* wholeMessage(
-  content: Readable,
-  expectedSize: number,
-  onComplete: (beginning: Buffer) => Promise<void>,
-): AsyncGenerator<Buffer> {
-  const beginning: Buffer[] = [];
-  let received = 0;
-  try {
-    for await (const chunk of content as AsyncIterable<Buffer>) {
-      if (received < PREFIX_BYTES) beginning.push(chunk.subarray(0, PREFIX_BYTES - received));
-      received += chunk.length;
-      if (received <= expectedSize) yield chunk;
-    }
-  } catch (error) {
-    return incompleteMessage(error);
-  }
-  if (received !== expectedSize) throw new UnexpectedSize(received);
-  await onComplete(Buffer.concat(beginning));
-}
-
 function incompleteData(): never {
   return fail('Сервер вернул неполные данные для архива.', 'ARCHIVE_FETCH_INCOMPLETE');
-}
-
-function incompleteMessage(cause?: unknown): never {
-  throw new UserError(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE', cause });
-}
-
-/** The letter came to its end, but is shorter or longer than announced. */
-class UnexpectedSize extends UserError {
-  readonly receivedBytes: number;
-
-  constructor(receivedBytes: number) {
-    super(INCOMPLETE_MESSAGE, { code: 'ARCHIVE_FETCH_INCOMPLETE' });
-    this.receivedBytes = receivedBytes;
-  }
 }
