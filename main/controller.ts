@@ -288,7 +288,10 @@ export function createController(options: ControllerOptions): Controller {
       ...automation.operations,
       ...accountSync.operations,
       ...createSyncConnectivity({ fetch: fetchImpl, syncOrigin }),
-      ...createConnectedOperations({ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto }),
+      ...createConnectedOperations({
+        ...{ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto },
+        keepDraftCopies: sharedDrafts.keepCopies,
+      }),
       async syncLogout() {
         cloudMail.cancel();
         // A full disk must not keep anybody signed in.

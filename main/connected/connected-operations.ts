@@ -10,10 +10,13 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   cloudMail: CloudMail;
   /** Tells the user's other computers. */
   syncRunAuto(): Promise<unknown>;
+  /** Of the letters that the user has begun to write from a mailbox. Without it they are not shown any more. */
+  keepDraftCopies(accountId: string): Promise<void>;
 };
 
 /** What the page asks for around mailboxes of all devices. */
-export function createConnectedOperations({ load, cloudMail, syncRunAuto }: Dependencies) {
+export function createConnectedOperations(dependencies: Dependencies) {
+  const { load, cloudMail, syncRunAuto, keepDraftCopies } = dependencies;
   const accountOf = async (accountId: unknown): Promise<MailAccount> =>
     findAccount(await load(), inputText(accountId, 'аккаунт', 128));
   const chosen = (accountId: unknown) => (accountId ? accountOf(accountId) : undefined);
@@ -62,6 +65,8 @@ export function createConnectedOperations({ load, cloudMail, syncRunAuto }: Depe
     async disconnectCloudMailbox({ accountId }) {
       const account = await accountOf(accountId);
       if (!account.cloudConnection) throw new UserError('Этот почтовый ящик подключён локально.');
+      // A full disk must not keep a mailbox connected.
+      await keepDraftCopies(account.id).catch(() => {});
       await cloudMail.disconnect(account);
     },
 

@@ -326,6 +326,8 @@ test('what was begun stays on the computer when its user signs out, once, and sa
   const attachmentIds = [await writer.pickFile('Смета')];
   await writer.saveDraft({ ...letter, attachmentIds, mailSignature: signature, shared: true });
   await computer.state();
+  await computer.keepCopies('boris');
+  expect(await computer.listDraftRecovery()).toEqual([]);
   await computer.keepCopies();
   await computer.keepCopies();
   await computer.profile.mutate((profile) => {

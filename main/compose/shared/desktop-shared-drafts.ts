@@ -81,10 +81,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       return sharedDraftState(profile, session);
     },
 
-    /** Before the user signs out. */
-    async keepCopies(): Promise<void> {
+    /** Before the user signs out, or disconnects this one mailbox. */
+    async keepCopies(accountId?: string): Promise<void> {
       const session = sessions.select(await load());
-      if (session?.drafts.length) await mutate((profile) => keepDraftCopies(profile, session));
+      if (session?.drafts.length) await mutate((profile) => keepDraftCopies(profile, session, accountId));
     },
 
     operations: {

@@ -5,13 +5,15 @@ import type { DraftSession } from './draft-session.ts';
 import { accountOfDrafts, migratedId } from './shared-mailboxes.ts';
 
 /**
- * What the user has begun stays on this computer when they sign out, among the local copies. The content of files stays
- * with the service: a copy names them, and can't be sent until each is attached again or taken out.
+ * What the user has begun stays on this computer when they sign out or disconnect a mailbox, among the local copies.
+ * The content of files stays with the service: a copy names them, and can't be sent until each is attached again or
+ * taken out.
  */
-export function keepDraftCopies(profile: ProfileDocument, session: DraftSession): void {
+export function keepDraftCopies(profile: ProfileDocument, session: DraftSession, accountId?: string): void {
   const copies = session.drafts.flatMap(({ id, state, connectionId, updatedAt, content }): StoredDraft[] => {
     const account = accountOfDrafts(profile, connectionId, session);
     if (state !== 'draft' || !content || !account) return [];
+    if (accountId !== undefined && account.id !== accountId) return [];
     const { migrationId: _, displayName: __, mailSignature, ...draft } = content;
     const signature = storeDraftSignature(profile, mailSignature);
     return [
