@@ -1,0 +1,134 @@
+import { Image as ImageIcon, LoaderCircle, Settings, Signature, Trash2 } from 'lucide-react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import type { SyncPublicState } from '../../shared/sync/public-state.ts';
+import { colorAt } from '../accounts/account-colors.ts';
+import { CLOUD_STATUS_LABELS } from '../accounts/connection-status.ts';
+import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
+import { RailChip } from '../accounts/rail/account-entry.tsx';
+import { archiveProgress } from '../archive/archive-section.tsx';
+import type { useArchiveStatus } from '../archive/archive-status.ts';
+import { offers } from '../kit/bridge.ts';
+import { EntryRow } from '../kit/entry-row.tsx';
+import { IconButton } from '../kit/icon-button.tsx';
+import { InlineError } from '../kit/inline-error.tsx';
+import { useWorkspace } from '../workspace/workspace.ts';
+
+type Props = {
+  account: PublicMailAccount;
+  position: number;
+  archive: ReturnType<typeof useArchiveStatus>['status'];
+  disabled: boolean;
+  isRemoved: boolean;
+  onRemove: () => void;
+};
+
+/** One mailbox of this computer: how it is, and what can be done with it. */
+export function AccountRow({ account, position, archive, disabled, isRemoved, onRemove }: Props) {
+  const { workspace, state } = useWorkspace();
+  const { mailboxAppearance, sync } = state.snapshot;
+  const { id, email } = account;
+  const { displayName, emoji, color } = applyMailboxAppearance(account, mailboxAppearance[id]);
+  const name = displayName || email;
+  const copy = archive?.accounts.find(({ accountId }) => accountId === id);
+  return (
+    <EntryRow
+      mark={<RailChip emoji={emoji} name={name} color={color || colorAt(position)} />}
+      title={name}
+      detail={
+        <>
+          <SignInState account={account} />
+          {archive?.enabled && (
+            <>
+              <br />
+              {archiveProgress(copy)}
+            </>
+          )}
+        </>
+      }
+      actions={
+        <>
+          {offers('updateAccount') && (
+            <IconButton
+              label={`Настроить аккаунт ${email}`}
+              disabled={disabled}
+              onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
+            >
+              <Settings />
+            </IconButton>
+          )}
+          {hasSenderName(account, sync) && (
+            <IconButton
+              label={`Имя отправителя для ${email}`}
+              disabled={disabled}
+              onClick={() => workspace.openDialog('senderName', { accountId: id })}
+            >
+              <Signature />
+            </IconButton>
+          )}
+          {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
+            <IconButton
+              label={`Внешние изображения для ${email}`}
+              disabled={disabled}
+              onClick={() => workspace.openDialog('externalImages', { accountId: id })}
+            >
+              <ImageIcon />
+            </IconButton>
+          )}
+          {offers('removeAccount') && !account.cloudConnection && (
+            <IconButton
+              label={`Удалить аккаунт ${email}`}
+              className="danger"
+              disabled={disabled}
+              onClick={onRemove}
+            >
+              {isRemoved ? <LoaderCircle className="spin" /> : <Trash2 />}
+            </IconButton>
+          )}
+        </>
+      }
+    >
+      {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
+    </EntryRow>
+  );
+}
+
+/** The address, and what keeps its mail from coming. */
+function SignInState({ account }: { account: PublicMailAccount }) {
+  const { email, cloudConnection, oauth, authRequired } = account;
+  if (cloudConnection) {
+    const { status } = cloudConnection;
+    const label = CLOUD_STATUS_LABELS[status];
+    return (
+      <>
+        {email} · {status === 'reconnect_required' ? <span className="attention">{label}</span> : label}
+      </>
+    );
+  }
+  const needs = [
+    ...(oauth?.needsAuthorization ? ['Нужен вход Microsoft'] : []),
+    ...(authRequired ? ['Требуется повторный вход'] : []),
+  ];
+  return (
+    <>
+      {email}
+      {needs.length > 0 && (
+        <>
+          {' · '}
+          <span className="attention">{needs.join(' · ')}</span>
+        </>
+      )}
+    </>
+  );
+}
+
+/** The name lies with the settings that all devices share, so it can be set only while those can be read. */
+function hasSenderName({ cloudConnection }: PublicMailAccount, sync: SyncPublicState): boolean {
+  return (
+    cloudConnection !== undefined &&
+    cloudConnection.status !== 'disconnected' &&
+    sync.connected &&
+    !sync.dataKeyLocked &&
+    !sync.dataKeyUnavailable &&
+    offers('setSenderDisplayName')
+  );
+}
