@@ -27,3 +27,8 @@ export function isIdentifier(value: unknown): value is string {
 export function isLowerCaseUuid(value: unknown): value is string {
   return matches(value, /^[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/);
 }
+
+/** 32 bytes in base64url, as a session, a key or an attempt to sign in has them. */
+export function isSecretText(value: unknown): value is string {
+  return matches(value, /^[A-Za-z0-9_-]{43}$/);
+}

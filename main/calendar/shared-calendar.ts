@@ -1,5 +1,6 @@
 import { createCalendarCipher } from '../../shared/calendar/calendar-cipher.ts';
 import { isRecord } from '../../shared/records.ts';
+import { isSecretText } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { readLimited } from '../sync/read-limited.ts';
 import { SYNC_ORIGIN, validateSyncOrigin } from '../sync/sync-origin.ts';
@@ -8,7 +9,6 @@ import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
 const DEADLINE_MS = 15_000;
 const MAX_REPLY_BYTES = 6_291_456;
-const SECRET = /^[A-Za-z0-9_-]{43}$/;
 
 type Dependencies = {
   readSession(): Promise<SyncSession | undefined>;
@@ -123,7 +123,7 @@ function usableSession(session: SyncSession | undefined, origin: string): Usable
     !legacyCopy &&
     !dataKeyLocked &&
     userId &&
-    [vaultKey, token].every((secret) => typeof secret === 'string' && SECRET.test(secret)) &&
+    [vaultKey, token].every(isSecretText) &&
     !(Number.isFinite(expiresAt) && Number(expiresAt) <= Date.now());
   return isUsable ? (session as UsableSession) : undefined;
 }

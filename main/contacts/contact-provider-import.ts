@@ -10,7 +10,7 @@ import {
 } from '../../shared/contacts/provider-import-error.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import type { ContactProvider, ContactProviderImportAttempt } from '../../shared/sync/address-book.ts';
-import { isIdentifier, matches } from '../../shared/text.ts';
+import { isIdentifier, isSecretText } from '../../shared/text.ts';
 import { parseProviderPage } from '../accounts/sign-in/provider-page.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
@@ -55,7 +55,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
     const { sync = {} } = await load();
     const { serverUrl, credentialVersion, legacyCopy, userId, token } = sync;
     const isUsable = serverUrl === origin && credentialVersion === 2 && !legacyCopy && !isExpired(sync);
-    return isUsable && isIdentifier(userId) && isToken(token) ? { userId, token } : undefined;
+    return isUsable && isIdentifier(userId) && isSecretText(token) ? { userId, token } : undefined;
   }
 
   async function requestScope(syncOwner: unknown): Promise<Scope> {
@@ -144,7 +144,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
       const body = { syncOwner: scope.userId, provider };
       const options: Request = { method: 'POST', body, maxBytes: MAX_START_REPLY };
       const { id, expiresAt, authorizeUrl } = asRecord(await request(scope, '/start', options));
-      if (!isToken(id) || !isCount(expiresAt) || expiresAt <= Date.now()) throw unavailable();
+      if (!isSecretText(id) || !isCount(expiresAt) || expiresAt <= Date.now()) throw unavailable();
       try {
         await openConsentPage(scope, provider, authorizeUrl);
       } catch (error) {
@@ -156,7 +156,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
 
     async getAddressBookProviderImport(input) {
       const { syncOwner, id } = asRecord(input);
-      if (!isToken(id)) throw providerError('contacts_provider_invalid');
+      if (!isSecretText(id)) throw providerError('contacts_provider_invalid');
       const scope = await requestScope(syncOwner);
       const attempt = readAttempt(await request(scope, `/attempts/${id}`, { maxBytes: MAX_ATTEMPT_REPLY }));
       if (attempt.status !== 'pending') removeLater(scope, id);
@@ -165,7 +165,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
 
     async cancelAddressBookProviderImport(input) {
       const { syncOwner, id } = asRecord(input);
-      if (!isToken(id)) throw providerError('contacts_provider_invalid');
+      if (!isSecretText(id)) throw providerError('contacts_provider_invalid');
       await remove(await requestScope(syncOwner), id);
     },
   } satisfies OperationTable;
@@ -173,7 +173,6 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
 
 const unavailable = () => providerError('contacts_provider_unavailable');
 const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
-const isToken = (value: unknown): value is string => matches(value, /^[A-Za-z0-9_-]{43}$/);
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 const isProvider = (value: unknown): value is ContactProvider => value === 'google' || value === 'microsoft';
 

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isLine } from '../../shared/text.ts';
+import { isFolderPath } from '../../shared/mail/message.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
 import { ALL_MAIL, foldersOf, type GmailFolder, systemFolder } from './gmail-folders.ts';
 import type { GmailOperation } from './gmail-operation.ts';
@@ -39,7 +39,7 @@ export function createFolderList() {
 
     /** The folder of this name. Only those of the user's own have to be asked for. */
     async find(asker: Asker, name = 'INBOX', exact = false): Promise<GmailFolder> {
-      if (!isLine(name, 512) || name === '') throw gmailError('Некорректная почтовая папка.');
+      if (!isFolderPath(name)) throw gmailError('Некорректная почтовая папка.');
       if (name === ALL_MAIL.path) return ALL_MAIL;
       const folder = systemFolder(name, exact) ?? (await list.read(asker)).find(({ path }) => path === name);
       if (!folder) throw folderMissing();

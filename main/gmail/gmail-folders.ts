@@ -1,5 +1,5 @@
 import { type MailFolder, validPath } from '../../shared/mail/folder.ts';
-import { isLine } from '../../shared/text.ts';
+import { isFolderPath } from '../../shared/mail/message.ts';
 import { invalidResponse } from './gmail-errors.ts';
 import { isGmailId } from './gmail-values.ts';
 
@@ -79,7 +79,7 @@ export function foldersOf(labels: readonly unknown[]): GmailFolder[] {
   const taken = new Set([ALL_MAIL, ...folders].map(({ path }) => path));
   for (const entry of labels) {
     const { id, name, type } = Object(entry) as Record<string, unknown>;
-    if (type !== 'user' || !isGmailId(id) || !isLine(name, 512) || name === '') continue;
+    if (type !== 'user' || !isGmailId(id) || !isFolderPath(name)) continue;
     const path = taken.has(name) || !isPath(name) ? `@gmail/label/${id}` : name;
     taken.add(path);
     folders.push({ path, name, label: id });

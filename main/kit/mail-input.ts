@@ -1,9 +1,7 @@
 import { isMailAddress } from '../../shared/mail/mail-address.ts';
-import { isUid } from '../../shared/mail/message.ts';
+import { isFolderPath, isUid } from '../../shared/mail/message.ts';
 import { isLine } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-
-const MAX_FOLDER_PATH_LENGTH = 512;
 
 export function fail(message: string, code = 'VALIDATION'): never {
   throw new UserError(message, { code });
@@ -25,7 +23,7 @@ export function email(value: unknown): string {
 /** A folder path as the server spells it; no folder means the inbox. */
 export function folderName(value: unknown): string {
   if (value === undefined) return 'INBOX';
-  return isLine(value, MAX_FOLDER_PATH_LENGTH) && value !== '' ? value : fail('Некорректная почтовая папка');
+  return isFolderPath(value) ? value : fail('Некорректная почтовая папка');
 }
 
 export function messageUid(value: unknown): number {

@@ -1,6 +1,6 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isUid } from '../../shared/mail/message.ts';
+import { isUid, isUidValidity } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
@@ -29,7 +29,7 @@ export async function withArchiveMailbox<Result>(
   const work = async (client: ImapClient, direct: DirectAccount) => {
     await client.openMailbox(folder, { readOnly: true });
     const uidValidity = mailboxEpoch(client);
-    if (!/^[1-9]\d{0,19}$/.test(uidValidity)) fail('Сервер не сообщил версию папки.', 'ARCHIVE_UIDVALIDITY');
+    if (!isUidValidity(uidValidity)) fail('Сервер не сообщил версию папки.', 'ARCHIVE_UIDVALIDITY');
     const headUid = await highestUid(client);
     return operation(new FolderPass(client, direct, folder, uidValidity, headUid, signal));
   };

@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { MailActionKind } from '../../shared/mail/listing.ts';
+import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { DirectMailContext } from './direct-mail-context.ts';
@@ -73,7 +74,7 @@ export async function batchMessages(
     const applied = uids.filter((uid) => present.has(uid));
     const gone = uids.filter((uid) => !present.has(uid));
     // Only a reference with a real UIDVALIDITY proves that a message is gone and not another one.
-    const isProof = /^[1-9]\d{0,19}$/.test(input.uidValidity ?? '') && gone.length > 0;
+    const isProof = isUidValidity(input.uidValidity) && gone.length > 0;
     const outcome = { applied, ...(isProof && { missing: gone }) };
 
     if (applied.length === 0 || (destination !== undefined && samePath(destination, folder))) {

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isUidValidity } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { DirectMailContext } from './direct-mail-context.ts';
 import type { ImapClient } from './imap/imap-client.ts';
@@ -52,7 +53,7 @@ export async function resolveMailReminder(
   signal?: AbortSignal,
 ): ReturnType<MailProvider['resolveMailReminder']> {
   const { uidValidity } = ref;
-  if (!/^[1-9]\d{0,19}$/.test(uidValidity)) fail('Некорректная версия папки.');
+  if (!isUidValidity(uidValidity)) fail('Некорректная версия папки.');
   const folder = folderName(ref.folder);
   const uid = messageUid(ref.uid);
   const look = async (client: ImapClient, { id: accountId }: DirectAccount) => {

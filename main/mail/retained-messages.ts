@@ -1,5 +1,6 @@
 import {
   isUid,
+  isUidValidity,
   type MessageRef,
   type MessageSummary,
   type ObservedMessage,
@@ -22,8 +23,7 @@ export async function observeRetainedMessages(
   references: readonly Reference[],
 ): Promise<ObservedMessage[] | undefined> {
   const folder = client.mailbox?.path;
-  if (!folder || !/^[1-9]\d{0,19}$/.test(uidValidity) || mailboxEpoch(client) !== uidValidity)
-    return undefined;
+  if (!folder || !isUidValidity(uidValidity) || mailboxEpoch(client) !== uidValidity) return undefined;
   const uids = retainedUids(accountId, folder, uidValidity, page, references);
   if (uids.length === 0) return undefined;
   const rows = await client.fetch(uids, { uid: true, flags: true }).catch(() => undefined);

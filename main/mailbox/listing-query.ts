@@ -1,5 +1,5 @@
 import type { ListPosition, SearchFilters } from '../../shared/mail/listing.ts';
-import { isUid, type MessageRef } from '../../shared/mail/message.ts';
+import { isUid, isUidValidity, type MessageRef } from '../../shared/mail/message.ts';
 import { searchDay } from '../../shared/mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, isLine, matches } from '../../shared/text.ts';
@@ -70,7 +70,7 @@ export function verificationMessages(
   }
   const seen = new Set<string>();
   for (const ref of messages) {
-    if (!isMessageRef(ref) || !matches(ref.uidValidity, /^[1-9]\d{0,19}$/)) {
+    if (!isMessageRef(ref) || !isUidValidity(ref.uidValidity)) {
       throw new UserError('Некорректная ссылка на письмо для проверки.');
     }
     const { accountId, folder, uidValidity, uid } = ref;

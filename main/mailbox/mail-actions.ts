@@ -1,10 +1,10 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts';
-import type { MutationSummary } from '../../shared/mail/message.ts';
+import { isFolderPath, type MutationSummary } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
-import { isFolderPath, isMessageRef } from './message-reference.ts';
+import { isMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
 

@@ -1,6 +1,6 @@
-import { isUid, type MessageRef } from '../../shared/mail/message.ts';
+import { isFolderPath, isUid, type MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
-import { isIdentifier, isLine, matches } from '../../shared/text.ts';
+import { isIdentifier, matches } from '../../shared/text.ts';
 
 /** A reference as the page sends it. Which UIDVALIDITY it needs is for each operation to say. */
 export function isMessageRef(value: unknown): value is MessageRef {
@@ -18,8 +18,4 @@ export function isMessageRef(value: unknown): value is MessageRef {
 export function isVersionedRef(ref: MessageRef): boolean {
   const { uidValidity = '' } = ref;
   return isMessageRef(ref) && matches(uidValidity, /^\d{0,20}$/);
-}
-
-export function isFolderPath(value: unknown): value is string {
-  return isLine(value, 512) && value !== '';
 }

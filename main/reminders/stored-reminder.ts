@@ -1,11 +1,10 @@
 import { hash } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isUid, type MessageRef } from '../../shared/mail/message.ts';
+import { isFolderPath, isUid, isUidValidity, type MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { type MailReminderCreation, validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
-import { isLine, matches } from '../../shared/text.ts';
 import { remindersOf } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
@@ -53,11 +52,10 @@ export function readPlace(message: unknown): LocalLocator {
   const { accountId, folder, uid, uidValidity, methodEpoch } = isRecord(message) ? message : {};
   const isPlace =
     typeof accountId === 'string' &&
-    isLine(folder, 512) &&
-    folder !== '' &&
+    isFolderPath(folder) &&
     folder.isWellFormed() &&
     isUid(uid) &&
-    matches(uidValidity, /^[1-9]\d{0,19}$/) &&
+    isUidValidity(uidValidity) &&
     methodEpoch === undefined;
   if (!isPlace) throw mailReminderError('mail_reminder_invalid');
   return { kind: 'imap', connectionId: accountId, folder, uid, uidValidity };

@@ -1,12 +1,10 @@
 import { isRecord } from '../../shared/records.ts';
-import { matches } from '../../shared/text.ts';
+import { isSecretText } from '../../shared/text.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { readLimited } from './read-limited.ts';
 import { isExpired } from './session-keeper.ts';
 import { validateSyncOrigin } from './sync-origin.ts';
 import type { SyncSession } from './sync-session.ts';
-
-const TOKEN = /^[A-Za-z0-9_-]{43}$/;
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   origin: string;
@@ -53,7 +51,7 @@ export function createSessionRequests({ load, fetchImpl, isServed = () => true, 
   function isUsable(session: SyncSession): boolean {
     const { serverUrl, credentialVersion, legacyCopy, token } = session;
     const isCurrentForm = serverUrl === origin && credentialVersion === 2 && !legacyCopy;
-    return isCurrentForm && matches(token, TOKEN) && !isExpired(session) && isServed(session);
+    return isCurrentForm && isSecretText(token) && !isExpired(session) && isServed(session);
   }
 
   /** The session of the user for whom the page asks. */

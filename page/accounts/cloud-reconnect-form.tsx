@@ -1,3 +1,4 @@
+import { focusField } from '../kit/kept-focus.ts';
 import { TextField } from '../kit/text-field.tsx';
 import type { ConnectionForm, ReconnectFields } from './cloud-reconnect.ts';
 import { CloudMailboxNote, type CloudProvider } from './help-note.tsx';
@@ -54,9 +55,4 @@ export function ReconnectForm({ provider, form, fields, isReconnected, busy, onC
       )}
     </>
   );
-}
-
-/** The form can take the place of the button that opened it. */
-function focusField(field: HTMLInputElement | null): void {
-  field?.focus();
 }

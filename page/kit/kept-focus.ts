@@ -5,6 +5,11 @@ export function focusHome(): void {
   document.querySelector<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
 }
 
+/** The `ref` of a field in which the user is to write as soon as it is there. */
+export function focusField(field: HTMLInputElement | null): void {
+  field?.focus();
+}
+
 export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
 
 /** Where the keyboard begins in a dialog: at its first field, unless it marks another place. */

@@ -3,6 +3,7 @@ import { normalizeSenderDisplayName } from '../../shared/compose/sender-display-
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
+import { focusField } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -84,9 +85,4 @@ export default function SenderNameDialog({ workspace, request, onClose }: Dialog
       </form>
     </Modal>
   );
-}
-
-/** The field comes after its dialog, which could only focus a button. */
-function focusField(field: HTMLInputElement | null): void {
-  field?.focus();
 }

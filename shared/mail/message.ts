@@ -1,3 +1,5 @@
+import { isLine, matches } from '../text.ts';
+
 export type MailAddress = { name: string; address: string };
 
 /** Points at one message. A UID is only valid with its UIDVALIDITY, so both travel together. */
@@ -14,6 +16,16 @@ export const MAX_UID = 4_294_967_295;
 
 export function isUid(value: unknown): value is number {
   return typeof value === 'number' && Number.isInteger(value) && value >= 1 && value <= MAX_UID;
+}
+
+/** As a server gives it out. A message whose place isn't known yet has "0". */
+export function isUidValidity(value: unknown): value is string {
+  return matches(value, /^[1-9]\d{0,19}$/);
+}
+
+/** Any folder that a server may have. `validPath` is for those that the user makes or marks. */
+export function isFolderPath(value: unknown): value is string {
+  return isLine(value, 512) && value !== '';
 }
 
 /** Points at one message of an account that is known already. */

@@ -1,6 +1,6 @@
-import { isUid } from '../mail/message.ts';
+import { isFolderPath, isUid } from '../mail/message.ts';
 import { isRecord, type JsonRecord } from '../records.ts';
-import { isIdentifier, isLine, isLowerCaseUuid, matches } from '../text.ts';
+import { isIdentifier, isLowerCaseUuid, matches } from '../text.ts';
 import type { MailReminder, MailReminderLocator, RemindedMessage } from './mail-reminder.ts';
 import { mailReminderError } from './reminder-errors.ts';
 
@@ -21,12 +21,11 @@ export function isDueTime(value: unknown): value is string {
 
 const isEpoch = (value: unknown) =>
   value === undefined || (Number.isSafeInteger(value) && Number(value) >= 1);
-const isFolder = (value: unknown): value is string => isLine(value, 512) && value !== '';
 const isUidValidity = (value: unknown): value is string => matches(value, /^\d{1,20}$/);
 
 export function readMailReminderLocator(value: unknown): MailReminderLocator {
   const { connectionId, folder, methodEpoch, kind, uid, uidValidity, emailId } = isRecord(value) ? value : {};
-  if (!isLowerCaseUuid(connectionId) || !isFolder(folder) || !isEpoch(methodEpoch)) throw invalid();
+  if (!isLowerCaseUuid(connectionId) || !isFolderPath(folder) || !isEpoch(methodEpoch)) throw invalid();
   const place = {
     connectionId,
     folder,

@@ -1,5 +1,5 @@
 import { isMailAddress } from '../mail/mail-address.ts';
-import type { MessageSummary } from '../mail/message.ts';
+import { isFolderPath, type MessageSummary } from '../mail/message.ts';
 import { isRecord, type JsonRecord } from '../records.ts';
 import { isIdentifier, isLine, matches } from '../text.ts';
 import { UserError } from '../user-error.ts';
@@ -102,7 +102,7 @@ function contactMatch(source: JsonRecord, rule: MailRule): Pick<MailRule, 'from'
 }
 
 function readDestination(value: unknown): string {
-  const isFolder = isLine(value, 512) && value !== '' && value.toUpperCase() !== 'INBOX';
+  const isFolder = isFolderPath(value) && value.toUpperCase() !== 'INBOX';
   if (!isFolder) throw new UserError('Выберите папку назначения для правила.');
   return value;
 }

@@ -1,4 +1,5 @@
 import { accountGroupId } from '../accounts/account-group.ts';
+import { isFolderPath } from '../mail/message.ts';
 import { searchDay } from '../mail/search-day.ts';
 import { isRecord, type JsonRecord } from '../records.ts';
 import { isIdentifier, isLine, isLowerCaseUuid } from '../text.ts';
@@ -59,7 +60,7 @@ export function searchCriteria(value: unknown): SearchCriteria {
     throw new UserError('Некорректные условия сохранённого поиска.');
   }
   const { folder, accountId, groupId, recentDays } = value;
-  if (!isLine(folder, 512) || folder === '') throw new UserError('Некорректная папка поиска.');
+  if (!isFolderPath(folder)) throw new UserError('Некорректная папка поиска.');
   if (accountId !== undefined && !isIdentifier(accountId)) {
     throw new UserError('Некорректный почтовый аккаунт.');
   }

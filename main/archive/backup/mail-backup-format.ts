@@ -1,6 +1,6 @@
 import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } from 'node:crypto';
 import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
-import { isUid } from '../../../shared/mail/message.ts';
+import { isFolderPath, isUid } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -104,12 +104,11 @@ function readMetadata(json: Buffer): BackupMetadata {
     throw damagedBackup(error);
   }
   const { email, folder, uid } = isRecord(value) ? value : {};
-  if (!isAddress(email) || !isFolder(folder) || !isUid(uid)) throw damagedBackup();
+  if (!isAddress(email) || !isFolderPath(folder) || !isUid(uid)) throw damagedBackup();
   return { email, folder, uid };
 }
 
 export const isAddress = (value: unknown): value is string => isLine(value, 320) && value !== '';
-export const isFolder = (value: unknown): value is string => isLine(value, 512) && value !== '';
 
 function uint32(value: number): Buffer {
   const bytes = Buffer.alloc(4);

@@ -1,9 +1,8 @@
 import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
-import { isUid, type MessageRef } from '../../../shared/mail/message.ts';
+import { isFolderPath, isUid, isUidValidity, type MessageRef } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { isLine, matches } from '../../../shared/text.ts';
+import { isLine } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { isFolder } from './mail-backup-format.ts';
 
 /** The selected messages by the folder version that they are in, each in the order of the selection. */
 export function groupSelection(messages: unknown): MessageRef[][] {
@@ -26,9 +25,9 @@ function isSelectable(value: unknown): value is MessageRef {
   return (
     isLine(accountId, 128) &&
     accountId !== '' &&
-    isFolder(folder) &&
+    isFolderPath(folder) &&
     isUid(uid) &&
-    matches(uidValidity, /^[1-9]\d{0,19}$/) &&
+    isUidValidity(uidValidity) &&
     (methodEpoch === undefined || (Number.isSafeInteger(methodEpoch) && Number(methodEpoch) >= 0))
   );
 }

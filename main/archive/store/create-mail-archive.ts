@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import { isAbsolute, join } from 'node:path';
-import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { fileSize } from '../../kit/file-size.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveClosed } from './archive-error.ts';
 import { createArchiveUpkeep } from './archive-upkeep.ts';
@@ -102,7 +102,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     await upkeep.measure(archive);
     const [freeBytes, ...sizes] = await Promise.all([
       space.free(),
-      ...['', '-wal', '-shm'].map((ending) => fileSize(database + ending)),
+      ...['', '-wal', '-shm'].map(async (ending) => (await fileSize(database + ending)) ?? 0),
     ]);
     assertOpen();
     // Asked for in one go, so that a message being stored counts exactly once.
@@ -180,13 +180,4 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
       return closing;
     },
   };
-}
-
-async function fileSize(path: string): Promise<number> {
-  try {
-    return (await stat(path)).size;
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return 0;
-    throw error;
-  }
 }

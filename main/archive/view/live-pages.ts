@@ -1,7 +1,6 @@
 import { isManagedGmail, type MailAccount } from '../../../shared/accounts/account.ts';
 import { isInbox } from '../../../shared/mail/folder.ts';
-import { isUid } from '../../../shared/mail/message.ts';
-import { matches } from '../../../shared/text.ts';
+import { isUid, isUidValidity } from '../../../shared/mail/message.ts';
 import type { FolderPage, ListedPage } from '../../mail/mail-provider.ts';
 import { type LocalMail, type LocalScope, localCatalog, localMessageScope } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
@@ -45,7 +44,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
       first?.accountId === account.id &&
       first.folder !== '' &&
       (path === undefined || first.folder === path) &&
-      matches(first.uidValidity, /^[1-9]\d{0,19}$/);
+      isUidValidity(first.uidValidity);
     const scope = isUsable ? await localMessageScope(local, account, first) : null;
     if (!scope || !revisions.isCurrent(account.id, scope.folder, revision)) return false;
     revisions.record(account.id, scope.folder, revision);

@@ -5,6 +5,7 @@ import { offers } from '../../kit/bridge.ts';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { EntryRow } from '../../kit/entry-row.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
+import { focusField } from '../../kit/kept-focus.ts';
 import { Modal } from '../../kit/modal.tsx';
 import { ProgressLine } from '../../kit/progress-line.tsx';
 import type { DialogProps } from '../../workspace/dialog-requests.ts';
@@ -143,9 +144,4 @@ function TimeForm({ text, isStale, letters }: { text: string; isStale: boolean; 
       )}
     </form>
   );
-}
-
-/** Once, when the form opens. */
-function focusField(field: HTMLInputElement | null): void {
-  field?.focus();
 }

@@ -1,5 +1,10 @@
 import type { CursorListing, ListCursor, ListPosition } from '../../../shared/mail/listing.ts';
-import type { MessageRef, MessageSummary, ObservedMessage } from '../../../shared/mail/message.ts';
+import {
+  isUidValidity,
+  type MessageRef,
+  type MessageSummary,
+  type ObservedMessage,
+} from '../../../shared/mail/message.ts';
 import { FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-state.ts';
 import { feedScopeKey, messageKey, messageRef, scopeAccount } from '../../model/message-keys.ts';
 import { mergeMessageSummaries } from '../../model/message-lists.ts';
@@ -184,7 +189,7 @@ export function verificationWindow(
   messages: readonly MessageSummary[],
   offset: number,
 ): { references: MessageRef[]; nextOffset: number } {
-  const candidates = messages.filter(({ uidValidity }) => /^[1-9]\d{0,19}$/.test(uidValidity ?? ''));
+  const candidates = messages.filter(({ uidValidity }) => isUidValidity(uidValidity));
   const count = candidates.length;
   if (count <= VERIFY_BATCH_MAX) return { references: candidates.map(messageRef), nextOffset: 0 };
   const start = offset % count;
