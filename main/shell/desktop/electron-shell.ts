@@ -8,6 +8,7 @@ import { SCHEME } from './page-addresses.ts';
 import { openPageWindow, type PageWindow } from './page-window.ts';
 import { lockProfile } from './profile-lock.ts';
 import { createSecretStore } from './secret-store.ts';
+import { trustSystemCertificates } from './system-certificates.ts';
 import { createSystemEvents } from './system-events.ts';
 import { createTray } from './tray.ts';
 
@@ -47,6 +48,8 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     },
     async openWindow(options) {
       window = openPageWindow(options, { preload, opened: events.followSession });
+      // Nothing has connected before there is a window.
+      trustSystemCertificates();
       return window;
     },
     createTray: async (options) => createTray(options),
