@@ -21,3 +21,9 @@
     ${loopUntil} $1 == 80
   ${endIf}
 !macroend
+
+; The packager leaves a copy of the whole installer behind, for an updater that this program doesn't use.
+!macro customInstall
+  Delete "$LOCALAPPDATA\${APP_INSTALLER_STORE_FILE}"
+  RMDir "$LOCALAPPDATA\${APP_PACKAGE_NAME}-updater"
+!macroend
