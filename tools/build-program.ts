@@ -15,28 +15,30 @@ export async function buildProgram(): Promise<void> {
   await build({
     ...OPTIONS,
     input: join(ROOT, 'main/desktop.ts'),
-    plugins: [collectThreads(threads)],
+    plugins: [followLoads(threads)],
     output: { dir: DIRECTORY, cleanDir: true, chunkFileNames: '[name].js' },
   });
   const scripts = { ...threads, preload: join(ROOT, 'main/desktop-preload.ts') };
   // One file each: a script of the sandbox can load no other.
   for (const [name, input] of Object.entries(scripts)) {
     const output = { file: join(DIRECTORY, `${name}.cjs`), format: 'cjs', codeSplitting: false } as const;
-    await build({ ...OPTIONS, input, output });
+    await build({ ...OPTIONS, input, plugins: [followLoads({})], output });
   }
 }
 
-/** A thread starts from a file of its own, to which no import leads. */
-function collectThreads(threads: Record<string, string>): Plugin {
+/** What our sources load in a way that the bundler doesn't follow by itself. */
+function followLoads(threads: Record<string, string>): Plugin {
   return {
-    name: 'collect-threads',
+    name: 'follow-loads',
     transform: {
-      filter: { code: THREAD },
+      filter: { code: /import\.meta\.url/ },
       handler: (code, file) =>
-        code.replace(THREAD, (_, name: string) => {
-          threads[name] = join(dirname(file), `${name}.ts`);
-          return `new URL('./${name}.cjs', import.meta.url)`;
-        }),
+        code
+          .replaceAll("createRequire(import.meta.url)('", "require('")
+          .replace(THREAD, (_, name: string) => {
+            threads[name] = join(dirname(file), `${name}.ts`);
+            return `new URL('./${name}.cjs', import.meta.url)`;
+          }),
     },
   };
 }
