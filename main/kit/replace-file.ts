@@ -1,16 +1,14 @@
 import { randomUUID } from 'node:crypto';
-import { mkdir, open, readdir, rename, rm } from 'node:fs/promises';
+import { mkdir, open, readdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { setTimeout as wait } from 'node:timers/promises';
-import { errorCode } from '../../shared/user-error.ts';
+import { moveOver, removeFile } from './held-files.ts';
 import { writeFailure } from './write-failure.ts';
 
-/** Another program, such as a virus scanner, may hold a file open on Windows for a moment. */
-const WINDOWS_RETRY_DELAYS_MS = [20, 45, 90, 180];
-const HELD_BY_ANOTHER_PROGRAM = ['EPERM', 'EACCES', 'EBUSY'];
-
-/** Puts a complete new file in the place of `path`, or leaves what was there. Only the owner may read it. */
+/**
+ * Puts a complete new file in the place of `path`, or leaves what was there. Only the owner may read it: Windows knows no
+ * such mode, there the user's own folder keeps others out.
+ */
 export async function replaceFile(path: string, content: Buffer): Promise<void> {
   const temporary = `${path}.${randomUUID()}.tmp`;
   try {
@@ -46,31 +44,6 @@ export async function writeTemporary(
     }
     await putInPlace();
   } finally {
-    await rm(temporary, { force: true }).catch(() => {});
+    await removeFile(temporary).catch(() => {});
   }
-}
-
-export function moveOver(
-  from: string,
-  to: string,
-  { platform = process.platform, move = rename } = {},
-): Promise<void> {
-  return whileHeld(() => move(from, to), platform);
-}
-
-/** Tries again for as long as another program usually holds a file that it looks through. */
-export async function whileHeld<Result>(
-  work: () => Promise<Result>,
-  platform = process.platform,
-): Promise<Result> {
-  const delays = platform === 'win32' ? WINDOWS_RETRY_DELAYS_MS : [];
-  for (const delay of delays) {
-    try {
-      return await work();
-    } catch (error) {
-      if (!HELD_BY_ANOTHER_PROGRAM.includes(errorCode(error) ?? '')) throw error;
-      await wait(delay);
-    }
-  }
-  return work();
 }

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { moveOver, writeTemporary } from './replace-file.ts';
+import { moveOver } from './held-files.ts';
+import { writeTemporary } from './replace-file.ts';
 import { writeFailure } from './write-failure.ts';
 
 type Replace = () => Promise<void>;

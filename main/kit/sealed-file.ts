@@ -1,7 +1,8 @@
-import { readFile, rm } from 'node:fs/promises';
+import { readFile } from 'node:fs/promises';
 import { errorCode } from '../../shared/user-error.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { fileSize } from './file-size.ts';
+import { removeFile } from './held-files.ts';
 import { replaceFile } from './replace-file.ts';
 
 /** Why nothing can be sealed: there is no keyring, or it would keep its secrets as plain text. */
@@ -57,7 +58,7 @@ export function createSealedFile(dependencies: Dependencies) {
       await replaceFile(path, await secrets.encrypt(content));
     },
     async remove(): Promise<void> {
-      await rm(path, { force: true });
+      await removeFile(path);
     },
   };
 }

@@ -1,4 +1,4 @@
-import { isAbsolute, join } from 'node:path';
+import { isAbsolute, join, parse, sep } from 'node:path';
 
 const PRODUCT_NAME = 'Velmora Mail';
 
@@ -25,6 +25,11 @@ export function locateProfile({ dataRoot, chosen, staging }: Sources): ProfileLo
     return { appName, isIsolated: true, directory: join(dataRoot, appName, folder) };
   }
   // A relative path would name another profile with every directory that the program is started from.
-  const isIsolated = chosen !== undefined && isAbsolute(chosen);
+  const isIsolated = chosen !== undefined && isWholePath(chosen);
   return { appName: PRODUCT_NAME, isIsolated, directory: isIsolated ? chosen : join(dataRoot, PRODUCT_NAME) };
+}
+
+/** On Windows "\\folder" lies on whichever drive the program is started from. */
+function isWholePath(path: string): boolean {
+  return isAbsolute(path) && (sep === '/' || parse(path).root.length > 1);
 }

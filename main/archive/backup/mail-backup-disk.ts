@@ -2,7 +2,7 @@ import { statfs } from 'node:fs/promises';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 
 const NO_ANSWER = ['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP'];
-const NO_ACCESS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'EROFS', 'ENAMETOOLONG'];
+const NO_ACCESS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'EBUSY', 'EROFS', 'ENAMETOOLONG'];
 
 export async function requireSpace(folder: string, bytes: number): Promise<void> {
   try {

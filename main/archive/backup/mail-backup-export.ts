@@ -1,12 +1,12 @@
 import { randomBytes, randomUUID } from 'node:crypto';
-import { type FileHandle, open, rm } from 'node:fs/promises';
+import { type FileHandle, open } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessageRef } from '../../../shared/mail/message.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { moveOver, removeFile } from '../../kit/held-files.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
-import { moveOver } from '../../kit/replace-file.ts';
 import { MAX_MESSAGE_BYTES } from '../../mail/mail-limits.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { requireSpace } from './mail-backup-disk.ts';
@@ -67,7 +67,7 @@ export async function exportBackup(
     }
   } finally {
     key.fill(0);
-    await rm(temporary, { force: true });
+    await removeFile(temporary);
   }
 }
 

@@ -1,7 +1,8 @@
-import { type FileHandle, mkdir, mkdtemp, open, rename, rm, writeFile } from 'node:fs/promises';
+import { type FileHandle, mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { UserError } from '../../../shared/user-error.ts';
 import { cipherInto } from '../../kit/cipher-into.ts';
+import { moveFolder } from '../../kit/held-files.ts';
 import { passphraseKey } from '../../kit/passphrase-key.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
 import { requireSpace } from './mail-backup-disk.ts';
@@ -58,13 +59,13 @@ export async function restoreBackup(
     }
     if (position !== size || (await file.stat()).size !== size || !temporary) throw damagedBackup();
     const directory = join(folder, newName());
-    await rename(temporary, directory);
+    await moveFolder(temporary, directory);
     temporary = undefined;
     return { count, directory };
   } finally {
     key?.fill(0);
     await file.close();
-    if (temporary) await rm(temporary, { recursive: true, force: true });
+    if (temporary) await rm(temporary, { recursive: true, force: true, maxRetries: 5 });
   }
 }
 

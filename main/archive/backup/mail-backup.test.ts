@@ -1,6 +1,6 @@
 import { mkdtemp, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, relative } from 'node:path';
+import { join, relative, sep } from 'node:path';
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { MessageRef } from '../../../shared/mail/message.ts';
@@ -44,7 +44,8 @@ const backup = createMailBackup({
 async function filesIn(directory: string): Promise<string[]> {
   const entries = await readdir(directory, { recursive: true, withFileTypes: true });
   const files = entries.filter((entry) => entry.isFile());
-  return files.map((entry) => relative(directory, join(entry.parentPath, entry.name))).sort();
+  const paths = files.map((entry) => relative(directory, join(entry.parentPath, entry.name)));
+  return paths.map((path) => path.replaceAll(sep, '/')).sort();
 }
 
 test('a backup restores every message to the byte', async () => {

@@ -1,6 +1,7 @@
-import { type FileHandle, mkdir, open, rename, unlink } from 'node:fs/promises';
+import { type FileHandle, mkdir, open, unlink } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { errorCode } from '../../../shared/user-error.ts';
+import { moveOver } from '../../kit/held-files.ts';
 import { readExactly } from '../../kit/read-exactly.ts';
 import { archiveCorrupt } from './archive-error.ts';
 import { type ArchiveKeys, fileKey } from './archive-keys.ts';
@@ -82,7 +83,7 @@ export function createMessageFiles(directory: string) {
 
     /** Gives a file that is complete its final name. */
     async finish(blob: string): Promise<void> {
-      await rename(pathOf(blob, '.tmp'), pathOf(blob, '.enc'));
+      await moveOver(pathOf(blob, '.tmp'), pathOf(blob, '.enc'));
     },
 
     /** The message in pieces, each checked before it is handed out. */

@@ -2,6 +2,7 @@ import { closeSync, fsync, mkdirSync, openSync, renameSync, writeFileSync } from
 import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import { errorCode } from '../../../../shared/user-error.ts';
+import { moveOver } from '../../../kit/held-files.ts';
 import { letterPlainText } from '../../../mail/letter/parse-letter.ts';
 import { previewOf } from '../../../mail/mail-preview.ts';
 import { fileKey } from '../archive-keys.ts';
@@ -42,7 +43,8 @@ export async function writeLetters(
     for (const file of open) closeSync(file);
   }
   for (const { blob } of letters) {
-    renameSync(messageFilePath(directory, blob, '.tmp'), messageFilePath(directory, blob, '.enc'));
+    const [from, to] = [messageFilePath(directory, blob, '.tmp'), messageFilePath(directory, blob, '.enc')];
+    await moveOver(from, to, { move: renameSync });
   }
   return new Map(await Promise.all(previews));
 }

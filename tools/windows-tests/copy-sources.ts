@@ -1,0 +1,29 @@
+import { cp, glob, readFile, rm, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { transformWithOxc } from 'vite';
+
+const COPIED = ['main', 'shared', 'server', 'tests', 'tools/windows-tests', 'package.json'];
+/** Tests reach the mail servers through these instead. */
+const STAND_INS = ['certificate.ts', 'dovecot.ts'];
+
+/**
+ * Copies what runs under Windows' Node, as plain JavaScript: that Node doesn't know `using`, and takes long to load its
+ * own translator in every thread.
+ */
+export async function copySources(root: string, target: string): Promise<void> {
+  await rm(target, { recursive: true, force: true });
+  for (const name of COPIED) await cp(join(root, name), join(target, name), { recursive: true });
+  for (const name of STAND_INS) {
+    const content = await readFile(join(target, 'tools/windows-tests/windows', name), 'utf8');
+    const path = join(target, 'tests/mail-servers', name);
+    await writeFile(path, content.replaceAll("'./", "'../../tools/windows-tests/windows/"));
+  }
+  for await (const path of glob(`${target}/**/*.ts`)) {
+    const { code, map } = await transformWithOxc(await readFile(path, 'utf8'), path, { target: 'es2023' });
+    const script = code.replace(/\.ts(?=['"`])/g, '.js');
+    const lines = Buffer.from(JSON.stringify(map)).toString('base64');
+    const note = `//# sourceMappingURL=data:application/json;base64,${lines}`;
+    await writeFile(path.replace(/ts$/, 'js'), `${script}\n${note}\n`);
+    await rm(path);
+  }
+}

@@ -1,0 +1,30 @@
+import type { Certificate } from '../../../tests/mail-servers/certificate.ts';
+import type { Dovecot, startDovecot as start } from '../../../tests/mail-servers/dovecot.ts';
+import { ask } from './ask.ts';
+import { trustedCertificate } from './certificate.ts';
+
+// Stands in for tests/mail-servers/dovecot.ts: the server itself runs beside wine.
+
+type Started = { id: number; host: string; port: number; certificate: Certificate };
+
+export async function startDovecot(options: Parameters<typeof start>[0]): Promise<Dovecot> {
+  const certificate = options.certificate ?? (await trustedCertificate());
+  const { id, ...server } = await ask<Started>({ startDovecot: { ...options, certificate } });
+  const told =
+    (method: keyof Dovecot) =>
+    (...values: unknown[]) =>
+      ask<never>({ dovecot: id, method, values });
+  const close = told('close');
+  return {
+    ...server,
+    start: told('start'),
+    stop: told('stop'),
+    close,
+    [Symbol.asyncDispose]: close,
+    log: told('log'),
+    createFolder: told('createFolder'),
+    addMessages: told('addMessages'),
+    renewUidValidity: told('renewUidValidity'),
+    changeUser: told('changeUser'),
+  };
+}

@@ -1,0 +1,27 @@
+import { Socket } from 'node:net';
+import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+
+// Loaded before everything else that runs under wine. It makes up for what this older Node and wine lack; nothing here is
+// about Windows itself.
+
+/** The program's own Node keeps the statements of tagged texts itself. */
+DatabaseSync.prototype.createTagStore = function createTagStore(this: DatabaseSync) {
+  const statements = new Map<string, StatementSync>();
+  const tag =
+    (method: 'get' | 'all' | 'run' | 'iterate') =>
+    (texts: TemplateStringsArray, ...values: SQLInputValue[]) => {
+      const text = texts.join('?');
+      const statement = statements.get(text) ?? this.prepare(text);
+      statements.set(text, statement);
+      return statement[method](...values);
+    };
+  const store = { get: tag('get'), all: tag('all'), run: tag('run'), iterate: tag('iterate') };
+  return store as ReturnType<DatabaseSync['createTagStore']>;
+};
+
+/** Under wine a socket that is told to stay alive before it is connected never connects; `fetch` does that. */
+const setKeepAlive = Socket.prototype.setKeepAlive;
+Socket.prototype.setKeepAlive = function keepAliveOnceConnected(this: Socket, ...values: unknown[]) {
+  const set = () => Reflect.apply(setKeepAlive, this, values);
+  return this.connecting ? this.once('connect', set) : set();
+};
