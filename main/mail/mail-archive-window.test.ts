@@ -58,6 +58,7 @@ test('small messages are fetched together, and the next pass goes on with the sa
     letter(`two ${'x'.repeat(70_000)}`),
     letter('three'),
   ]);
+  await server.addMessages(user.email, 'Another', [letter('four')]);
   let signIns = 0;
   const counting = directMailContext({
     createImap(...args) {
@@ -73,7 +74,7 @@ test('small messages are fetched together, and the next pass goes on with the sa
     { uid: 1, ...letter('one') },
     { uid: 3, ...letter('three') },
   ]);
-  expect(await withArchiveMailbox(counting, account, 'Archive', async ({ headUid }) => headUid)).toBe(3);
+  expect(await withArchiveMailbox(counting, account, 'Another', async ({ headUid }) => headUid)).toBe(1);
   expect(signIns).toBe(1);
 
   await server.stop();

@@ -21,7 +21,8 @@ beforeAll(async () => {
 });
 afterAll(() => server.close());
 
-const paths = async () => (await service.listFolders(account)).map(({ path }) => path);
+/** Sorted: the server names them as they happen to lie on its disk. */
+const paths = async () => (await service.listFolders(account)).map(({ path }) => path).sort();
 
 test('folders are listed with their counts, roles and limits', async () => {
   const folders = new Map((await service.listFolders(account)).map((folder) => [folder.path, folder]));

@@ -188,6 +188,7 @@ describe('a folder of varied mail', () => {
 });
 
 test('every folder gives its own page and goes on from its own position', async () => {
+  await server.createFolder(user.email, 'Paging');
   await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
   const positionFor = (path: string) => (path === 'Paging' ? null : undefined);
   const { pages } = await listAcrossFolders(context, account, { stable: true, positionFor });

@@ -37,6 +37,10 @@ function serve(message: BusMessage): boolean {
 beforeAll(async () => {
   session = await startDesktopSession({ keyring: false });
   client = createDesktopBus('session', session.env);
+  desktop = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
+  desktop.addMethodHandler(serve);
+  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
+  await desktop.requestName('org.freedesktop.Notifications', 0);
 });
 afterAll(async () => {
   client.close();
@@ -45,19 +49,18 @@ afterAll(async () => {
 });
 
 test('without the services of a desktop a dialog says what is missing, and a notice fails', async () => {
-  const failure = createFileDialogs(client).open({ title: 'Выбрать файлы' });
+  const bare = await startDesktopSession({ keyring: false });
+  const bus = createDesktopBus('session', bare.env);
+  const failure = createFileDialogs(bus).open({ title: 'Выбрать файлы' });
   await expect(failure).rejects.toThrow('Окно выбора файла недоступно');
-  const notices = createNotices(client, application);
+  const notices = createNotices(bus, application);
   expect(await notices.supported()).toBe(false);
   const ended = vi.fn();
   await notices.show({ title: 'Письмо', body: '', ended });
   expect(ended).toHaveBeenCalledWith('failed');
-
-  desktop = dbus.sessionBus({ busAddress: session.env.DBUS_SESSION_BUS_ADDRESS });
-  desktop.addMethodHandler(serve);
-  await desktop.requestName('org.freedesktop.portal.Desktop', 0);
-  await desktop.requestName('org.freedesktop.Notifications', 0);
-  expect(await notices.supported()).toBe(true);
+  bus.close();
+  await bare.close();
+  expect(await createNotices(client, application).supported()).toBe(true);
 });
 
 test('chosen files come back as paths, a cancelled dialog as nothing', async () => {
