@@ -69,12 +69,7 @@ export function messageReadingOperations(index: IndexDatabase) {
     findLetters(refs: readonly ArchivedRef[]): (StoredLetter | null)[] {
       return refs.map((ref) => {
         const row = findRow(ref);
-        if (!row) return null;
-        try {
-          return { blob: row.blob, messageId: row.id, size: openMessage(index, row).size };
-        } catch {
-          return null;
-        }
+        return row ? { blob: row.blob, messageId: row.id } : null;
       });
     },
 

@@ -1,16 +1,16 @@
-import { readFileSync } from 'node:fs';
+import { readFileSync, statSync } from 'node:fs';
 import { Readable } from 'node:stream';
 import { type LetterSource, letterPlainText } from '../../../mail/letter/parse-letter.ts';
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
 import { fileKey } from '../archive-keys.ts';
 import { createMessageFiles, messageFilePath } from '../message-files.ts';
-import { FRAME_BYTES, openFrame } from '../message-frames.ts';
-import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
+import { decryptedBytes, FRAME_BYTES, openFrame } from '../message-frames.ts';
+import { type LetterOptions, SEARCHING_THREADS, TEXTS_KEPT_MS } from './letters.ts';
 
-export type StoredLetter = { blob: string; messageId: string; size: number };
+export type StoredLetter = { blob: string; messageId: string };
 
-/** In UTF-16 code units, for each thread. The texts are only ever in memory. */
-const MAX_KEPT = 12 * 1024 * 1024;
+/** In UTF-16 code units. The texts are only ever in memory. */
+const MAX_KEPT = (32 * 1024 * 1024) / SEARCHING_THREADS;
 
 /**
  * Looks for words in the texts of stored letters. Those read last are kept for some minutes, because the next search
@@ -30,13 +30,13 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     }, TEXTS_KEPT_MS).unref();
   }
 
-  function open({ blob, messageId, size }: StoredLetter): LetterSource {
+  function open({ blob, messageId }: StoredLetter): LetterSource {
+    const path = messageFilePath(directory, blob, '.enc');
+    const size = decryptedBytes(statSync(path).size);
     if (size > FRAME_BYTES)
       return Readable.from(files.read(keys, blob, messageId, size), { objectMode: false });
     // Nobody waits for this thread, and reading in one go takes a third of the time.
-    const sealed = readFileSync(messageFilePath(directory, blob, '.enc'));
-    const key = fileKey(keys, blob);
-    return openFrame(key, 0, messageId, sealed);
+    return openFrame(fileKey(keys, blob), 0, messageId, readFileSync(path));
   }
 
   async function textOf(letter: StoredLetter): Promise<string> {

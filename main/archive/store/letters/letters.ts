@@ -23,7 +23,7 @@ export type Letters = ReturnType<typeof createLetters>;
 export const TEXTS_KEPT_MS = 5 * 60_000;
 const KEPT_AFTER_WRITING_MS = 10_000;
 /** A search that somebody waits for may take some of the processor's cores, never all. */
-const SEARCHING_THREADS = Math.max(1, Math.min(3, availableParallelism() - 1));
+export const SEARCHING_THREADS = Math.max(1, Math.min(3, availableParallelism() - 1));
 
 /** Writes and searches many message files at once, in threads of their own. */
 export function createLetters(options: LetterOptions) {
