@@ -1,10 +1,10 @@
 import { Calendar, CalendarPlus, ChevronLeft, ChevronRight, Copy, Plus } from 'lucide-react';
-import { useCallback, useEffect, useLayoutEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { firstControl, useKeptFocus } from '../kit/kept-focus.ts';
+import { useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -55,11 +55,6 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
     (event: AgendaEvent) => (isGoogleEvent(event) ? googleEvents.open(event) : open(event)),
     [open, googleEvents],
   );
-  useLayoutEffect(() => {
-    // The event that had the focus is gone, here or on another device.
-    const dialog = document.querySelector<HTMLElement>('.modal:has(.month-bar)');
-    if (all && dialog && document.activeElement === document.body) firstControl(dialog)?.focus();
-  }, [all]);
 
   // The editor and the question about the copy show their failures themselves.
   const error = editor || copy ? '' : state.error || state.loadError;

@@ -23,12 +23,12 @@ export function firstControl(dialog: HTMLElement): HTMLElement | null {
 }
 
 /** A control that was disabled just now still has the focus until the screen is drawn. */
-function isFocusLost(): boolean {
+export function isFocusLost(): boolean {
   const { activeElement, body } = document;
   return !activeElement || activeElement === body || activeElement.matches(':disabled');
 }
 
-/** Gives the focus back to the control that had it before everything was disabled, or to what took its place. */
+/** Gives the focus back to the control that had it before everything was disabled. */
 export function useKeptFocus(busy: boolean): void {
   const focused = useRef<Element>(null);
   useLayoutEffect(() => {
@@ -38,9 +38,50 @@ export function useKeptFocus(busy: boolean): void {
     }
     if (!(focused.current instanceof HTMLElement) || !isFocusLost()) return;
     focused.current.focus();
-    // It may be gone by now, or have to wait for another step.
-    if (!isFocusLost()) return;
+    // It may have to wait for another step. What took the place of one that is gone is the dialog's own business.
+    if (!isFocusLost() || !focused.current.isConnected) return;
     const dialog = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')].at(-1);
     if (dialog) firstControl(dialog)?.focus();
   }, [busy]);
+}
+
+const controlsIn = (place: Element) => [...place.querySelectorAll<HTMLElement>(`button, a[href], ${FIELDS}`)];
+const isUsable = (control: HTMLElement) =>
+  !control.matches(':disabled') && control.checkVisibility({ visibilityProperty: true });
+
+/**
+ * When the control that has the focus goes away, such as a button of a deleted row, the focus goes to the next one near
+ * it. Otherwise the keys would reach nothing, and reading aloud would begin anew.
+ */
+export function keepFocusNear(dialog: HTMLElement): () => void {
+  let last: { control: Element; places: Element[]; following: HTMLElement[] } | undefined;
+
+  function remember() {
+    const control = document.activeElement;
+    last = undefined;
+    if (!(control instanceof HTMLElement) || control === dialog || !dialog.contains(control)) return;
+    const places: Element[] = [];
+    for (let place = control.parentElement; place && dialog.contains(place); place = place.parentElement) {
+      places.push(place);
+    }
+    const controls = controlsIn(dialog);
+    last = { control, places, following: controls.slice(controls.indexOf(control) + 1) };
+  }
+
+  function restore() {
+    if (!last || last.control.isConnected || !isFocusLost()) return;
+    const place = last.places.find((one) => one.isConnected && controlsIn(one).length > 0);
+    if (!(place instanceof HTMLElement)) return;
+    // While all of them are disabled, it waits for the next change.
+    const near = last.following.filter((control) => place.contains(control));
+    const first = firstControl(place);
+    [...near, ...(first ? [first] : []), ...controlsIn(place)].find(isUsable)?.focus();
+  }
+
+  const observer = new MutationObserver(restore);
+  observer.observe(dialog, { childList: true, subtree: true, attributeFilter: ['disabled'] });
+  dialog.addEventListener('focusin', remember);
+  // A press beside all controls takes the focus away on purpose.
+  dialog.addEventListener('mouseup', remember);
+  return () => observer.disconnect();
 }

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
-import { FIELDS, firstControl, focusHome } from './kept-focus.ts';
+import { FIELDS, firstControl, focusHome, keepFocusNear } from './kept-focus.ts';
 import './modal.css';
 
 type Props = {
@@ -39,6 +39,7 @@ export function Modal(props: Props) {
     // Who opened the dialog by a click gets no ring around the button afterwards.
     const focusVisible = opener?.matches(':focus-visible') ?? false;
     openDialogs.push(element);
+    const stopKeeping = keepFocusNear(element);
     firstControl(element)?.focus();
 
     function onKeyDown(event: KeyboardEvent) {
@@ -51,6 +52,7 @@ export function Modal(props: Props) {
     document.addEventListener('keydown', onKeyDown);
     return () => {
       document.removeEventListener('keydown', onKeyDown);
+      stopKeeping();
       openDialogs.splice(openDialogs.indexOf(element), 1);
       if (opener instanceof HTMLElement) opener.focus({ focusVisible });
       if (document.activeElement !== document.body) return;

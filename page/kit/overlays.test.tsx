@@ -44,6 +44,24 @@ function Dialogs() {
   );
 }
 
+function Rows() {
+  const [rows, setRows] = useState(['Анна', 'Борис', 'Вера']);
+  return (
+    <Modal title="Люди" onClose={() => {}}>
+      <ul>
+        {rows.map((row) => (
+          <li key={row}>
+            <button type="button" onClick={() => setRows(rows.filter((other) => other !== row))}>
+              {row}
+            </button>
+          </li>
+        ))}
+      </ul>
+      <button type="button">Готово</button>
+    </Modal>
+  );
+}
+
 const dialog = (name: string) => page.getByRole('dialog', { name });
 const button = (name: string) => page.getByRole('button', { name });
 
@@ -87,6 +105,16 @@ test('a press beside a dialog closes it, but not one that only ends there', asyn
   expect(onClose).not.toHaveBeenCalled();
   await beside.click({ position: { x: 3, y: 3 } });
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('the keyboard goes on beside a row that was deleted', async () => {
+  await render(<Rows />);
+  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.element(button('Вера')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Анна')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
+  await expect.element(button('Готово')).toHaveFocus();
 });
 
 test('a menu opened at the edge stays inside the window', async () => {

@@ -26,7 +26,7 @@ export default function RulesDialog({ request, onClose }: DialogProps<'rules'>) 
       (initialDestination && newMailRule(accounts, initialDestination)),
   );
   useEffect(() => void list.load(), [list]);
-  useKeptFocus(isBusy || edited !== undefined);
+  useKeptFocus(isBusy);
   const isFull = (rules?.length ?? 0) >= MAIL_RULE_LIMIT;
 
   function edit(rule: EditedRule | undefined) {
