@@ -1,5 +1,7 @@
 import { Clock, TriangleAlert } from 'lucide-react';
+import { useLayoutEffect, useRef } from 'react';
 import { offers } from '../kit/bridge.ts';
+import { isFocusLost } from '../kit/kept-focus.ts';
 import type { ComposeSharedState } from './compose-draft.ts';
 
 /** What has happened, and what it means for the letter on show. */
@@ -22,8 +24,13 @@ export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
   const isConflict = state === 'conflict';
   const needsUser = isConflict || state === 'deliveryUnknown';
   const [fact, advice] = TEXTS[state];
+  const place = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    // The lock can come while the user types. None of its buttons takes the focus: the next space would press it.
+    if (isFocusLost()) place.current?.focus();
+  }, []);
   return (
-    <div className={`shared-draft-lock ${needsUser ? 'attention' : ''}`}>
+    <div ref={place} tabIndex={-1} className={`shared-draft-lock ${needsUser ? 'attention' : ''}`}>
       {needsUser ? <TriangleAlert aria-hidden="true" /> : <Clock aria-hidden="true" />}
       <p role="alert">
         <b>{fact}</b> {advice}
