@@ -1,5 +1,8 @@
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
+import { colorAt } from '../accounts/account-colors.ts';
+import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
+import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
@@ -16,7 +19,7 @@ import './notification-settings.css';
 /** Which mailboxes announce new letters on the desktop, what the notices say, and when they are silent. */
 export default function NotificationSettingsDialog(props: DialogProps<'notificationSettings'>) {
   const { workspace, onClose } = props;
-  const { accounts } = useWorkspace().state.snapshot;
+  const { accounts, mailboxAppearance } = useWorkspace().state.snapshot;
   const [preferences, setPreferences] = useState<NotificationPreferences>();
   const { busy, failure, setFailure, run } = useSingleAction();
 
@@ -59,19 +62,22 @@ export default function NotificationSettingsDialog(props: DialogProps<'notificat
             <fieldset disabled={busy}>
               <legend>Новые письма</legend>
               <div className="panel">
-                {accounts.map(({ id, email }) => (
-                  <label key={id} className="check">
-                    <input
-                      type="checkbox"
-                      checked={accountIds.includes(id)}
-                      onChange={({ target }) => {
-                        const others = accountIds.filter((other) => other !== id);
-                        change({ accountIds: target.checked ? [...others, id] : others });
-                      }}
-                    />
-                    <span className="ellipsis">{email}</span>
-                  </label>
-                ))}
+                {accounts
+                  .map((account) => applyMailboxAppearance(account, mailboxAppearance[account.id]))
+                  .map(({ id, email, displayName, emoji, color }, index) => (
+                    <label key={id} className="check">
+                      <input
+                        type="checkbox"
+                        checked={accountIds.includes(id)}
+                        onChange={({ target }) => {
+                          const others = accountIds.filter((other) => other !== id);
+                          change({ accountIds: target.checked ? [...others, id] : others });
+                        }}
+                      />
+                      <RailChip emoji={emoji} name={displayName || email} color={color || colorAt(index)} />
+                      <span className="ellipsis">{email}</span>
+                    </label>
+                  ))}
               </div>
             </fieldset>
             <fieldset className="panel" disabled={busy}>
