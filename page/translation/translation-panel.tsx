@@ -1,6 +1,7 @@
 import { Languages, X } from 'lucide-react';
 import { useId, useSyncExternalStore } from 'react';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useKeptFocus } from '../kit/kept-focus.ts';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { DEVICE_LANGUAGES, type LetterTranslation, type TranslationView } from './letter-translation.ts';
 import './translation.css';
@@ -16,6 +17,7 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
   const sources = source === 'auto' || languages.includes(source) ? languages : [...languages, source];
   const isDisclosed = isPrivate && !result;
   const disclosure = useId();
+  useKeptFocus(busy);
 
   return (
     <section className="translation" aria-label="Перевод письма">
@@ -56,14 +58,13 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
           Отменить перевод
         </button>
       )}
-      {!isPrivate && device && privateLanguages.length > 0 && (
-        <button type="button" className="link-button other-engine" onClick={translation.choosePrivate}>
-          Выбрать перевод на сервере Velmora
-        </button>
-      )}
-      {isPrivate && device && (
-        <button type="button" className="link-button other-engine" onClick={translation.chooseDevice}>
-          Выбрать перевод на устройстве
+      {device && (isPrivate || privateLanguages.length > 0) && (
+        <button
+          type="button"
+          className="link-button other-engine"
+          onClick={isPrivate ? translation.chooseDevice : translation.choosePrivate}
+        >
+          {isPrivate ? 'Выбрать перевод на устройстве' : 'Выбрать перевод на сервере Velmora'}
         </button>
       )}
       {busy && <ProgressLine>{progressText(view)}</ProgressLine>}
