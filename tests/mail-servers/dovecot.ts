@@ -39,11 +39,14 @@ export async function startDovecot(options: {
   separator?: string;
   /** By default one that this process trusts. */
   certificate?: Certificate;
+  /** Another process that knows the users' passwords, instead of a check of its own. */
+  signInAddress?: string;
 }) {
   const { without = [], specialFolders = SPECIAL_FOLDERS, separator = '/' } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
   const users = new Map(options.users.map((user) => [user.email, user]));
   const signInCheck = await startSignInCheck(users);
+  const signInAddress = options.signInAddress ?? signInCheck.address;
   const { path: folder, remove } = temporaryFolder('dovecot');
   const port = await freePort();
   const mailRoot = (email: string) => join(folder, 'home', email, 'mail');
@@ -57,7 +60,7 @@ export async function startDovecot(options: {
   await writeFile(join(folder, 'dovecot.conf'), dovecotConfig(settings));
   await writeFile(join(folder, 'certificate.pem'), certificate.cert);
   await writeFile(join(folder, 'key.pem'), certificate.key);
-  await writeFile(join(folder, 'sign-in.conf'), signInConfig(signInCheck.address));
+  await writeFile(join(folder, 'sign-in.conf'), signInConfig(signInAddress));
 
   async function createFolder(email: string, path: string) {
     return createMaildir(mailRoot(email), path);

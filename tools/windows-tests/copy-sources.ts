@@ -14,9 +14,8 @@ export async function copySources(root: string, target: string): Promise<void> {
   await rm(target, { recursive: true, force: true });
   for (const name of COPIED) await cp(join(root, name), join(target, name), { recursive: true });
   for (const name of STAND_INS) {
-    const content = await readFile(join(target, 'tools/windows-tests/windows', name), 'utf8');
-    const path = join(target, 'tests/mail-servers', name);
-    await writeFile(path, content.replaceAll("'./", "'../../tools/windows-tests/windows/"));
+    const content = `export * from '../../tools/windows-tests/windows/${name}';`;
+    await writeFile(join(target, 'tests/mail-servers', name), content);
   }
   for await (const path of glob(`${target}/**/*.ts`)) {
     const { code, map } = await transformWithOxc(await readFile(path, 'utf8'), path, { target: 'es2023' });

@@ -1,5 +1,6 @@
 import type { Certificate } from '../../../tests/mail-servers/certificate.ts';
 import type { Dovecot, startDovecot as start } from '../../../tests/mail-servers/dovecot.ts';
+import { startSignInCheck } from '../../../tests/mail-servers/sign-in-check.ts';
 import { ask } from './ask.ts';
 import { trustedCertificate } from './certificate.ts';
 
@@ -9,12 +10,25 @@ type Started = { id: number; host: string; port: number; certificate: Certificat
 
 export async function startDovecot(options: Parameters<typeof start>[0]): Promise<Dovecot> {
   const certificate = options.certificate ?? (await trustedCertificate());
-  const { id, ...server } = await ask<Started>({ startDovecot: { ...options, certificate } });
+  // Passwords and access tokens change while the server runs, so it asks here.
+  const users = new Map(options.users.map((user) => [user.email, user]));
+  const signInCheck = await startSignInCheck(users);
+  const { id, ...server } = await ask<Started>({
+    startDovecot: {
+      ...options,
+      certificate,
+      users: options.users.map(({ email, password }) => ({ email, password })),
+      signInAddress: signInCheck.address,
+    },
+  });
   const told =
     (method: keyof Dovecot) =>
     (...values: unknown[]) =>
       ask<never>({ dovecot: id, method, values });
-  const close = told('close');
+  const close = async () => {
+    await ask({ dovecot: id, method: 'close', values: [] });
+    signInCheck.close();
+  };
   return {
     ...server,
     start: told('start'),
@@ -25,6 +39,8 @@ export async function startDovecot(options: Parameters<typeof start>[0]): Promis
     createFolder: told('createFolder'),
     addMessages: told('addMessages'),
     renewUidValidity: told('renewUidValidity'),
-    changeUser: told('changeUser'),
+    changeUser(user) {
+      users.set(user.email, user);
+    },
   };
 }
