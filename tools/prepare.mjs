@@ -52,10 +52,18 @@ const needed = {
   bench: { ...window, ...servers, ...yardsticks },
 }[process.argv[2]];
 
+requireNode();
 installNodePackages();
 installPrograms();
 installEmoji();
 if (process.argv[2] === 'test') unpackCourier();
+
+/** On Linux the packages bring the right one along. */
+function requireNode() {
+  if (process.platform !== 'linux' && Number.parseInt(process.versions.node, 10) < 24) {
+    fail(`Node 24 or later is needed, and this is ${process.versions.node}. Please install it.`);
+  }
+}
 
 function installNodePackages() {
   if (hasNodePackages()) return;
@@ -64,16 +72,13 @@ function installNodePackages() {
   const path = (process.env.PATH ?? '')
     .split(delimiter)
     .filter((entry) => !entry.includes(`${sep}node_modules${sep}`));
-  const { status } = spawnSync(
-    'npm',
-    ['ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error'],
-    {
-      cwd: root,
-      stdio: 'inherit',
-      shell: process.platform === 'win32',
-      env: { ...process.env, PATH: path.join(delimiter) },
-    },
-  );
+  const { status } = spawnSync('npm ci --ignore-scripts --no-audit --no-fund --loglevel=error', {
+    cwd: root,
+    stdio: 'inherit',
+    // On Windows npm is a script.
+    shell: true,
+    env: { ...process.env, PATH: path.join(delimiter) },
+  });
   if (status !== 0 || !hasNodePackages()) {
     fail('The packages could not be installed. Check the network and run "npm ci" yourself.');
   }
