@@ -39,7 +39,7 @@ export const installers: Configuration = {
   portable: { artifactName: 'Velmora-Mail-${version}-portable-${arch}.${ext}' },
   mac: {
     target: [{ target: 'dmg', arch: ['arm64', 'x64'] }],
-    icon: 'build-assets/icon-macos.png',
+    icon: 'build-assets/icon.icns',
     category: 'public.app-category.productivity',
     artifactName: 'Velmora-Mail-${version}-${arch}.${ext}',
   },

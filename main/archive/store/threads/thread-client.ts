@@ -15,7 +15,8 @@ export type AskThread<Served extends Operations> = <Name extends keyof Served>(
  * JSON, which takes a tenth of the time.
  */
 export function startThread<Served extends Operations>(file: URL, workerData: unknown, onEnded = () => {}) {
-  const thread = new Worker(file, { workerData });
+  // By itself a thread lets its short-lived objects grow to 60 MB before it clears them away, and is no faster for it.
+  const thread = new Worker(file, { workerData, resourceLimits: { maxYoungGenerationSizeMb: 4 } });
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let calls = 0;
   let isEnded = false;
