@@ -18,6 +18,7 @@ export function firstControl(dialog: HTMLElement): HTMLElement | null {
     dialog.querySelector<HTMLElement>('[data-focus-first]') ??
     dialog.querySelector<HTMLElement>(FIELDS) ??
     dialog.querySelector<HTMLElement>('.modal-body button:not(:disabled)') ??
+    dialog.querySelector<HTMLElement>('.modal-footer button:not(:disabled)') ??
     dialog.querySelector<HTMLElement>('button')
   );
 }
