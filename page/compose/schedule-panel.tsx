@@ -1,3 +1,5 @@
+import { focusField } from '../kit/kept-focus.ts';
+
 type Props = {
   /** What the date-and-time field holds. */
   time: string;
@@ -17,6 +19,7 @@ export function SchedulePanel(props: Props) {
       <label className="field">
         Дата и время отправки
         <input
+          ref={focusField}
           type="datetime-local"
           value={time}
           disabled={isBusy}

@@ -1,4 +1,5 @@
 import { Search } from 'lucide-react';
+import { focusField } from './kept-focus.ts';
 
 type Props = {
   label: string;
@@ -9,15 +10,13 @@ type Props = {
   focusesFirst?: boolean;
 };
 
-const focus = (input: HTMLInputElement | null) => input?.focus();
-
 /** Narrows the list below it while one types. */
 export function FindField({ label, placeholder = label, value, onChange, focusesFirst }: Props) {
   return (
     <div className="find-field">
       <Search aria-hidden="true" />
       <input
-        ref={focusesFirst ? focus : undefined}
+        ref={focusesFirst ? focusField : undefined}
         type="text"
         aria-label={label}
         placeholder={placeholder}
