@@ -14,8 +14,8 @@ import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-serv
 import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { openTestArchive } from '../../tests/test-archive.ts';
-import type { Measurement } from './bench.ts';
 import { duration } from './duration.ts';
+import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 20_000;
 const FOLDERS = 30;

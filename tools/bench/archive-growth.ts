@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Sandbox, startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 
 const SMALL = 20_000;
 const LARGE = 100_000;

@@ -4,8 +4,8 @@ import { join } from 'node:path';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { openTestArchive } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
-import type { Measurement } from './bench.ts';
 import { duration } from './duration.ts';
+import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 20_000;
 /** Looking for pauses takes processor time itself, so it is done apart from the other measurements. */

@@ -1,62 +1,12 @@
-import { archiveDownload } from './archive-download.ts';
-import { archiveGrowth } from './archive-growth.ts';
-import { archiveStore } from './archive-store.ts';
-import { firstPage } from './first-page.ts';
-import { gmailRequests } from './gmail-requests.ts';
-import { heavyLetters } from './heavy-letters.ts';
-import { idleProcessorTime } from './idle.ts';
-import { selectInLongList } from './long-list.ts';
-import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
-import { readingPause } from './reading-pause.ts';
-import { startToFirstList } from './start.ts';
-import { typeInBlocks, typeInPlainText } from './typing.ts';
+import { startOwnedProgram } from '../owned-program.ts';
 
-/** One line of the table; a figure without a unit is in milliseconds. */
-export type Measurement = {
-  name: string;
-  value: number;
-  unit?: 'kB' | 'MB' | 'requests';
-  /** The same, or what it is compared with, without the program. */
-  yardstick?: number;
-  /** The most that the value may be. */
-  goal?: number;
-};
-
-const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
-  startToFirstList,
-  firstPage,
-  gmailRequests,
-  readingPause,
-  heavyLetters,
-  oneMoreChange,
-  queuedProfileSize,
-  selectInLongList,
-  typeInBlocks,
-  typeInPlainText,
-  archiveStore,
-  archiveDownload,
-  archiveGrowth,
-  idleProcessorTime,
-];
-
-// `npm run bench start` measures only what has "start" in the name of its function.
-const wanted = process.argv[2]?.toLowerCase() ?? '';
-printLine('what', 'Velmora', 'yardstick', 'times', 'at most', 'met');
-for (const measure of measurements.filter(({ name }) => name.toLowerCase().includes(wanted))) {
-  for (const { name, value, unit = 'ms', yardstick, goal } of [await measure()].flat()) {
-    const figure = (amount?: number) => (amount === undefined ? '' : `${Math.round(amount)} ${unit}`);
-    printLine(
-      name,
-      figure(value),
-      figure(yardstick),
-      yardstick === undefined ? '' : (value / yardstick).toFixed(2),
-      figure(goal),
-      goal === undefined ? '' : value <= goal ? 'yes' : 'NO',
-    );
-  }
-}
-process.exit();
-
-function printLine(name: string, ...figures: string[]): void {
-  console.log(name.padEnd(68) + figures.map((figure) => figure.padStart(14)).join(''));
-}
+// Some measurements run parts of the program in their own process, so it gets the limits that the program has.
+const { stdout, ended, errors } = startOwnedProgram(
+  'bench/measurements.ts',
+  process.env,
+  process.argv.slice(2),
+);
+for await (const lines of stdout) process.stdout.write(lines);
+const [code] = await ended;
+process.stderr.write(errors());
+process.exitCode = code ?? 1;

@@ -3,7 +3,7 @@ import { createGmailArchiveSync } from '../../main/archive/gmail/gmail-archive-s
 import { openGmail } from '../../tests/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { openTestArchive } from '../../tests/test-archive.ts';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 
 const MESSAGES = 1_000;
 

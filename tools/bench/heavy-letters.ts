@@ -3,7 +3,7 @@ import type { Page } from 'playwright';
 import { heavyLetter } from '../../tests/sample-mail/heavy-letters.ts';
 import { sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 
 const LETTERS = ['marks', 'columns', 'text shadows', 'blurs'];
 /** Long enough for a letter to be given up and shown as text. */

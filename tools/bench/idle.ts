@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 
 const MINUTES = 10;
 /** Linux counts processor time in hundredths of a second. */

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 import { measureInPage } from './page-in-browser.ts';
 
 const ROWS = 5000;

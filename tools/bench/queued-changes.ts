@@ -7,7 +7,7 @@ import { createProfileStore } from '../../main/profile/profile-store.ts';
 import type { MutationSummary } from '../../shared/mail/message.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 
 const CHANGES = 5_000;
 /** The page sends bulk actions in parts of this size. */

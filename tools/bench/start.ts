@@ -5,7 +5,7 @@ import { temporaryFolder } from '../../tests/owned-process.ts';
 import { startOwnedProgram } from '../owned-program.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
-import type { Measurement } from './bench.ts';
+import type { Measurement } from './measurements.ts';
 import { median } from './median.ts';
 
 const RUNS = 7;
