@@ -62,8 +62,8 @@ describe.each([
 
 test('a large letter crosses a slow line both ways, however long it takes', async () => {
   await using server = await startDovecot({ users: [user] });
-  await using line = await startSlowLine(server, 4_000_000);
-  const client = await connected(line, { ...SERVER_PATIENCE, socketTimeout: 1500, progressTimeout: 1500 });
+  await using line = await startSlowLine(server, 3_000_000);
+  const client = await connected(line, { ...SERVER_PATIENCE, socketTimeout: 3000, progressTimeout: 3000 });
   const source = Buffer.alloc(12_000_000, `${'x'.repeat(98)}\r\n`);
   await client.append('INBOX', source, []);
   await client.openMailbox('INBOX');

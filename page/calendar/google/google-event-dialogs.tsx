@@ -7,6 +7,7 @@ import type { CalendarEventForm } from '../event-form.ts';
 import { googleCalendarTarget } from './google-calendar.ts';
 import { GoogleEventDetailsDialog } from './google-event-details.tsx';
 import { eventConnection, type GoogleDeletePhase, type GoogleEvents } from './google-events.ts';
+import { OutcomeNotes } from './outcome-notes.tsx';
 
 type Props = { events: GoogleEvents; state: GoogleCalendarState | undefined };
 
@@ -105,12 +106,7 @@ function DeleteDialog({ events, state, title }: DeleteProps) {
       </p>
       {phase === 'confirm' && <p>Google сообщит участникам об отмене встречи.</p>}
       {isOther && <InlineError>Подключение Google изменилось. Вернитесь к списку событий.</InlineError>}
-      {error && <InlineError>{error}</InlineError>}
-      {(isBusy || notice) && (
-        <p className="note" role="status">
-          {isBusy ? 'Проверяем состояние события…' : notice}
-        </p>
-      )}
+      <OutcomeNotes isBusy={isBusy} error={error} notice={notice} />
     </Modal>
   );
 }

@@ -7,6 +7,7 @@ import { EventFields } from '../event-fields.tsx';
 import { type GoogleCreations, pendingIn, writableCalendars } from './google-creations.ts';
 import { eventConnection } from './google-events.ts';
 import { hasInvitees } from './invitees.ts';
+import { OutcomeNotes } from './outcome-notes.tsx';
 import type { PendingCreate } from './pending-creates.ts';
 
 type Props = { creations: GoogleCreations; screen: CalendarScreen; state: GoogleCalendarState | undefined };
@@ -206,12 +207,7 @@ export function PendingCreations({ creations, state }: Omit<Props, 'screen'>) {
           }
         >
           <p>Подтверждение от Google ещё не получено. Проверьте, появилось ли событие.</p>
-          {error && <InlineError>{error}</InlineError>}
-          {(isBusy || notice) && (
-            <p className="note" role="status">
-              {isBusy ? 'Проверяем состояние события…' : notice}
-            </p>
-          )}
+          <OutcomeNotes isBusy={isBusy} error={error} notice={notice} />
         </Modal>
       )}
     </>
