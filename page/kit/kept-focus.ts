@@ -46,6 +46,15 @@ export function useKeptFocus(busy: boolean): void {
   }, [busy]);
 }
 
+/** Where the keyboard is in each open dialog, also while another one stands over it. */
+const lastControls = new WeakMap<HTMLElement, HTMLElement>();
+
+/** For when the dialog over this one closes. What that one was opened with may have been disabled at the time. */
+export function focusAgain(dialog: HTMLElement): void {
+  lastControls.get(dialog)?.focus();
+  if (isFocusLost()) firstControl(dialog)?.focus();
+}
+
 const controlsIn = (place: Element) => [...place.querySelectorAll<HTMLElement>(`button, a[href], ${FIELDS}`)];
 const isUsable = (control: HTMLElement) =>
   !control.matches(':disabled') && control.checkVisibility({ visibilityProperty: true });
@@ -60,7 +69,9 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
   function remember() {
     const control = document.activeElement;
     last = undefined;
+    lastControls.delete(dialog);
     if (!(control instanceof HTMLElement) || control === dialog || !dialog.contains(control)) return;
+    lastControls.set(dialog, control);
     const places: Element[] = [];
     for (let place = control.parentElement; place && dialog.contains(place); place = place.parentElement) {
       places.push(place);

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
-import { FIELDS, firstControl, focusHome, keepFocusNear } from './kept-focus.ts';
+import { FIELDS, firstControl, focusAgain, focusHome, keepFocusNear } from './kept-focus.ts';
 import './modal.css';
 
 type Props = {
@@ -58,7 +58,7 @@ export function Modal(props: Props) {
       if (document.activeElement !== document.body) return;
       // What opened the dialog is gone, such as the folder that it deleted, or hidden, such as the folders themselves.
       const below = openDialogs.at(-1);
-      if (below) firstControl(below)?.focus();
+      if (below) focusAgain(below);
       else focusHome();
     };
   }, []);
