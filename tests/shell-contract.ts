@@ -125,7 +125,8 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
     const drawn = await inPage(`new Promise((resolve) => {
       const heard = [];
       globalThis.onmessage = ({ data }) => heard.push(data) === 2 && resolve(heard.sort());
-      for (const address of ['https://example.com/', '/index.html', '/letter.html', '/letter.html?1', '/letter.html?2']) {
+      for (const address of ['https://example.com/', '/index.html', '/letter.html', '//frame-1.invalid/index.html',
+        '//frame-1.invalid/letter.html', '//frame-2.invalid/letter.html']) {
         const frame = document.createElement('iframe');
         frame.src = address;
         document.body.append(frame);

@@ -82,9 +82,9 @@ export type WindowOptions = {
   /** Answers every request of the page. The page has no other network. */
   pageFiles: (request: PageRequest) => Promise<PageFile>;
   /**
-   * A file that the page may show in frames, and nothing else. Each query in its address, such as "?2", is drawn by a
-   * process of its own, so that nothing shown there can hold up or fill the window's. One that takes very much memory
-   * is ended.
+   * A file that the page may show in frames, and nothing else. The page asks for it at a host of its own choice,
+   * `//frame-1.invalid` and so on. Each is drawn by a process of its own, so that nothing shown there can hold up or fill
+   * the window's. One that takes very much memory is ended.
    */
   framePath: string;
   /** A development server that the page may be loaded from, beside its files. */

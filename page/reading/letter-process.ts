@@ -1,6 +1,6 @@
 /**
- * Letters are drawn in a process of their own, which the shell starts for this document: one for each number in its
- * address. The next letter's frame is made ready while the reader still reads, which keeps the process too.
+ * Letters are drawn in a process of their own: the window has one for each number in the address of their document. The
+ * next letter's frame is made ready while the reader still reads, which keeps the process too.
  */
 let number = 1;
 let spare: ReadyFrame | undefined;
@@ -13,7 +13,9 @@ export function prepareLetterFrame(): void {
   element.title = 'Содержимое письма';
   element.hidden = true;
   element.sandbox.add('allow-scripts', 'allow-same-origin');
-  element.src = `/letter.html?${number}`;
+  // A development server has no other host than its own.
+  const host = location.protocol === 'http:' ? '' : `//frame-${number}.invalid`;
+  element.src = `${host}/letter.html`;
   const loaded = new Promise<void>((resolve) => element.addEventListener('load', () => resolve()));
   document.body.append(element);
   spare = { element, loaded };

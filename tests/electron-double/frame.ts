@@ -39,26 +39,11 @@ export class DoubleFrame {
   /** Loads a document, as the browser does for the page or for the program. */
   async load(url: string, isAskedByPage: boolean): Promise<void> {
     const isMainFrame = this.parent === null;
-    const details = () => ({
-      url,
-      isMainFrame,
-      frame: this,
-      initiator: this.parent ?? this,
-      isSameDocument: false,
-    });
-    if (isAskedByPage && this.contents.ask('will-frame-navigate', details())) throw new Error('ERR_ABORTED');
+    const details = { url, isMainFrame, frame: this, initiator: this.parent ?? this, isSameDocument: false };
+    if (isAskedByPage && this.contents.ask('will-frame-navigate', details)) throw new Error('ERR_ABORTED');
     let html = '';
     if (url !== 'about:srcdoc') {
-      let response = await this.#request(url);
-      for (
-        let location = response.headers.get('location');
-        location;
-        location = response.headers.get('location')
-      ) {
-        url = new URL(location, url).href;
-        if (this.contents.ask('will-redirect', details())) throw new Error('ERR_ABORTED');
-        response = await this.#request(url);
-      }
+      const response = await this.#request(url);
       html = await response.text();
     }
     if (this.isDestroyed()) return;

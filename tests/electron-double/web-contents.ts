@@ -25,7 +25,7 @@ export class DoubleContents extends ShellEvents {
 
   constructor({ preload = '', session }: Electron.WebPreferences, width: number) {
     super(
-      ...['will-frame-navigate', 'will-redirect', 'will-attach-webview', 'will-prevent-unload'],
+      ...['will-frame-navigate', 'will-attach-webview', 'will-prevent-unload'],
       ...['did-finish-load', 'render-process-gone', 'context-menu', 'destroyed', 'preload-error'],
     );
     this.pages = session as unknown as DoubleSession;

@@ -132,7 +132,7 @@ describe('the window', () => {
     const kill = vi.spyOn(process, 'kill').mockReturnValue(true);
     await desktop.inPage(`new Promise((loaded) => {
       const frame = document.createElement('iframe');
-      frame.src = '/letter.html?1';
+      frame.src = '//frame-1.invalid/letter.html';
       frame.onload = () => loaded();
       document.body.append(frame);
     })`);

@@ -1,6 +1,6 @@
 import type { WebContents } from 'electron';
 import type { WindowOptions } from '../desktop-shell.ts';
-import { frameAddress } from './page-addresses.ts';
+import { isPageFrame } from './page-addresses.ts';
 
 type Options = Pick<WindowOptions, 'framePath' | 'developmentOrigin'>;
 
@@ -11,15 +11,12 @@ export function guardPage(contents: WebContents, { framePath, developmentOrigin 
     if (developmentOrigin !== undefined && address.startsWith(`${developmentOrigin}/`)) return true;
     if (isMainFrame) return false;
     // What a frame is filled with in place, the page has written itself.
-    return address === 'about:srcdoc' || frameAddress(address, framePath) !== undefined;
+    return address === 'about:srcdoc' || isPageFrame(address, framePath);
   }
 
   contents.setWindowOpenHandler(() => ({ action: 'deny' }));
   contents.on('will-attach-webview', (event) => event.preventDefault());
   contents.on('will-frame-navigate', (event) => {
-    if (!mayShow(event.url, event.isMainFrame)) event.preventDefault();
-  });
-  contents.on('will-redirect', (event) => {
     if (!mayShow(event.url, event.isMainFrame)) event.preventDefault();
   });
   contents.setWebRTCIPHandlingPolicy('disable_non_proxied_udp');

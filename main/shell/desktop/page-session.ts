@@ -1,6 +1,6 @@
 import { type Session, session } from 'electron';
 import { PAGE_HOST, type WindowOptions } from '../desktop-shell.ts';
-import { frameAddress, SCHEME } from './page-addresses.ts';
+import { isPageFrame, SCHEME } from './page-addresses.ts';
 
 /** What the page may ask for beside the program's files; the last is the shell's own view into the page. */
 const LOCAL = new Set([`${SCHEME}:`, 'data:', 'blob:', 'devtools:']);
@@ -28,12 +28,8 @@ export function openPageSession(options: Options): Session {
   );
 
   async function serve({ method, url }: Request): Promise<Response> {
-    const own = frameAddress(url, framePath);
-    if (own !== undefined && own !== url) {
-      return new Response(null, { status: 307, headers: { Location: own } });
-    }
     const { host, pathname: path } = new URL(url);
-    const file = await pageFiles({ method, host: own === undefined ? host : PAGE_HOST, path });
+    const file = await pageFiles({ method, host: isPageFrame(url, framePath) ? PAGE_HOST : host, path });
     return new Response(new Uint8Array(file.body), file);
   }
   pages.protocol.handle(SCHEME, serve);

@@ -6,6 +6,7 @@ import {
   type PageFrame,
   type WindowOptions,
 } from '../desktop-shell.ts';
+import { isFrameAddress } from '../frame-address.ts';
 import type { DevToolsSession } from './devtools-pipe.ts';
 import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 
@@ -15,8 +16,6 @@ import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
  */
 const DOMAIN = 'velmora-mail.invalid';
 export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
-/** The browser draws each site in a process of its own. Hosts of one domain would be one site. */
-const frameAddress = (query: string, path: string) => `https://velmora-frame-${query}.invalid${path}`;
 
 type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePath' | 'developmentOrigin'> & {
   onCall: PageBridge['onCall'];
@@ -55,14 +54,11 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
     return respond(requestId, await pageFiles({ method: request.method, host, path: address.pathname }));
   }
 
-  async function answerFrame(requestId: string, { origin, pathname, search }: URL) {
-    const query = /^\?(\d+)$/.exec(search)?.[1];
-    if (pathname !== framePath || query === undefined) return refuse(requestId);
-    if (origin === developmentOrigin) return session.send('Fetch.continueRequest', { requestId });
-    const own = frameAddress(query, framePath + search);
-    if (new URL(own).origin !== origin) {
-      return respond(requestId, { status: 307, headers: { Location: own }, body: Buffer.alloc(0) });
+  async function answerFrame(requestId: string, address: URL) {
+    if (address.origin === developmentOrigin && address.pathname === framePath) {
+      return session.send('Fetch.continueRequest', { requestId });
     }
+    if (!isFrameAddress(address, framePath)) return refuse(requestId);
     return respond(requestId, await pageFiles({ method: 'GET', host: PAGE_HOST, path: framePath }));
   }
 
