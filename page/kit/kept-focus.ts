@@ -60,11 +60,11 @@ const isUsable = (control: HTMLElement) =>
   !control.matches(':disabled') && control.checkVisibility({ visibilityProperty: true });
 
 /**
- * When the control that has the focus goes away, such as a button of a deleted row, the focus goes to the next one near
- * it. Otherwise the keys would reach nothing, and reading aloud would begin anew.
+ * A control that is disabled for a while, such as a button that loads something, gets the focus back. When it goes away,
+ * as in a deleted row, the next one near it gets it. Otherwise the keys would reach nothing.
  */
 export function keepFocusNear(dialog: HTMLElement): () => void {
-  let last: { control: Element; places: Element[]; following: HTMLElement[] } | undefined;
+  let last: { control: HTMLElement; places: Element[]; following: HTMLElement[] } | undefined;
 
   function remember() {
     const control = document.activeElement;
@@ -81,7 +81,8 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
   }
 
   function restore() {
-    if (!last || last.control.isConnected || !isFocusLost()) return;
+    if (!last || !isFocusLost()) return;
+    if (last.control.isConnected) return last.control.focus();
     const place = last.places.find((one) => one.isConnected && controlsIn(one).length > 0);
     if (!(place instanceof HTMLElement)) return;
     // While all of them are disabled, it waits for the next change.
