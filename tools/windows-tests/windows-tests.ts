@@ -14,6 +14,8 @@ const TESTED = [
   'main/{accounts,archive,compose,kit,profile,window}/**/*.test.ts',
   'main/{mail,mailbox,changes,gmail,calendar}/**/*.test.ts',
 ];
+/** A shell script takes the place of Windows' own programs in these. */
+const OTHERS = ['**/windows-{powershell,secret}.test.ts'];
 const MAX_RUNNERS = 4;
 
 const root = join(import.meta.dirname, '../..');
@@ -25,7 +27,7 @@ const nodeOptions = `--disable-warning=ExperimentalWarning --enable-source-maps 
 
 const words = process.argv.slice(2);
 const isChosen = (file: string) => words.length === 0 || words.some((word) => file.includes(word));
-const waiting = globSync(TESTED, { cwd: root }).filter(isChosen);
+const waiting = globSync(TESTED, { cwd: root, exclude: OTHERS }).filter(isChosen);
 const runnerCount = Math.min(waiting.length, MAX_RUNNERS, availableParallelism());
 /** The file that each runner has now. */
 const running = new Map<string, string>();

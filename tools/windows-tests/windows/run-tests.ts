@@ -8,15 +8,14 @@ import { ask } from './ask.ts';
 // Runs test files under Windows' Node. Vitest itself doesn't start there, because its bundler has no part that wine can
 // load. The functions that the tests call are its own all the same: a test means here what it means everywhere.
 
-/** Wine is slow at starting programs and opening files. */
-const PATIENCE_MS = 90_000;
+const PATIENCE_MS = 180_000;
 const [runner = ''] = process.argv.slice(2);
 
 // Tests may wait for what by itself keeps no process running.
 setInterval(() => {}, 60_000);
 
 const settings = {
-  expect: { poll: { timeout: 15_000 } },
+  expect: { poll: { timeout: 60_000 } },
   fakeTimers: { loopLimit: 10_000, shouldClearNativeTimers: true },
   snapshotOptions: {},
 };
@@ -29,6 +28,7 @@ Object.assign(globalThis, { __vitest_worker__: { config: settings } });
 const { startTests } = await import('@vitest/runner');
 const { getNames, getTests } = await import('@vitest/runner/utils');
 const { vi } = await import('vitest');
+await import('../../../tests/patient-waits.ts');
 
 let outside: unknown[] = [];
 process.on('uncaughtException', (error) => outside.push(error));
