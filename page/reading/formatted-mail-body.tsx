@@ -19,6 +19,7 @@ type Props = {
   /** Shows the other form of the letter, if there is one. */
   onToggle: (() => void) | undefined;
   onTooHeavy: () => void;
+  onSilent: () => void;
 };
 
 /** A letter in a frame without scripts, forms or a way to the network. */
@@ -30,6 +31,7 @@ export function FormattedMailBody(props: Props) {
   const [hits, setHits] = useState(0);
   const openLink = useEffectEvent(props.openLink);
   const onTooHeavy = useEffectEvent(props.onTooHeavy);
+  const onSilent = useEffectEvent(props.onSilent);
 
   const { accountId, sender, allowForMessage } = externalImages ?? {};
   const allowedKey = allowForMessage && messageKey(allowForMessage);
@@ -43,6 +45,7 @@ export function FormattedMailBody(props: Props) {
       onDrawn: () => setDrawn(true),
       onHits: setHits,
       onTooHeavy: () => onTooHeavy(),
+      onSilent: () => onSilent(),
     });
     setFrame(opened);
     return () => opened.close();

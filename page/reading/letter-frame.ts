@@ -17,12 +17,14 @@ type Events = {
   onHits: (count: number) => void;
   /** The letter can't be drawn in a reasonable time or with a reasonable amount of memory. */
   onTooHeavy: () => void;
+  /** No letter can be drawn here: nothing in the frame has ever answered. */
+  onSilent: () => void;
 };
 
 const CHECK_PAUSE = 1_000;
 /** A letter that keeps its process busy for longer is given up. */
 const DRAW_CHECKS = 4;
-/** A process that doesn't answer at all in this time still draws an earlier letter. Each next one gets twice as long. */
+/** A process that doesn't answer at all in this time still draws an earlier letter. The next one gets twice as long. */
 const START_CHECKS = 5;
 
 /** One letter in its frame: what the page tells it, and what comes back. Ends with `close`. */
@@ -40,6 +42,7 @@ export class LetterFrame {
   #unanswered = 0;
   #startChecks = START_CHECKS;
   #isPainting = false;
+  #hasAnswered = false;
   #hasEnded = false;
 
   constructor(place: Element, events: Events) {
@@ -108,7 +111,11 @@ export class LetterFrame {
         this.#isPainting = false;
         prepareLetterFrame();
       },
-      hits: this.#events.onHits,
+      // The first answer: it doesn't wait for a letter.
+      hits: (count) => {
+        this.#hasAnswered = true;
+        this.#events.onHits(count);
+      },
       hitPlace: (top) => scrollTo(this.#element, top),
       link: this.#events.openLink,
       letterKey: (key) => pressKey(this.#element, key),
@@ -141,18 +148,24 @@ export class LetterFrame {
       if (this.#unanswered > DRAW_CHECKS) this.#giveUp();
       else this.#tell('check', undefined);
     } else if (this.#unanswered > this.#startChecks) {
-      this.#startChecks *= 2;
-      this.#unanswered = 0;
-      leaveLetterProcess();
-      this.#element.remove();
-      this.#open();
+      if (this.#startChecks > START_CHECKS) this.#giveUp();
+      else this.#startAgain();
     }
+  }
+
+  #startAgain(): void {
+    this.#startChecks *= 2;
+    this.#unanswered = 0;
+    leaveLetterProcess();
+    this.#element.remove();
+    this.#open();
   }
 
   #giveUp(): void {
     this.#end();
     leaveLetterProcess();
-    this.#events.onTooHeavy();
+    if (this.#hasAnswered) this.#events.onTooHeavy();
+    else this.#events.onSilent();
   }
 }
 

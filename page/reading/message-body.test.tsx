@@ -47,6 +47,14 @@ test('a letter without a design shows its text, one with a design shows either',
   await shown('Письмо с оформлением');
 });
 
+test('a letter whose frame never answers shows its text in the page', async () => {
+  for (const prepared of document.querySelectorAll('iframe')) prepared.remove();
+  const address = vi.spyOn(HTMLIFrameElement.prototype, 'src', 'set').mockReturnValue();
+  await render(<Letter document={[paragraph('Письмо с оформлением')]} />);
+  await expect.element(page.getByText('Обычный текст письма')).toBeVisible();
+  address.mockRestore();
+});
+
 test('of a long text only what is near is laid out, and all of it is copied', async () => {
   const text = Array.from({ length: 20_000 }, (_, line) =>
     line % 500 ? `строка ${line}` : `https://example.com/${line}`,

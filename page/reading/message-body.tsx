@@ -3,6 +3,7 @@ import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail
 import type { ExternalImageSource } from './external-images.ts';
 import { FormattedMailBody } from './formatted-mail-body.tsx';
 import type { ShownLetter } from './frame/messages.ts';
+import { Loading } from './loading.tsx';
 import { plainLetter } from './plain-letter.ts';
 import './reading.css';
 
@@ -29,6 +30,7 @@ export function MessageBody(props: MessageBodyProps) {
   const hasDocument = document !== undefined && document.length > 0;
   const [plain, setPlain] = useState(false);
   const [tooHeavy, setTooHeavy] = useState<'design' | 'text'>();
+  const [frameFails, setFrameFails] = useState(false);
   const isPlain = plain || !hasDocument;
   const letter = useMemo((): ShownLetter | undefined => {
     if (loading) return undefined;
@@ -42,6 +44,16 @@ export function MessageBody(props: MessageBodyProps) {
     setPlain(true);
   }
 
+  if (frameFails) {
+    return (
+      <>
+        <p className="status-line letter-warning" role="status">
+          Письмо не удалось показать как обычно, поэтому показан только его текст.
+        </p>
+        {loading ? <Loading /> : <div className="letter-text">{text}</div>}
+      </>
+    );
+  }
   return (
     <>
       {tooHeavy && (
@@ -69,6 +81,7 @@ export function MessageBody(props: MessageBodyProps) {
               : undefined
           }
           onTooHeavy={giveUp}
+          onSilent={() => setFrameFails(true)}
         />
       )}
     </>
