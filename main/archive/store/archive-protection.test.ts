@@ -14,6 +14,12 @@ const read = async (archive: MailArchive) => {
   return stream && buffer(stream);
 };
 
+test('asking how much mail is stored makes no archive where there is none', async () => {
+  await using test = await openTestArchive();
+  expect(await test.archive.storageUsage()).toMatchObject({ byAccount: {}, totalBytes: 0 });
+  expect(await readdir(test.directory)).toEqual([]);
+});
+
 test('no file of the archive shows an account, a folder, an address or a word of a letter', async () => {
   await using test = await openTestArchive({ orderByDate: true });
   const { archive } = test;
