@@ -42,6 +42,9 @@ class App extends ShellEvents {
   setAppUserModelId(id: string) {
     this.identity = id;
   }
+  setToastActivatorCLSID(id: string) {
+    if (!/^\{?[\dA-F]{8}(-[\dA-F]{4}){3}-[\dA-F]{12}\}?$/i.test(id)) throw new Error(`Invalid CLSID: ${id}`);
+  }
   getAppMetrics() {
     requireReady('app.getAppMetrics');
     return [...desktop.memory].map(

@@ -10,6 +10,8 @@ export const desktop = {
   lockedDirectories: new Set<string>(),
   /** Addresses outside the program that something in the window has reached. */
   reached: [] as string[],
+  /** The room that the system leaves to windows. */
+  workAreaSize: { width: 1920, height: 1040 },
   clipboard: '',
   hasBrowser: true,
   /** Addresses that the user's own programs were asked to open. */

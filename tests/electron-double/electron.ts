@@ -89,6 +89,13 @@ function requireKeyring() {
   if (!desktop.isReady || !desktop.keyring.isAvailable) throw new Error('Encryption is not available');
 }
 
+export const screen = strict('screen', {
+  getPrimaryDisplay() {
+    requireReady('screen');
+    return { workAreaSize: desktop.workAreaSize } as Electron.Display;
+  },
+} satisfies Partial<Electron.Screen>);
+
 export const clipboard = strict('clipboard', {
   async writeText(text) {
     desktop.clipboard = text;

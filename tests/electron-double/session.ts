@@ -49,6 +49,9 @@ export class DoubleSession extends ShellEvents {
     const unknown = languages.find((language) => !this.availableSpellCheckerLanguages.includes(language));
     if (unknown) throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`);
   }
+  setSpellCheckerDictionaryDownloadURL(url: string) {
+    if (!URL.canParse(url)) throw new Error('The URL of the dictionaries is not valid');
+  }
   setPermissionRequestHandler(handler: RequestHandler) {
     this.#asked = handler;
   }

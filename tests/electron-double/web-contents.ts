@@ -83,7 +83,6 @@ export class DoubleContents extends ShellEvents {
       this.#messages = runPreload(this.#preload, frame);
     } catch (error) {
       // The shell shows the page all the same, which then has no bridge.
-      console.error('Unable to load preload script', error);
       this.emit('preload-error', {}, this.#preload, error);
     }
   }

@@ -89,6 +89,24 @@ describe('the window', () => {
     expect(tray?.isDestroyed()).toBe(true);
   });
 
+  test('says so when its page has no way to the program', async () => {
+    const { shell, folder } = await start('win32');
+    const window = await shell.openWindow({
+      ...{ title: '', icon: '', background: '', storageDirectory: folder, framePath: '/letter.html' },
+      ...{ size: { width: 800, height: 600 }, minimumSize: { width: 0, height: 0 }, onClosed() {} },
+      pageFiles: async () => ({ status: 200, headers: {}, body: Buffer.from('') }),
+    });
+    const bridge = { script: '', values: ['no list of names', null], onCall: async () => undefined };
+    await expect(window.load({ path: '/index.html' }, bridge)).rejects.toThrow('Не удалось загрузить');
+  });
+
+  test('fits the screen of a small notebook', async () => {
+    const { newest, desktop: around } = await start('win32');
+    around.workAreaSize = { width: 1280, height: 672 };
+    await openMainWindow(desktop);
+    expect(newest().options).toMatchObject({ width: 1280, height: 672, minWidth: 1080, minHeight: 672 });
+  });
+
   test('leaves the full screen of a Mac before it hides, and the Dock brings it back', async () => {
     const { newest, application, quit } = await start('darwin');
     const main = await openMainWindow(desktop);

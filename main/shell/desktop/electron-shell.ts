@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { app, clipboard, dialog, Menu, protocol, shell } from 'electron';
 import { addressNotOpened } from '../desktop-failures.ts';
 import type { DesktopShell } from '../desktop-shell.ts';
@@ -57,7 +58,11 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
       if (platform === 'macos') showApplicationMenu();
     },
     async setIdentity(id) {
-      if (platform === 'windows') app.setAppUserModelId(id);
+      if (platform !== 'windows') return;
+      app.setAppUserModelId(id);
+      // Without one of its own, each start would register itself anew for clicks on notices, and forget older ones.
+      const digits = createHash('sha256').update(id).digest('hex');
+      app.setToastActivatorCLSID(digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '{$1-$2-$3-$4-$5}'));
     },
     async showError(title, text) {
       dialog.showErrorBox(title, text);

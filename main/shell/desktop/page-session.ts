@@ -5,6 +5,8 @@ import { isPageFrame, SCHEME } from './page-addresses.ts';
 /** What the page may ask for beside the program's files; the last is the shell's own view into the page. */
 const LOCAL = new Set([`${SCHEME}:`, 'data:', 'blob:', 'devtools:']);
 const SPELLING = ['ru', 'en-US'];
+/** The browser never connects to this port. */
+const NOWHERE = 'http://127.0.0.1:1/';
 
 type Options = Pick<WindowOptions, 'storageDirectory' | 'pageFiles' | 'framePath' | 'developmentOrigin'>;
 
@@ -23,6 +25,8 @@ export function openPageSession(options: Options): Session {
     const isDevelopment = developmentOrigin !== undefined && host === new URL(developmentOrigin).host;
     answer({ cancel: !LOCAL.has(protocol) && !isDevelopment });
   });
+  // The shell would fetch what the system has no dictionary for from its maker, past the rules above.
+  pages.setSpellCheckerDictionaryDownloadURL(NOWHERE);
   pages.setSpellCheckerLanguages(
     SPELLING.filter((language) => pages.availableSpellCheckerLanguages.includes(language)),
   );

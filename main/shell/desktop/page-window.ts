@@ -2,6 +2,7 @@ import {
   BrowserWindow,
   type BrowserWindowConstructorOptions,
   type Session,
+  screen,
   type WebPreferences,
 } from 'electron';
 import type { DesktopWindow, WindowOptions } from '../desktop-shell.ts';
@@ -80,13 +81,21 @@ export function openPageWindow(
       });
       contents.on('render-process-gone', () => {
         // A page that ended before it was there would end again.
-        if (isLoaded && !contents.isDestroyed()) contents.loadURL(address).catch(() => {});
+        if (!isLoaded) return;
         isLoaded = false;
+        // The shell is still clearing away the old process.
+        setImmediate(() => {
+          if (!contents.isDestroyed()) contents.loadURL(address).catch(() => {});
+        });
+      });
+      // The page would open all the same, and take itself for a demonstration without a main process.
+      const unbridged = new Promise<never>((_, reject) => {
+        contents.once('preload-error', (_event, _path, { message }) => reject(pageNotLoaded(message)));
       });
       const loading = contents.loadURL(address).catch((error) => {
         throw pageNotLoaded(error.code ?? error.message);
       });
-      await pageLoaded(loading, closed);
+      await pageLoaded(Promise.race([loading, unbridged]), closed);
     },
 
     async reveal() {
@@ -121,9 +130,12 @@ export function openPageWindow(
 
 function appearance(options: WindowOptions): BrowserWindowConstructorOptions {
   const { title, icon, size, minimumSize, background, overlayButtons } = options;
+  // Many notebooks have less room, and the buttons of a larger window would lie beside their screen.
+  const { width, height } = screen.getPrimaryDisplay().workAreaSize;
   return {
     ...{ title, icon, backgroundColor: background, show: false, autoHideMenuBar: true },
-    ...{ width: size.width, height: size.height, minWidth: minimumSize.width, minHeight: minimumSize.height },
+    ...{ width: Math.min(size.width, width), height: Math.min(size.height, height) },
+    ...{ minWidth: Math.min(minimumSize.width, width), minHeight: Math.min(minimumSize.height, height) },
     ...(overlayButtons && {
       titleBarStyle: 'hidden',
       titleBarOverlay: {
