@@ -4,7 +4,7 @@ import { transformWithOxc } from 'vite';
 
 const COPIED = ['main', 'shared', 'server', 'tests', 'tools/windows-tests', 'package.json'];
 /** Tests reach the mail servers through these instead. */
-const STAND_INS = ['certificate.ts', 'dovecot.ts'];
+const STAND_INS = ['certificate.ts', 'dovecot.ts', 'free-port.ts'];
 
 /**
  * Copies what runs under Windows' Node, as plain JavaScript: that Node doesn't know `using`, and takes long to load its

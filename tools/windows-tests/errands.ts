@@ -5,6 +5,7 @@ import { buffer } from 'node:stream/consumers';
 import { deserialize, serialize } from 'node:v8';
 import { createCertificate } from '../../tests/mail-servers/certificate.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { freePort } from '../../tests/mail-servers/free-port.ts';
 
 /** How one test went under Windows' Node. */
 export type TestOutcome = { name: string; state: 'passed' | 'failed' | 'skipped'; problems: string[] };
@@ -14,6 +15,7 @@ export type Errand =
   | { nextFile: { runner: string } }
   | { report: { runner: string; tests: TestOutcome[] } }
   | { createCertificate: true }
+  | { freePort: true }
   | { startDovecot: Parameters<typeof startDovecot>[0] }
   | { dovecot: number; method: keyof Dovecot; values: unknown[] };
 
@@ -30,6 +32,7 @@ export async function doErrands(files: TestFiles) {
     if ('nextFile' in errand) return files.next(errand.nextFile.runner);
     if ('report' in errand) return files.report(errand.report.runner, errand.report.tests);
     if ('createCertificate' in errand) return createCertificate();
+    if ('freePort' in errand) return freePort();
     if ('startDovecot' in errand) {
       const server = await startDovecot(errand.startDovecot);
       const { host, port, certificate } = server;
