@@ -48,6 +48,32 @@ test('a folder is dragged into another one, which opens; a refused move says why
   expect(onMove).toHaveBeenCalledTimes(2);
 });
 
+test('folders that are read anew stand still while one of them is pressed', async () => {
+  const tree = (shown: MailFolder[]) => (
+    <FolderTree
+      folders={shown}
+      appearances={{}}
+      selectedPath={undefined}
+      onOpen={() => {}}
+      actions={{ onMove: async () => {} }}
+      messageDropBindings={undefined}
+    />
+  );
+  const { rerender } = await render(tree(folders));
+  const names = () => [...document.querySelectorAll('.folder-entry')].map(({ textContent }) => textContent);
+  const [inbox, ...others] = names();
+  const press = (type: string) =>
+    button('Счета')
+      .element()
+      .dispatchEvent(new PointerEvent(type, { bubbles: true }));
+
+  press('pointerdown');
+  await rerender(tree([folder('Счета'), ...folders.slice(0, 3)]));
+  expect(names()).toEqual([inbox, ...others]);
+  press('click');
+  await expect.poll(names).toEqual([inbox, 'Счета', 'Проекты', 'Музей']);
+});
+
 test('the menu of a folder offers only what can be done with it', async () => {
   const onRename = vi.fn();
   const onChooseMove = vi.fn();

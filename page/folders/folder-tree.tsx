@@ -11,6 +11,7 @@ import {
 } from '../kit/context-menu.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useSteadyWhilePressed } from '../kit/steady-while-pressed.ts';
 import type { MoveDestination } from '../workspace/dialog-requests.ts';
 import { useFolderDrag } from './folder-drag.ts';
 import { folderMenuActions } from './folder-menu.ts';
@@ -56,8 +57,9 @@ export type FolderTreeProps = {
 
 /** The folders of one account. */
 export function FolderTree(props: FolderTreeProps) {
-  const { folders, appearances, selectedPath, onOpen, actions, messageDropBindings } = props;
+  const { appearances, selectedPath, onOpen, actions, messageDropBindings } = props;
   const { onCreate, onMove, onChooseMove } = actions;
+  const folders = useSteadyWhilePressed(props.folders);
   const tree = useMemo(() => buildFolderTree(folders), [folders]);
   const selected = selectedPath === undefined ? undefined : tree.nodes.get(selectedPath);
   const chain = selected ? [selected, ...folderAncestors(selected)].reverse() : [];

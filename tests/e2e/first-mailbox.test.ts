@@ -38,8 +38,6 @@ test('a first mailbox is connected after a refused password, its folders and pas
   await field('Название папки').fill('Счета и чеки');
   await page.keyboard.press('Enter');
   await page.getByText('Папка переименована').waitFor();
-  // The folders are read anew after that, and a press that falls into it may not become a drag.
-  await page.waitForTimeout(1000);
   // The rail has a button of the same name.
   await button('Счета и чеки').dragTo(button('Уведомления').last());
   await page.getByText('Папка перемещена').waitFor();

@@ -1,0 +1,42 @@
+import { useLayoutEffect, useRef, useSyncExternalStore } from 'react';
+
+const releases = new Set<() => void>();
+let isPressed = false;
+
+function release(event?: Event): void {
+  // A drag whose source is gone ends without a word. Then the pointer moves again, with no button down.
+  if (!isPressed || (event instanceof PointerEvent && event.type === 'pointermove' && event.buttons > 0))
+    return;
+  isPressed = false;
+  for (const tell of [...releases]) tell();
+}
+
+window.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    isPressed = target instanceof Element && target.closest('[draggable="true"]') !== null;
+  },
+  { capture: true },
+);
+// By now the click was handled.
+window.addEventListener('click', release);
+window.addEventListener('dragend', release);
+window.addEventListener('pointermove', release);
+
+function onRelease(tell: () => void): () => void {
+  releases.add(tell);
+  return () => releases.delete(tell);
+}
+
+/**
+ * The entries of a list, which stay as they were from the press on something that can be dragged until it is released.
+ * Otherwise a refresh at that moment would swallow the click or the drag, or put another entry under the pointer.
+ */
+export function useSteadyWhilePressed<Entries>(entries: Entries): Entries {
+  const shown = useRef(entries);
+  const steady = useSyncExternalStore(onRelease, () => (isPressed ? shown.current : entries));
+  useLayoutEffect(() => {
+    shown.current = steady;
+  }, [steady]);
+  return steady;
+}
