@@ -1,5 +1,6 @@
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
+import { inShownOrder } from '../model/known-folders.ts';
 import { every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
 
 export const folderList: Task = {
@@ -11,15 +12,18 @@ export const folderList: Task = {
   },
   run({ get, set }, signal) {
     const { accountId = '' } = get().scope;
+    const shown = () => {
+      const { folderList } = get();
+      return folderList?.accountId === accountId ? folderList.folders : [];
+    };
     const load = oneAtATime(async () => {
       try {
         const folders = await requireDesktopBridge().listFolders(accountId);
-        if (!signal.aborted) set({ folderList: { accountId, folders } });
+        if (!signal.aborted) set({ folderList: { accountId, folders: inShownOrder(folders, shown()) } });
       } catch (failure) {
-        if (signal.aborted) return;
-        const known = get().folderList;
-        const folders = known?.accountId === accountId ? known.folders : [];
-        set({ folderList: { accountId, folders, error: errorMessage(failure) } });
+        if (!signal.aborted) {
+          set({ folderList: { accountId, folders: shown(), error: errorMessage(failure) } });
+        }
       }
     });
     load();

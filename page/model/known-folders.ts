@@ -15,3 +15,18 @@ export function selectedAccountFolders({ folderList, scope, demo }: FolderFacts)
 export function foldersOf(message: MessageSummary, state: FolderFacts): MailFolder[] {
   return message.accountId === state.scope.accountId ? selectedAccountFolders(state) : NO_FOLDERS;
 }
+
+/**
+ * Folders that were read again, in the order in which they are shown. Some servers list a renamed folder in another
+ * place, and it would jump away just when the pointer gets there.
+ */
+export function inShownOrder(folders: readonly MailFolder[], shown: readonly MailFolder[]): MailFolder[] {
+  const places = new Map(shown.map(({ path }, index) => [path, index]));
+  let place = -1;
+  const placed = folders.map((folder) => {
+    // A new folder follows the one that it follows on the server.
+    place = places.get(folder.path) ?? place;
+    return { folder, place };
+  });
+  return placed.sort((first, second) => first.place - second.place).map(({ folder }) => folder);
+}
