@@ -6,6 +6,9 @@ import type { MailAddress } from '../../shared/mail/message.ts';
 import { breakLongLines } from '../kit/long-lines.ts';
 import type { ComposeAction } from '../workspace/dialog-requests.ts';
 
+const LONG_QUOTE = 20_000;
+const LONGEST_LINE_OF_LONG_QUOTE = 500;
+
 /** What a reply or a forward begins with. */
 export function replyContent(
   { message, mode }: ComposeAction,
@@ -73,7 +76,7 @@ function threadHeaders({ messageId, inReplyTo, references }: FormattedMessage) {
 const isMessageId = (id: string) => /^<[^<>\s]{1,998}>$/.test(id);
 
 function quotedText(message: FormattedMessage): string {
-  const quote = breakLongLines(bodyOf(message).slice(0, COMPOSE_TEXT_MAX))
+  const quote = quotedLines(message)
     .map((line) => `> ${line}`)
     .join('\n');
   return `\n\n${dateOf(message)}, ${senderOf(message)}:\n${quote}`.slice(0, COMPOSE_TEXT_MAX);
@@ -89,10 +92,16 @@ function forwardedText(message: FormattedMessage): string {
     `Тема: ${message.subject}`,
     `Кому: ${message.to.map(({ address }) => address).join(', ')}`,
     '',
-    ...breakLongLines(bodyOf(message).slice(0, COMPOSE_TEXT_MAX)),
+    ...quotedLines(message),
   ]
     .join('\n')
     .slice(0, COMPOSE_TEXT_MAX);
+}
+
+/** A text field lays out all of a long text at once, which takes seconds unless its lines are shorter. */
+function quotedLines(message: FormattedMessage): string[] {
+  const body = bodyOf(message).slice(0, COMPOSE_TEXT_MAX);
+  return body.length > LONG_QUOTE ? breakLongLines(body, LONGEST_LINE_OF_LONG_QUOTE) : breakLongLines(body);
 }
 
 // A text field turns every line break into a line feed; the quote is made of the same lines.

@@ -3,8 +3,8 @@ import latin from '@fontsource-variable/inter/files/inter-latin-wght-normal.woff
 import type { PageFont } from './frame/messages.ts';
 
 const FILES = [
-  { address: cyrillic, unicodeRange: 'U+301, U+400-45F, U+490-491, U+4B0-4B1, U+2116' },
-  { address: latin, unicodeRange: 'U+0-2FF, U+2000-22FF' },
+  { address: cyrillic, unicodeRange: 'U+20, U+A0, U+301, U+400-45F, U+490-491, U+4B0-4B1, U+2116' },
+  { address: latin, unicodeRange: 'U+0-1F, U+21-9F, U+A1-2FF, U+2000-22FF' },
 ];
 
 let fonts: Promise<PageFont[]> | undefined;
