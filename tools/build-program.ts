@@ -8,7 +8,7 @@ const OPTIONS = { platform: 'node', external: 'electron', logLevel: 'warn' } as 
 
 /**
  * Compiles the main process for Windows and macOS, with every package that it uses, into dist/main. The shell there
- * runs scripts of the page's sandbox only as CommonJS, and is known to start threads from inside an archive so.
+ * runs scripts of the page's sandbox only as CommonJS, as it does a thread whose script is handed over as text.
  */
 export async function buildProgram(): Promise<void> {
   const threads: Record<string, string> = {};

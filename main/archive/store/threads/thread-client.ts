@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs';
 import { Worker } from 'node:worker_threads';
 import { archiveClosed } from '../archive-error.ts';
 import { type ThreadCall, type ThreadReply, unpackFailure } from './thread-messages.ts';
@@ -15,8 +16,14 @@ export type AskThread<Served extends Operations> = <Name extends keyof Served>(
  * JSON, which takes a tenth of the time.
  */
 export function startThread<Served extends Operations>(file: URL, workerData: unknown, onEnded = () => {}) {
-  // By itself a thread lets its short-lived objects grow to 60 MB before it clears them away, and is no faster for it.
-  const thread = new Worker(file, { workerData, resourceLimits: { maxYoungGenerationSizeMb: 4 } });
+  // Compiled, it lies in the program's archive, where only this thread is sure to find files.
+  const isCompiled = file.pathname.endsWith('.cjs');
+  const thread = new Worker(isCompiled ? readFileSync(file, 'utf8') : file, {
+    eval: isCompiled,
+    workerData,
+    // By itself it lets its short-lived objects grow to 60 MB before it clears them away, and is no faster for it.
+    resourceLimits: { maxYoungGenerationSizeMb: 4 },
+  });
   const waiting = new Map<number, PromiseWithResolvers<unknown>>();
   let calls = 0;
   let isEnded = false;
