@@ -27,7 +27,12 @@ export function SignedIn({ control, sync }: { control: SyncControl; sync: SyncPu
             {accountInitials(sync.email)}
           </span>
         }
-        title={<span title={sync.email}>{sync.email}</span>}
+        title={
+          // Here the keyboard goes after signing in: another Enter must not sign out again.
+          <span title={sync.email} tabIndex={-1} data-focus-first>
+            {sync.email}
+          </span>
+        }
         detail={
           sync.lastSynced && `Последняя синхронизация: ${new Date(sync.lastSynced).toLocaleString('ru')}`
         }

@@ -116,7 +116,8 @@ test('recovering the password keeps to the address that is signed in, and the fo
   await expect.element(page.getByText(/письмо со ссылкой появится во входящих/)).toBeVisible();
   expect(requestSyncPasswordRecovery).toHaveBeenCalledWith({ email: 'anna@example.test' });
   await button('Вернуться к аккаунту').click();
-  await expect.element(button('Выйти с этого ПК')).toHaveFocus();
+  // Not the button beside it, which another Enter would press.
+  await expect.poll(() => document.activeElement?.textContent).toBe('anna@example.test');
 });
 
 test('a conflict is settled by reviewing the copy: nothing is taken over unseen', async () => {

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { firstControl, isFocusLost } from '../kit/kept-focus.ts';
 import { SectionIntro, Setting } from '../kit/setting.tsx';
 import type { SettingsSectionProps } from '../settings/settings-sections.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -68,22 +69,24 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
             )}
           </InlineError>
         )}
-        {recovering ? (
-          <PasswordRecovery
-            control={control}
-            email={email}
-            signedIn={sync.connected}
-            onEmail={setEmail}
-            onBack={() => {
-              clearFailure();
-              setRecovering(false);
-            }}
-          />
-        ) : sync.connected ? (
-          <SignedIn control={control} sync={sync} />
-        ) : (
-          <SignInForm control={control} email={email} onEmail={setEmail} onForgotten={recover} />
-        )}
+        <div key={String(recovering)} ref={takeLostFocus}>
+          {recovering ? (
+            <PasswordRecovery
+              control={control}
+              email={email}
+              signedIn={sync.connected}
+              onEmail={setEmail}
+              onBack={() => {
+                clearFailure();
+                setRecovering(false);
+              }}
+            />
+          ) : sync.connected ? (
+            <SignedIn control={control} sync={sync} />
+          ) : (
+            <SignInForm control={control} email={email} onEmail={setEmail} onForgotten={recover} />
+          )}
+        </div>
       </Setting>
       {!state.demo && sync.connected && !sync.legacyCopy && offers('listSyncDevices') && (
         <Devices key={sync.email} disabled={busy} />
@@ -130,4 +133,9 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
       )}
     </div>
   );
+}
+
+/** The button that brought this form went with the one before it. */
+function takeLostFocus(form: HTMLElement | null): void {
+  if (form && isFocusLost()) firstControl(form)?.focus();
 }
