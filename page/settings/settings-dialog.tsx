@@ -7,7 +7,7 @@ import { SectionTabs } from '../kit/section-tabs.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { SETTINGS_SECTIONS } from './settings-sections.ts';
+import { type OwnWork, SETTINGS_SECTIONS } from './settings-sections.ts';
 
 export default function SettingsDialog({ workspace, request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();
@@ -16,6 +16,8 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
     sections.some((known) => known.tab === request.tab) ? request.tab : 'accounts',
   );
   const { busy, failure, setFailure, run } = useSingleAction();
+  const [ownWork, setOwnWork] = useState<OwnWork>();
+  const isWorking = busy || ownWork !== undefined;
 
   const runOutsideDemo = (action: () => Promise<void>) =>
     run(async () => {
@@ -25,6 +27,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
 
   function close() {
     if (busy) return;
+    if (ownWork) return ownWork.cancel?.();
     onClose();
     const { calendarMonth } = request;
     if (calendarMonth !== undefined) workspace.openDialog('calendar', { start: `${calendarMonth}-01` });
@@ -41,14 +44,14 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
           label="Разделы настроек"
           tabs={sections}
           current={tab}
-          disabled={busy}
+          disabled={isWorking}
           onChange={setTab}
         />
       }
       footer={
         <>
           <small className="note start">Velmora Mail {state.snapshot.version}</small>
-          <button type="button" className="button" disabled={busy} onClick={close}>
+          <button type="button" className="button" disabled={isWorking} onClick={close}>
             Готово
           </button>
         </>
@@ -57,7 +60,13 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
       {sections.map(({ tab: own, Content }) => (
         // A form half filled in is still there after a look at another section.
         <Activity key={own} mode={own === tab ? 'visible' : 'hidden'}>
-          <Content busy={busy} run={runOutsideDemo} clearFailure={() => setFailure('')} onClose={onClose} />
+          <Content
+            busy={busy}
+            run={runOutsideDemo}
+            clearFailure={() => setFailure('')}
+            onClose={close}
+            onOwnWork={setOwnWork}
+          />
         </Activity>
       ))}
       {busy && <ProgressLine>Выполняем действие…</ProgressLine>}

@@ -6,6 +6,8 @@ import type { SettingsTab } from '../workspace/dialog-requests.ts';
 import { AccountList } from './account-list.tsx';
 import { AppearanceSettings } from './appearance-settings.tsx';
 
+export type OwnWork = { cancel: (() => void) | undefined };
+
 export type SettingsSectionProps = {
   /** Whether the settings wait for an action. They run one at a time. */
   busy: boolean;
@@ -14,6 +16,8 @@ export type SettingsSectionProps = {
   clearFailure: () => void;
   /** Closes the settings. */
   onClose: () => void;
+  /** Tells of work that the section does by itself, and how the close of the settings ends it, if it can. */
+  onOwnWork: (work: OwnWork | undefined) => void;
 };
 
 type SettingsSection = {

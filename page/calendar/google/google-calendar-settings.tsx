@@ -3,18 +3,22 @@ import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
+import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
 import { createGoogleCalendar, type GoogleCalendar, mayWrite } from './google-calendar.ts';
 import { GoogleCalendarPicker } from './google-calendar-picker.tsx';
 import './google-calendar.css';
 
 /** The settings of Google Calendar: the account, and which of its calendars are shown. */
-export function GoogleCalendarSettings() {
+export function GoogleCalendarSettings({ onOwnWork }: Pick<SettingsSectionProps, 'onOwnWork'>) {
   const [google] = useState(() => createGoogleCalendar());
   const view = useSyncExternalStore(google.subscribe, google.get);
   useEffect(() => google.follow(), [google]);
   const { state, working, isLoading, choosing, cancelling, browserNotice } = view;
   const error = view.actionError || view.loadError;
   const status = state?.status;
+  useEffect(() => {
+    onOwnWork(working && { cancel: working === 'connect' ? google.cancel : undefined });
+  }, [working, google, onOwnWork]);
   const chooser = useRef<HTMLButtonElement>(null);
   const wasChoosing = useRef(false);
   useEffect(() => {
