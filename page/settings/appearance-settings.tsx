@@ -1,6 +1,5 @@
 import { Check } from 'lucide-react';
 import { useId } from 'react';
-import { offers } from '../kit/bridge.ts';
 import {
   APPEARANCE_ACCENTS,
   APPEARANCE_THEMES,
@@ -110,14 +109,12 @@ export function AppearanceSettings() {
         checked={focus}
         onChange={(checked) => onChange({ focus: checked })}
       />
-      {offers('listCalendarEvents') && (
-        <AppearanceSwitch
-          label="Яркие цвета в календаре"
-          description="Выделяет события календаря насыщенным акцентным цветом в любой теме."
-          checked={brightCalendar}
-          onChange={(checked) => onChange({ brightCalendar: checked })}
-        />
-      )}
+      <AppearanceSwitch
+        label="Яркие цвета в календаре"
+        description="Выделяет события календаря насыщенным акцентным цветом в любой теме."
+        checked={brightCalendar}
+        onChange={(checked) => onChange({ brightCalendar: checked })}
+      />
     </div>
   );
 }
