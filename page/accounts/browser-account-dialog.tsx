@@ -1,5 +1,5 @@
 import { LoaderCircle } from 'lucide-react';
-import { type FormEvent, useState } from 'react';
+import { type FormEvent, type MouseEvent, useState } from 'react';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -49,7 +49,9 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
     });
   }
 
-  function saveIdentity() {
+  /** Also what Enter does after a change of the name: the first button that submits is pressed by it. */
+  function saveIdentity(event: MouseEvent) {
+    event.preventDefault();
     void run(async () => {
       await requireDesktopBridge().updateAccount(change);
       await onSaved();
@@ -122,7 +124,7 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
           </button>
           {(badgeChanged || (nameChanged && !microsoft)) && (
             <button
-              type="button"
+              type="submit"
               className="button"
               disabled={busy || displayName === ''}
               onClick={saveIdentity}
