@@ -56,15 +56,14 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
             папке на этом компьютере.
           </p>
         )}
-        <PassphraseField isNew={messages !== undefined} value={phrase} disabled={busy} onChange={setPhrase} />
+        <PassphraseField
+          autoComplete={messages ? 'new-password' : 'current-password'}
+          value={phrase}
+          disabled={busy}
+          onChange={setPhrase}
+        />
         {messages && (
-          <PassphraseField
-            label="Повторите фразу"
-            isNew
-            value={repeated}
-            disabled={busy}
-            onChange={setRepeated}
-          />
+          <PassphraseField label="Повторите фразу" value={repeated} disabled={busy} onChange={setRepeated} />
         )}
         {messages && !busy && repeated !== '' && repeated !== phrase && (
           <InlineError>Фразы не совпадают.</InlineError>

@@ -8,16 +8,18 @@ type Props = {
   destructive?: boolean;
   /** The way out, where it leads back to another dialog. */
   cancel?: string;
-  onCancel: () => void;
+  onCancel?: () => void;
 };
 
 /** The last line of a form: the way out of it, and what it is for. */
 export function FormButtons({ children, busy, disabled, destructive, cancel = 'Отмена', onCancel }: Props) {
   return (
     <div className="modal-actions">
-      <button type="button" className="button" disabled={busy} onClick={onCancel}>
-        {cancel}
-      </button>
+      {onCancel && (
+        <button type="button" className="button" disabled={busy} onClick={onCancel}>
+          {cancel}
+        </button>
+      )}
       <button
         type="submit"
         className={destructive ? 'button danger' : 'button primary'}

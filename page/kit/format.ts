@@ -4,6 +4,7 @@ const timeOfDay = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-di
 const dayAndMonth = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' });
 const DAY_AND_TIME = { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' } as const;
 const dayAndTime = new Intl.DateTimeFormat('ru', DAY_AND_TIME);
+const dateAndTime = new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'medium' });
 const yearToTime = new Intl.DateTimeFormat('ru', { ...DAY_AND_TIME, year: 'numeric' });
 
 /** The number with the form of the word that Russian wants after it: 1 письмо, 3 письма, 5 писем. */
@@ -26,6 +27,9 @@ export const formatDay = (date: string): string => format(date, () => dayAndMont
 export function formatLetterDate(date: string, now = new Date()): string {
   return format(date, (moment) => (moment.getFullYear() === now.getFullYear() ? dayAndTime : yearToTime));
 }
+
+/** Date and time to the second. */
+export const formatLocalDateTime = (date: string): string => format(date, () => dateAndTime);
 
 /** Letters come with dates that nobody can read; those show nothing. */
 function format(date: string, choose: (moment: Date) => Intl.DateTimeFormat): string {

@@ -4,21 +4,24 @@ export const PASSPHRASE_MIN = 12;
 
 type Props = {
   label?: string;
-  /** Whether the phrase is chosen here, or opens a file that has one. */
-  isNew: boolean;
+  autoComplete?: 'new-password' | 'current-password' | 'off';
   value: string;
   disabled: boolean;
   onChange: (phrase: string) => void;
 };
 
 /** The phrase that protects a file which the user takes along. */
-export function PassphraseField({ label = 'Фраза для файла', isNew, ...field }: Props) {
+export function PassphraseField({
+  label = 'Фраза для файла',
+  autoComplete = 'new-password',
+  ...field
+}: Props) {
   return (
     <TextField
       {...field}
       label={label}
       type="password"
-      autoComplete={isNew ? 'new-password' : 'current-password'}
+      autoComplete={autoComplete}
       placeholder={`Не менее ${PASSPHRASE_MIN} символов`}
       required
       minLength={PASSPHRASE_MIN}

@@ -56,7 +56,7 @@ export function AccountsFileDialog({ mode, onPreview, onClose }: Props) {
         </p>
         <PassphraseField
           label="Пароль для файла"
-          isNew={exports}
+          autoComplete={exports ? 'new-password' : 'off'}
           value={phrase}
           disabled={busy}
           onChange={setPhrase}

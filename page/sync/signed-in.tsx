@@ -1,7 +1,7 @@
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { EntryRow } from '../kit/entry-row.tsx';
-import { accountInitials } from '../kit/format.ts';
+import { accountInitials, formatLocalDateTime } from '../kit/format.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { SyncControl } from './sync-control.tsx';
 
@@ -33,9 +33,7 @@ export function SignedIn({ control, sync }: { control: SyncControl; sync: SyncPu
             {sync.email}
           </span>
         }
-        detail={
-          sync.lastSynced && `Последняя синхронизация: ${new Date(sync.lastSynced).toLocaleString('ru')}`
-        }
+        detail={sync.lastSynced && `Последняя синхронизация: ${formatLocalDateTime(sync.lastSynced)}`}
         actions={
           <button type="button" className="button" disabled={control.busy} onClick={signOut}>
             Выйти с этого ПК

@@ -16,7 +16,7 @@ type Props = TransferForm & {
 };
 
 export function DraftExportForm(props: Props) {
-  const { busy, status, run, onDone, onClose, accounts, drafts, selected, onSelect } = props;
+  const { busy, status, run, onDone, accounts, drafts, selected, onSelect } = props;
   const [phrase, setPhrase] = useState('');
 
   function submit(event: FormEvent) {
@@ -81,15 +81,11 @@ export function DraftExportForm(props: Props) {
               );
             })}
           </ul>
-          <PassphraseField isNew value={phrase} disabled={busy} onChange={setPhrase} />
+          <PassphraseField value={phrase} disabled={busy} onChange={setPhrase} />
         </>
       )}
       {status}
-      <FormButtons
-        busy={busy}
-        disabled={phrase.length < PASSPHRASE_MIN || selected.length === 0}
-        onCancel={onClose}
-      >
+      <FormButtons busy={busy} disabled={phrase.length < PASSPHRASE_MIN || selected.length === 0}>
         Сохранить файл
       </FormButtons>
     </form>

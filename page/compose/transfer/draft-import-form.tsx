@@ -7,14 +7,14 @@ import type {
 } from '../../../shared/compose/operations.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { FormButtons } from '../../kit/form-buttons.tsx';
-import { formatLetterDate } from '../../kit/format.ts';
+import { formatLocalDateTime } from '../../kit/format.ts';
 import { PASSPHRASE_MIN, PassphraseField } from '../../kit/passphrase-field.tsx';
 import { DraftSummary } from './draft-summary.tsx';
 import type { TransferForm } from './draft-transfer-dialog.tsx';
 
 /** Opens a file of drafts, and then lets the user decide about each. */
 export function DraftImportForm(props: TransferForm) {
-  const { busy, status, run, onClose } = props;
+  const { busy, status, run, clearFailure } = props;
   const [phrase, setPhrase] = useState('');
   const [preview, setPreview] = useState<DraftImportPreview>();
 
@@ -24,7 +24,10 @@ export function DraftImportForm(props: TransferForm) {
         {...props}
         key={preview.token}
         preview={preview}
-        onOtherFile={() => setPreview(undefined)}
+        onOtherFile={() => {
+          clearFailure();
+          setPreview(undefined);
+        }}
       />
     );
   }
@@ -47,9 +50,9 @@ export function DraftImportForm(props: TransferForm) {
         Откройте файл с другого компьютера. Перед сохранением можно выбрать нужные черновики и разрешить
         совпадения.
       </p>
-      <PassphraseField isNew={false} value={phrase} disabled={busy} onChange={setPhrase} />
+      <PassphraseField value={phrase} disabled={busy} onChange={setPhrase} />
       {status}
-      <FormButtons busy={busy} disabled={phrase.length < PASSPHRASE_MIN} onCancel={onClose}>
+      <FormButtons busy={busy} disabled={phrase.length < PASSPHRASE_MIN}>
         Открыть файл
       </FormButtons>
     </form>
@@ -97,7 +100,7 @@ function DraftReview({ busy, status, run, onDone, preview, onOtherFile }: Review
               <DraftSummary {...item} email={item.accountEmail} />
               {item.localUpdatedAt && (
                 <small>
-                  На этом ПК · {item.localSubject || 'Без темы'} · {formatLetterDate(item.localUpdatedAt)}
+                  На этом ПК · {item.localSubject || 'Без темы'} · {formatLocalDateTime(item.localUpdatedAt)}
                 </small>
               )}
               {NOTES[item.status] && <small>{NOTES[item.status]}</small>}

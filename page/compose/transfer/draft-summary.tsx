@@ -1,4 +1,4 @@
-import { formatLetterDate } from '../../kit/format.ts';
+import { formatLocalDateTime } from '../../kit/format.ts';
 
 type Props = { subject: string; email: string | undefined; updatedAt: string; attachmentCount: number };
 
@@ -8,7 +8,7 @@ export function DraftSummary({ subject, email = '', updatedAt, attachmentCount }
     <>
       <b className="ellipsis">{subject || 'Без темы'}</b>
       <small>
-        {email} · {formatLetterDate(updatedAt)}
+        {email} · {formatLocalDateTime(updatedAt)}
         {attachmentCount > 0 && ` · файлов ${attachmentCount}`}
       </small>
     </>

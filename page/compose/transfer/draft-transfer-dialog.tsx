@@ -22,7 +22,7 @@ export type TransferForm = {
   run: (progress: string, work: () => Promise<void>) => void;
   /** The transfer is done; the text tells the user. */
   onDone: (text: string) => void;
-  onClose: () => void;
+  clearFailure: () => void;
 };
 
 const MODES = [
@@ -70,7 +70,7 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
       workspace.showToast(text);
       void workspace.reporting(workspace.refreshStateSnapshot());
     },
-    onClose: close,
+    clearFailure: () => setFailure(''),
   };
 
   return (
