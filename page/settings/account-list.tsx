@@ -47,29 +47,27 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
       <SectionIntro
         title="Ваши почтовые аккаунты"
         actions={
-          accounts.length > 0 && (
-            <>
-              {shareable && (
-                <button
-                  type="button"
-                  className="button"
-                  disabled={disabled}
-                  onClick={() => workspace.openDialog('shareMailboxes', shareable)}
-                >
-                  Подключить на всех устройствах
-                </button>
-              )}
+          <>
+            {shareable && (
               <button
                 type="button"
-                className="button primary"
+                className="button"
                 disabled={disabled}
-                onClick={workspace.openAddAccount}
+                onClick={() => workspace.openDialog('shareMailboxes', shareable)}
               >
-                <Plus />
-                Добавить
+                Подключить на всех устройствах
               </button>
-            </>
-          )
+            )}
+            <button
+              type="button"
+              className={accounts.length > 0 ? 'button primary' : 'button'}
+              disabled={disabled}
+              onClick={workspace.openAddAccount}
+            >
+              <Plus />
+              Добавить
+            </button>
+          </>
         }
       >
         Аккаунты хранятся на этом компьютере в зашифрованном виде.
@@ -105,14 +103,12 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
       {showsArchive && (
         <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
       )}
-      {accounts.length > 0 && (
-        <Setting name="Защищённое локальное хранение">
-          <p className="note">
-            Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых копиях
-            аккаунт остаётся.
-          </p>
-        </Setting>
-      )}
+      <Setting name="Защищённое локальное хранение">
+        <p className="note">
+          Удаление аккаунта действует на этом устройстве. На других устройствах и в ранее сохранённых копиях
+          аккаунт остаётся.
+        </p>
+      </Setting>
       {!state.demo && (
         <>
           <OfflineReadingSection

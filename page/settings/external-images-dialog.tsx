@@ -1,3 +1,4 @@
+import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
 import { type ExternalImagePreferences, IMAGE_POLICY_CHANGED } from '../../shared/mail/external-images.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
@@ -114,7 +115,8 @@ export default function ExternalImagesDialog(props: DialogProps<'externalImages'
           </button>
         )}
         <FormButtons busy={busy} disabled={!form || loading} onCancel={close}>
-          {busy ? 'Сохраняем…' : 'Сохранить'}
+          {busy && <LoaderCircle className="spin" />}
+          Сохранить
         </FormButtons>
       </form>
     </Modal>

@@ -43,7 +43,6 @@ export function AutomaticSync({ control, sync, onPreview }: Props) {
 
   return (
     <Setting name="Автоматическая синхронизация">
-      {auto && <AutomaticState auto={auto} />}
       {managedDataKey ? (
         <p className="note">
           Velmora хранит ключ облачных данных отдельно от пароля входа. После восстановления пароля по email
@@ -56,6 +55,7 @@ export function AutomaticSync({ control, sync, onPreview }: Props) {
           </p>
         )
       )}
+      {auto && <AutomaticState auto={auto} />}
       <div className="buttons">
         {auto ? (
           <>
