@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
 import type { BrowserSignInProvider } from '../../shared/accounts/account.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -50,12 +50,7 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
         <p className="note">{account.email}</p>
         <TextField
           label="Пароль приложения"
-          hint={
-            <>
-              Создайте пароль приложения у почтового провайдера.
-              {offers('syncAuth') && ' Velmora Sync может перенести его на другой ПК в зашифрованной копии.'}
-            </>
-          }
+          hint="Создайте пароль приложения у почтового провайдера. Velmora Sync может перенести его на другой ПК в зашифрованной копии."
           type="password"
           required
           maxLength={4096}

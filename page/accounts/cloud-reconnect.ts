@@ -84,12 +84,13 @@ export function reconnectCall(
       input: { provider, accountId, ...(isNewOutlook && { mailbox }) },
     };
   }
+  const logins = cleanLoginOptions(login);
   return {
     operation: 'connectManagedImapMailbox',
     input: {
       accountId,
       ...(password && { password }),
-      ...(sendsServers && { servers, login: cleanLoginOptions(login) }),
+      ...(sendsServers && { servers, ...(logins && { login: logins }) }),
     },
   };
 }

@@ -180,9 +180,10 @@ function managedServers(
   form: ConnectForm,
   preset: ProviderPreset | undefined,
 ): Pick<ConnectManagedImapInput, 'servers' | 'login'> {
-  const login = { ...yandexShortLogin(preset, form.email.trim()), ...cleanLoginOptions(form.loginOptions) };
+  const short = yandexShortLogin(preset, form.email.trim());
+  const login = cleanLoginOptions({ ...short, ...cleanLoginOptions(form.loginOptions) });
   return {
     servers: preset?.servers ?? form.managedServers,
-    ...(Object.keys(login).length > 0 && { login }),
+    ...(login && { login }),
   };
 }

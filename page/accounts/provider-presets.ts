@@ -116,12 +116,13 @@ export function isApprovedImapDomain(email: string, domains: readonly string[]):
   return domains.some((domain) => address.endsWith(`@${domain}`));
 }
 
-/** Only the user names that were filled in. */
-export function cleanLoginOptions({ imapUsername = '', smtpUsername = '' }: LoginOptions): LoginOptions {
-  return {
+/** Only the user names that were filled in; undefined without any. */
+export function cleanLoginOptions({ imapUsername = '', smtpUsername = '' }: LoginOptions) {
+  const login: LoginOptions = {
     ...(imapUsername.trim() && { imapUsername: imapUsername.trim() }),
     ...(smtpUsername.trim() && { smtpUsername: smtpUsername.trim() }),
   };
+  return login.imapUsername || login.smtpUsername ? login : undefined;
 }
 
 export type MailServers = { imap: ServerConfig; smtp: ServerConfig };

@@ -78,6 +78,5 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
 }
 
 function offerText({ version, notes }: UpdateOffer): string {
-  const separator = notes.includes('\n') ? '\n\n' : ' ';
-  return `${notes || `Доступна версия ${version}.`}${separator}Для установки клиент закроется.`;
+  return `${notes || `Доступна версия ${version}.`} Для установки клиент закроется.`;
 }
