@@ -155,6 +155,9 @@ test('through the sync service events are written once, and never into another c
   await store.mutate((profile) => void Object.assign(profile, { sync }));
   const calendar = start();
   expect(await calendar.getGoogleCalendarState()).toMatchObject({ source: 'local', canConnectViaSync: true });
+  // A state that can't be read says nothing about where the calendar is.
+  service.next('GET /v1/calendar/google/state', altered({ status: 'odd' }));
+  await expect(calendar.getGoogleCalendarState()).rejects.toThrow('Не удалось связаться с общим');
 
   connectGoogleCalendar(user, google.calendars(EMAIL));
   const { eventConnectionId = '', source } = await calendar.getGoogleCalendarState();

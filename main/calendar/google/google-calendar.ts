@@ -44,16 +44,18 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
     if (target) return { source: 'sync', session: await sessionOf(target) };
     const session = await activeSession();
     if (!session) return { source: 'local' };
-    const state = await shared.state(session).catch((error) => {
+    const answer = await shared.readState(session).catch((error) => {
       const hasOther = errorCode(error) === 'GOOGLE_SYNC_SESSION_CHANGED' || served === session.userId;
       if (hasOther) throw error;
     });
-    if (state?.status === 'connected' || state?.status === 'reauthorize') {
+    if (answer === undefined) return { source: 'local' };
+    const state = shared.asState(answer, session);
+    if (state.status === 'connected' || state.status === 'reauthorize') {
       served = session.userId;
-      return { source: 'sync', session, state: withoutOrigin(state) };
+      return { source: 'sync', session, state };
     }
-    if (state && served === session.userId) served = undefined;
-    return { source: 'local', ...(state?.status === 'disconnected' && { offer: session }) };
+    if (served === session.userId) served = undefined;
+    return { source: 'local', ...(state.status === 'disconnected' && { offer: session }) };
   }
 
   async function asLocal(state: LocalGoogleState, offer?: SyncSession): Promise<GoogleCalendarState> {
@@ -81,12 +83,13 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
 
   async function openOnService(target: GoogleCalendarTarget): Promise<GoogleCalendarState> {
     const session = await sessionOf(target);
-    const state = await shared.state(session);
-    const origin = state?.webOrigin;
-    if (!state || typeof origin !== 'string' || validateSyncOrigin(origin) !== origin) throw unavailable();
+    const answer = await shared.readState(session);
+    const state = shared.asState(answer, session);
+    const origin = isRecord(answer) ? answer.webOrigin : undefined;
+    if (typeof origin !== 'string' || validateSyncOrigin(origin) !== origin) throw unavailable();
     await shared.requireSame(session);
     await openExternal(`${origin}/#google-calendar`);
-    return withoutOrigin(state);
+    return state;
   }
 
   return {
@@ -152,13 +155,6 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
       return shared.remove(await writingSession(input), 'delete-status', body, expected);
     },
   } satisfies OperationTable;
-}
-
-function withoutOrigin({
-  webOrigin: _,
-  ...state
-}: GoogleCalendarState & { webOrigin?: unknown }): GoogleCalendarState {
-  return state;
 }
 
 function throwUnavailable(): never {

@@ -9,7 +9,7 @@ import type {
 } from '../../../shared/calendar/google-calendar.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLowerCaseUuid } from '../../../shared/text.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { createSessionRequests } from '../../sync/session-requests.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
@@ -60,7 +60,11 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
   const failures = { ownerChanged: sessionChanged, unavailable: sessionChanged };
   const reading = createSessionRequests({
     ...{ load, origin, fetchImpl },
-    failures: { ...failures, unreachable: unavailable, unreadable: unavailable },
+    failures: {
+      ...failures,
+      unreachable: unavailable,
+      unreadable: (cause) => (cause instanceof UserError ? cause : unavailable()),
+    },
   });
   const uncertain = () => googleCalendarError('google_calendar_edit_uncertain');
   const changing = createSessionRequests({
@@ -89,12 +93,17 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     const isChange = CHANGES.includes(part);
     requests += 1;
     const number = requests;
-    const reply = await (isChange ? changing : reading).request(session, {
-      ...{ method, path: `${PATH}${part}`, ...(body && { body }) },
-      hasAnswer: true,
-      timeoutMs: isChange ? 45_000 : part === 'month' ? 75_000 : 12_000,
-      maxBytes: part === 'month' ? 10 * MIB : 512_000,
-    });
+    const reply = await (isChange ? changing : reading)
+      .request(session, {
+        ...{ method, path: `${PATH}${part}`, ...(body && { body }) },
+        hasAnswer: true,
+        timeoutMs: isChange ? 45_000 : part === 'month' ? 75_000 : 12_000,
+        maxBytes: part === 'month' ? 10 * MIB : 512_000,
+      })
+      .catch((error) => {
+        if (errorCode(error) !== 'GOOGLE_SYNC_SESSION_CHANGED') requireConnection(session, connectionId);
+        throw error;
+      });
     requireConnection(session, connectionId);
     if (!reply.ok) {
       const { status, error } = reply;
@@ -132,13 +141,9 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     isUsable: reading.isUsable,
     requireSame: reading.requireSame,
 
-    /** Undefined where the service has no Google Calendar. */
-    async state(session: SyncSession): Promise<(GoogleCalendarState & { webOrigin?: unknown }) | undefined> {
-      const value = await ask(session, 'state', { method: 'GET' });
-      if (value === undefined) return undefined;
-      const state = asState(value, session);
-      return { ...state, webOrigin: isRecord(value) ? value.webOrigin : undefined };
-    },
+    /** As the service answers it; undefined where it has no Google Calendar. */
+    readState: (session: SyncSession) => ask(session, 'state', { method: 'GET' }),
+    asState,
     async disconnect(session: SyncSession): Promise<GoogleCalendarState> {
       return asState(await ask(session, 'state', { method: 'DELETE' }), session);
     },
