@@ -8,7 +8,7 @@ export type TextSegment = { text: string; translate: boolean };
 export function splitTranslationSegments(text: string): TextSegment[] {
   return text
     .split(LINE_BREAKS)
-    .flatMap(splitLine)
+    .flatMap((part, index) => (index % 2 === 1 ? [{ text: part, translate: false }] : splitLine(part)))
     .filter((segment) => segment.text !== '');
 }
 

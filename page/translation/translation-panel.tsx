@@ -58,6 +58,13 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
           Отменить перевод
         </button>
       )}
+      {busy && <ProgressLine>{progressText(view)}</ProgressLine>}
+      {error && <InlineError>{error}</InlineError>}
+      {notice && (
+        <p className="note" role="status">
+          {notice}
+        </p>
+      )}
       {device && (isPrivate || privateLanguages.length > 0) && (
         <button
           type="button"
@@ -66,13 +73,6 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
         >
           {isPrivate ? 'Выбрать перевод на устройстве' : 'Выбрать перевод на сервере Velmora'}
         </button>
-      )}
-      {busy && <ProgressLine>{progressText(view)}</ProgressLine>}
-      {error && <InlineError>{error}</InlineError>}
-      {notice && (
-        <p className="note" role="status">
-          {notice}
-        </p>
       )}
       {result && !original && (
         <p className="note translated-to" role="status">

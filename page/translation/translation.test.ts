@@ -47,6 +47,8 @@ test('the device translates a letter line by line', async () => {
     ...{ subject: 'HELLO', text: 'ONE\n\nTWO' },
     ...{ sourceLanguage: 'en', targetLanguage: 'ru' },
   });
+  // Some systems end their lines with a mark that counts as no space.
+  expect(await onDevice({ text: 'one\u0085two' }, browser())).toMatchObject({ text: 'ONE\u0085TWO' });
   expect(await onDevice({ sourceLanguage: 'RU' }, browser())).toMatchObject({ text: letter.text });
 });
 
