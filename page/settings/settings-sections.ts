@@ -32,11 +32,6 @@ type SettingsSection = {
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
   { tab: 'sync', label: 'Синхронизация и резервная копия', Content: SyncSection, needs: 'syncAuth' },
   { tab: 'accounts', label: 'Почтовые аккаунты', Content: AccountList },
-  {
-    tab: 'calendars',
-    label: 'Календари',
-    Content: GoogleCalendarSettings,
-    needs: 'getGoogleCalendarState',
-  },
+  { tab: 'calendars', label: 'Календари', Content: GoogleCalendarSettings },
   { tab: 'appearance', label: 'Темы и оформление', Content: AppearanceSettings },
 ];

@@ -1,6 +1,7 @@
 import { Calendar } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { offers } from '../../kit/bridge.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
 import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
@@ -8,8 +9,19 @@ import { createGoogleCalendar, type GoogleCalendar, mayWrite } from './google-ca
 import { GoogleCalendarPicker } from './google-calendar-picker.tsx';
 import './google-calendar.css';
 
+type Props = Pick<SettingsSectionProps, 'onOwnWork'>;
+
 /** The settings of Google Calendar: the account, and which of its calendars are shown. */
-export function GoogleCalendarSettings({ onOwnWork }: Pick<SettingsSectionProps, 'onOwnWork'>) {
+export function GoogleCalendarSettings({ onOwnWork }: Props) {
+  if (offers('getGoogleCalendarState')) return <ConnectionSettings onOwnWork={onOwnWork} />;
+  return (
+    <section className="google-settings" aria-label="Google Календарь">
+      <p className="note">Подключение календарей доступно в настольном приложении.</p>
+    </section>
+  );
+}
+
+function ConnectionSettings({ onOwnWork }: Props) {
   const [google] = useState(() => createGoogleCalendar());
   const view = useSyncExternalStore(google.subscribe, google.get);
   useEffect(() => google.follow(), [google]);

@@ -43,7 +43,10 @@ export function createGoogleCalendar(firstMonth?: string) {
   const { get, set } = store;
   let month = firstMonth;
   let newestLoad = 0;
-  let owner: { email: string | undefined; generation: number } = { email: undefined, generation: 0 };
+  /** Undefined until it is first known who is signed in. */
+  let owner: { email: string | undefined } | undefined;
+  let ownerGeneration = 0;
+  let newestOwnerLook = 0;
 
   const targeted = () => {
     const target = googleCalendarTarget(get().state);
@@ -85,13 +88,13 @@ export function createGoogleCalendar(firstMonth?: string) {
   async function run(working: GoogleAction, action: () => Promise<GoogleCalendarState>): Promise<void> {
     if (get().working) return;
     newestLoad += 1;
-    const { generation } = owner;
+    const generation = ownerGeneration;
     set({ working, isLoading: false, actionError: '' });
     try {
       const state = await action();
-      if (generation === owner.generation) finish(working, state);
+      if (generation === ownerGeneration) finish(working, state);
     } catch (error) {
-      if (generation === owner.generation) set({ actionError: errorMessage(error) });
+      if (generation === ownerGeneration) set({ actionError: errorMessage(error) });
     }
     set({ working: undefined, cancelling: false });
     void load();
@@ -109,12 +112,15 @@ export function createGoogleCalendar(firstMonth?: string) {
   }
 
   /** Nothing of one sync user may be seen under another. */
-  async function watchOwner(isFirst: boolean): Promise<void> {
+  async function watchOwner(): Promise<void> {
+    newestOwnerLook += 1;
+    const number = newestOwnerLook;
     const { sync } = await requireDesktopBridge().getState();
-    const email = sync.connected ? sync.email : undefined;
-    if (email === owner.email) return;
-    owner = { email, generation: owner.generation + 1 };
-    if (isFirst) return;
+    if (number !== newestOwnerLook) return;
+    const before = owner;
+    owner = { email: sync.connected ? sync.email : undefined };
+    if (!before || before.email === owner.email) return;
+    ownerGeneration += 1;
     newestLoad += 1;
     set({ state: undefined, result: undefined, choosing: false, browserNotice: false, actionError: '' });
     void load();
@@ -131,16 +137,17 @@ export function createGoogleCalendar(firstMonth?: string) {
     subscribe: store.subscribe,
     /** Keeps it up to date until the returned function is called. */
     follow(): () => void {
-      const watched = watchOwner(true).catch(() => {});
+      const ownerMayChange = () => void watchOwner().catch(() => {});
+      ownerMayChange();
       void load();
       const reload = () => void load();
-      const ownerMayChange = () => void watched.then(() => watchOwner(false)).catch(() => {});
       window.addEventListener('focus', reload);
       const stop = requireDesktopBridge().onAccountsChanged(ownerMayChange);
       return () => {
         window.removeEventListener('focus', reload);
         stop();
         newestLoad += 1;
+        newestOwnerLook += 1;
       };
     },
     showMonth(next: string): void {
