@@ -21,7 +21,7 @@ export function createRuleList() {
       if (number === newest) store.set({ rules });
       return true;
     } catch (error) {
-      if (number === newest) store.set({ error: errorMessage(error) });
+      if (number === newest) store.set({ error: errorMessage(error, 'Не удалось сохранить правила.') });
       return false;
     }
   }
