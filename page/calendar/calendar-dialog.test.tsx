@@ -80,7 +80,7 @@ test('by keyboard an event is moved to another month, and Escape leads back one 
   end();
 });
 
-test('from the form of a Google event Escape leads back over the event to its row', async () => {
+test('from the form of a Google event Escape leads back to its row', async () => {
   const own = { source: 'google', calendarId: 'c', calendarName: 'Работа' } as const;
   const smeta = { ...event('Смета', '2026-03-10'), ...own, editRef: { eventId: 'e', etag: '"1"' } };
   const month = async () => ({ state: googleState, events: [smeta], stale: false });
@@ -93,8 +93,28 @@ test('from the form of a Google event Escape leads back over the event to its ro
   await button('Редактировать событие').click();
   await expect.element(page.getByLabelText('Название')).toHaveFocus();
   await userEvent.keyboard('{Escape}');
-  await expect.element(button('Редактировать событие')).toHaveFocus();
-  await userEvent.keyboard('{Escape}');
   await expect.element(button(/Смета/)).toHaveFocus();
+  end();
+});
+
+test('a new event knows nothing of an earlier failure, and what was typed outlives Escape while it is saved', async () => {
+  const save = Promise.withResolvers<never>();
+  const { end } = await open({
+    listCalendarEvents: async () => [],
+    importCalendarFile: async () => Promise.reject(new Error('Файл изменился. Откройте его заново.')),
+    saveCalendarEvent: () => save.promise,
+  });
+  await button('Импорт .ics').click();
+  await expect.element(page.getByRole('alert')).toBeVisible();
+  await button('Новое событие').click();
+  expect(page.getByRole('alert').query()).toBeNull();
+  const title = page.getByLabelText('Название');
+  await title.fill('Смета');
+  await userEvent.keyboard('{Enter}{Escape}');
+  save.reject(new Error('Календарь вмещает до 500 событий.'));
+  await expect.element(page.getByRole('alert')).toHaveTextContent('до 500 событий');
+  await expect.element(title).toHaveValue('Смета');
+  await userEvent.keyboard('{Escape}');
+  expect(page.getByRole('alert').query()).toBeNull();
   end();
 });

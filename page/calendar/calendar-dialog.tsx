@@ -56,6 +56,12 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
     [open, googleEvents],
   );
 
+  function openNew() {
+    // Why something else failed has nothing to do with the new event.
+    screen.back();
+    creations.openNew();
+  }
+
   // The editor and the question about the copy show their failures themselves.
   const error = editor || copy ? '' : state.error || state.loadError;
   const progress = isBusy ? 'Импортируем события…' : isLoading ? 'Открываем календарь…' : '';
@@ -69,7 +75,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
         onClose={() => {
           if (!isBusy) onClose();
         }}
-        tools={<MonthBar screen={screen} month={month} busy={isBusy} onNew={creations.openNew} />}
+        tools={<MonthBar screen={screen} month={month} busy={isBusy} onNew={openNew} />}
         footer={
           <>
             <div className="start">
@@ -88,12 +94,6 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
           </>
         }
       >
-        {error && <InlineError>{error}</InlineError>}
-        {notice && (
-          <p className="status-line" role="status">
-            <span>{notice}</span>
-          </p>
-        )}
         {offers('getGoogleCalendarMonth') && (
           <GoogleCalendarAgendaCard
             google={google.calendar}
@@ -103,6 +103,12 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
           />
         )}
         <PendingCreations creations={creations} state={google.state} />
+        {error && <InlineError>{error}</InlineError>}
+        {notice && (
+          <p className="status-line" role="status">
+            <span>{notice}</span>
+          </p>
+        )}
         {all.length > 0 && (
           <Agenda
             key={month}
@@ -115,7 +121,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
             onGoalReached={screen.reachedGoal}
           />
         )}
-        {all.length === 0 && !progress && !error && (
+        {all.length === 0 && !progress && !error && !google.isLoading && (
           <EmptyState icon={Calendar}>На этот месяц событий нет.</EmptyState>
         )}
       </Modal>

@@ -1,10 +1,17 @@
+import type { ReactNode } from 'react';
 import { TextField } from '../kit/text-field.tsx';
 import { type CalendarEventForm, withAllDay, withStart } from './event-form.ts';
 
-type Props = { form: CalendarEventForm; disabled: boolean; onChange: (form: CalendarEventForm) => void };
+type Props = {
+  form: CalendarEventForm;
+  disabled: boolean;
+  onChange: (form: CalendarEventForm) => void;
+  /** The choice of the calendar, for an event that is still in none. */
+  children?: ReactNode;
+};
 
 /** What an event of any calendar is made of. */
-export function EventFields({ form, disabled, onChange }: Props) {
+export function EventFields({ form, disabled, onChange, children }: Props) {
   const { allDay } = form;
   const when = { type: allDay ? 'date' : 'datetime-local', ...(!allDay && { step: 1 }), required: true };
   return (
@@ -17,6 +24,7 @@ export function EventFields({ form, disabled, onChange }: Props) {
         value={form.title}
         onChange={(title) => onChange({ ...form, title })}
       />
+      {children}
       <div className="event-time">
         <label className="check">
           <input

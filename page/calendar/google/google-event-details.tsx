@@ -58,11 +58,7 @@ export function GoogleEventDetailsDialog({ events, event, state }: Props) {
                 Открыть в Google Календаре
               </button>
             )}
-            {!needsFresh && <DeleteButton events={events} event={event} state={state} />}
           </div>
-          <button type="button" className="button" disabled={isBusy} onClick={events.back}>
-            Назад к календарю
-          </button>
           {needsFresh && (
             <button type="button" className="button primary" disabled={isBusy} onClick={events.reload}>
               Обновить событие
@@ -73,6 +69,10 @@ export function GoogleEventDetailsDialog({ events, event, state }: Props) {
               Редактировать событие
             </button>
           )}
+          {!needsFresh && <DeleteButton events={events} event={event} state={state} />}
+          <button type="button" className="button" disabled={isBusy} onClick={events.back}>
+            Назад к календарю
+          </button>
         </>
       }
     >

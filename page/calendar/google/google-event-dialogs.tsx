@@ -11,7 +11,7 @@ import { OutcomeNotes } from './outcome-notes.tsx';
 
 type Props = { events: GoogleEvents; state: GoogleCalendarState | undefined };
 
-/** The event of Google that is open, with its form or the question about its deletion over it. */
+/** The event of Google that is open, its form, or the question about its deletion. */
 export function GoogleEventDialogs({ events, state }: Props) {
   const { opened, form, removal } = useSyncExternalStore(events.subscribe, events.get);
   const target = googleCalendarTarget(state);
@@ -19,12 +19,15 @@ export function GoogleEventDialogs({ events, state }: Props) {
     opened?.target?.source === target?.source &&
     (opened?.target?.source !== 'sync' ||
       (target?.source === 'sync' && target.syncOwner === opened.target.syncOwner));
-  if (!opened || !state || state.status !== 'connected' || !isSameCalendar) return null;
+  if (!opened) return null;
+  // What was typed stays on show, also when Google is no longer connected.
+  if (form) return <GoogleEventEditor events={events} form={form} />;
   return (
     <>
-      <GoogleEventDetailsDialog events={events} event={opened.event} state={state} />
+      {state?.status === 'connected' && isSameCalendar && (
+        <GoogleEventDetailsDialog events={events} event={opened.event} state={state} />
+      )}
       {removal && <DeleteDialog events={events} state={state} title={opened.event.title} />}
-      {form && !removal && <GoogleEventEditor events={events} form={form} />}
     </>
   );
 }
@@ -73,7 +76,7 @@ const DELETE_ACTIONS: Record<GoogleDeletePhase, string> = {
   stale: 'Открыть свежую версию',
 };
 
-type DeleteProps = { events: GoogleEvents; state: GoogleCalendarState; title: string };
+type DeleteProps = Props & { title: string };
 
 function DeleteDialog({ events, state, title }: DeleteProps) {
   const { removal, isBusy, error, notice } = events.get();

@@ -131,12 +131,12 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
       const opened = { event, target: googleCalendarTarget(state), ...(connectionId && { connectionId }) };
       set({ opened, needsFresh: false, error: '', notice: '' });
     },
-    /** One step back: from the question or the form to the event, from the event to the month. */
+    /** From the question about its deletion back to the event, else to the month. */
     back(): void {
-      const { isBusy, removal, form } = get();
+      const { isBusy, removal } = get();
       if (isBusy) return;
       set({ removal: undefined, form: undefined, needsFresh: false, error: '', notice: '' });
-      if (!removal && !form) set({ opened: undefined });
+      if (!removal) set({ opened: undefined });
     },
 
     respond: (responseStatus: GoogleInvitationAnswer) =>

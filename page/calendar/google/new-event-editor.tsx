@@ -31,44 +31,51 @@ export function NewEventEditor({ creations, screen, state }: Props) {
 
   async function submit(event: FormEvent) {
     event.preventDefault();
-    if (isWaiting || isGone) return;
+    if (isBusy || isWaiting || isGone) return;
     if (chosen) return creations.save();
     await screen.save(form, undefined);
     if (!screen.get().error) creations.close();
   }
 
+  function close() {
+    if (isBusy) return;
+    screen.back();
+    creations.close();
+  }
+
   return (
-    <Modal title="Новое событие" inPlace onClose={creations.close}>
+    <Modal title="Новое событие" inPlace onClose={close}>
       <form className="event-form" onSubmit={submit}>
-        {(calendars.length > 0 || chosen) && (
-          <label className="field">
-            Календарь
-            <select
-              value={chosen?.calendarId ?? ''}
-              disabled={isBusy || current !== undefined}
-              onChange={({ target }) => creations.choose(target.value)}
-            >
-              <option value="">Календарь Velmora</option>
-              {isGone && <option value={chosen.calendarId}>Календарь Google недоступен</option>}
-              {calendars
-                .filter(({ id }) => !(isGone && id === chosen.calendarId))
-                .map(({ id, name }) => (
-                  <option
-                    key={id}
-                    value={id}
-                    disabled={isTaken(pending, id, state) && id !== chosen?.calendarId}
-                  >
-                    Google · {name}
-                  </option>
-                ))}
-            </select>
-          </label>
-        )}
         <EventFields
           form={form}
           disabled={isBusy || isWaiting}
           onChange={(changed) => creations.change({ form: changed })}
-        />
+        >
+          {(calendars.length > 0 || chosen) && (
+            <label className="field">
+              Календарь
+              <select
+                value={chosen?.calendarId ?? ''}
+                disabled={isBusy || current !== undefined}
+                onChange={({ target }) => creations.choose(target.value)}
+              >
+                <option value="">Календарь Velmora</option>
+                {isGone && <option value={chosen.calendarId}>Календарь Google недоступен</option>}
+                {calendars
+                  .filter(({ id }) => !(isGone && id === chosen.calendarId))
+                  .map(({ id, name }) => (
+                    <option
+                      key={id}
+                      value={id}
+                      disabled={isTaken(pending, id, state) && id !== chosen?.calendarId}
+                    >
+                      Google · {name}
+                    </option>
+                  ))}
+              </select>
+            </label>
+          )}
+        </EventFields>
         {chosen && (
           <label className="field">
             Участники
@@ -96,11 +103,11 @@ export function NewEventEditor({ creations, screen, state }: Props) {
         )}
         {error && <InlineError>{error}</InlineError>}
         <div className="modal-actions">
-          <button type="button" className="button" disabled={isBusy} onClick={creations.close}>
+          <button type="button" className="button" disabled={isBusy} onClick={close}>
             {current ? 'Назад к календарю' : 'Отмена'}
           </button>
           {isWaiting ? (
-            <PendingButtons creations={creations} operation={current} isGone={isGone} />
+            <PendingButtons creations={creations} operation={current} state={state} />
           ) : (
             <button type="submit" className="button primary" disabled={isBusy || isGone}>
               {isBusy ? 'Сохраняем…' : submitText(chosen !== undefined && hasInvitees(invitees), isRefilled)}
@@ -131,14 +138,16 @@ function isTaken(
   return connectionId !== undefined && pendingIn(pending, { calendarId, connectionId }) !== undefined;
 }
 
-type PendingProps = { creations: GoogleCreations; operation: PendingCreate; isGone: boolean };
+type PendingProps = Omit<Props, 'screen'> & { operation: PendingCreate };
 
 /** What can be done for an event whose creation nobody has confirmed. */
-function PendingButtons({ creations, operation, isGone }: PendingProps) {
+function PendingButtons({ creations, operation, state }: PendingProps) {
   const { isBusy, missing } = creations.get();
+  const isReachable = operation.connectionId === eventConnection(state);
+  const isWritable = isReachable && writableCalendars(state).some(({ id }) => id === operation.calendarId);
   return (
     <>
-      {missing === operation.operationId && !isGone && (
+      {missing === operation.operationId && isWritable && (
         <button
           type="button"
           className="button"
@@ -151,7 +160,7 @@ function PendingButtons({ creations, operation, isGone }: PendingProps) {
       <button
         type="button"
         className="button primary"
-        disabled={isBusy || isGone}
+        disabled={isBusy || !isReachable}
         onClick={() => creations.check(operation)}
       >
         Проверить результат
@@ -168,7 +177,6 @@ export function PendingCreations({ creations, state }: Omit<Props, 'screen'>) {
   );
   const connection = eventConnection(state);
   const own = pending.filter(({ connectionId }) => connectionId === connection);
-  const isWritable = (calendarId: string) => writableCalendars(state).some(({ id }) => id === calendarId);
   return (
     <>
       {own.map((operation) => (
@@ -198,11 +206,7 @@ export function PendingCreations({ creations, state }: Omit<Props, 'screen'>) {
               <button type="button" className="button" disabled={isBusy} onClick={creations.close}>
                 Назад
               </button>
-              <PendingButtons
-                creations={creations}
-                operation={checked}
-                isGone={checked.connectionId !== connection || !isWritable(checked.calendarId)}
-              />
+              <PendingButtons creations={creations} operation={checked} state={state} />
             </>
           }
         >

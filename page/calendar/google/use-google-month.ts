@@ -15,5 +15,5 @@ export function useGoogleMonth(month: string) {
     [calendars],
   );
   const { events } = useMemo(() => monthOf(view, month), [view, month]);
-  return { calendar, state: view.state, events, colorOf };
+  return { calendar, state: view.state, isLoading: view.isLoading, events, colorOf };
 }
