@@ -23,6 +23,7 @@ import type {
   SharedSettingsRecord,
   UnansweredWrites,
 } from '../sync/shared-settings/shared-settings-record.ts';
+import type { WrittenCopy } from '../sync/sync-attempt.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 
 /**
@@ -80,6 +81,8 @@ export type ProfileDocument = {
   scheduledMail?: ScheduledMailItem[];
   sync?: SyncSession;
   syncBaselines?: KeptBaselines;
+  /** Copies on the sync service that may have arrived without an answer, the newest last. */
+  syncCopiesWritten?: WrittenCopy[];
   /** What this computer and the document on the sync service last agreed on. */
   workspaceSync?: SharedSettingsRecord;
   sharedSettingsUnanswered?: UnansweredWrites;

@@ -110,7 +110,7 @@ test('both change the same mailbox: nothing is lost, and the user chooses', asyn
   expect((await second.publicState()).auto).toMatchObject({ status: 'ready' });
 });
 
-test('a change made while the copy is being written is no conflict with this computer itself', async () => {
+test('a change made while the copy is being written is no conflict with this computer itself, even after a restart', async () => {
   const { first, second } = await twoComputers();
   await first.rename('home', 'Раз');
   const late = service.hold('PUT /v1/vault');
@@ -119,8 +119,9 @@ test('a change made while the copy is being written is no conflict with this com
   await first.rename('home', 'Два');
   late.release();
   await running;
-  await first.sync();
-  expect((await first.publicState()).auto?.status).toBe('ready');
+  const restarted = computer(await first.store.load());
+  await restarted.sync();
+  expect((await restarted.publicState()).auto?.status).toBe('ready');
   await second.sync();
   expect(await second.names()).toEqual(['home@mail.ru Два']);
 });

@@ -87,8 +87,9 @@ export function createAutomaticSync(dependencies: Dependencies) {
         generations.auto += 1;
         const generation = generations.auto;
         if (!enabled) {
-          await mutate(({ sync }) => {
-            if (sync) delete sync.auto;
+          await mutate((profile) => {
+            delete profile.sync?.auto;
+            delete profile.syncCopiesWritten;
           });
           return;
         }

@@ -37,12 +37,15 @@ import type { SyncSession } from './sync-session.ts';
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
+/** Of copies that never arrive, the last few tell enough. */
+const MAX_WRITTEN = 4;
 
 /** What one attempt started from. Nothing of it is stored once any of this has changed. */
 type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
 type Local = { accounts: Record<string, string>; settings: SyncSettings };
 type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase'>;
-type WrittenCopy = Baselines & { token: string | undefined; seal: string };
+/** A server copy of this computer's, and what it agrees with. */
+export type WrittenCopy = Baselines & { seal: string };
 
 type Dependencies = {
   context: AccountSyncContext;
@@ -56,11 +59,6 @@ type Dependencies = {
  */
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
   const { load, mutate, request, current, clearSession, generations } = context;
-  /**
-   * Copies that this computer wrote and may not have noted in its profile: that had changed meanwhile, or the answer was
-   * lost. They would look like somebody else's changes.
-   */
-  let written: WrittenCopy[] = [];
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
     const isSame =
@@ -104,10 +102,10 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         : await decryptRemoteVault(read.payload, session.vaultKey ?? '');
     const profile = await load();
     requireUnchanged(profile, started);
-    written = written.filter(({ token, seal }) => token === session.token && seal === sealOf(read.payload));
+    const written = profile.syncCopiesWritten?.find(({ seal }) => seal === sealOf(read.payload));
     // A service that lost its newest copy has not changed anything: where it differs, the user decides.
     const isOlder = read.revision < (session.revision ?? 0);
-    const known: Baselines = isOlder ? {} : (written[0] ?? auto);
+    const known: Baselines = isOlder ? {} : (written ?? auto);
     const plan = planAutoSync(profile.accounts, remote.accounts, known.base);
     const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
     const settings = planSyncSettings(
@@ -152,12 +150,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const nextSettings = settingsAfterPush(profile, remote, plan, settings.push);
     if (plan.needsPush || !isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {})) {
       const payload = await encryptedRemoteVault(plan.remoteAfter, nextSettings, session.vaultKey ?? '');
-      const now = await load();
-      requireUnchanged(now, started);
-      requireSameLocal(now, local);
-      const body = { baseRevision: read.revision, payload };
-      written.push({
-        token: session.token,
+      const written: WrittenCopy = {
         seal: payload.tag,
         base: withoutPulled(
           { local: local.accounts, remote: fingerprints(plan.remoteAfter) },
@@ -169,7 +162,15 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
           known.settingsBase,
           Object.keys(settings.pull),
         ),
+      };
+      // Noted first: the profile may change or the program end before the answer comes, or the answer be lost. Our own
+      // copy would then look like somebody else's changes.
+      await mutate((now) => {
+        requireUnchanged(now, started);
+        requireSameLocal(now, local);
+        now.syncCopiesWritten = [...(now.syncCopiesWritten ?? []), written].slice(-MAX_WRITTEN);
       });
+      const body = { baseRevision: read.revision, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
       return { revision, settings: nextSettings };
     }
@@ -196,8 +197,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       const base = { local: fingerprints(profile.accounts), remote: fingerprints(plan.remoteAfter) };
       const settingsBase = settingsBaseline(captureSyncSettings(profile), next.settings);
       setAuto(profile, synced(started.auto, base, lastSynced, settingsBase));
+      delete profile.syncCopiesWritten;
     });
-    written = [];
     if (sections.length > 0) settingsChanged(sections);
   }
 

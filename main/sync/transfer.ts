@@ -82,9 +82,11 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
       checkSession(await current(), session);
       const body = { baseRevision: session.revision ?? 0, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-      await mutate(({ sync }) => {
+      await mutate((changed) => {
+        const { sync } = changed;
         checkSession(sync, session);
         if (!sync) return;
+        delete changed.syncCopiesWritten;
         sync.revision = Math.max(sync.revision ?? 0, revision);
         sync.lastSynced = new Date().toISOString();
         if (!sync.auto) return;
@@ -222,6 +224,8 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
     remoteNeedsPull: false,
     lastSynced: new Date().toISOString(),
   });
+  // What was agreed on before the review counts no more.
+  delete profile.syncCopiesWritten;
   if (!sync.auto) return;
   const incoming = transfer.entries.map(({ account }) => account);
   const base = reviewedBaseline(sync.auto.base, accounts, incoming);
