@@ -196,8 +196,10 @@ export function createController(options: ControllerOptions): Controller {
     fetchImpl,
     openExternal: openAddress,
     settingsChanged(sections) {
-      if (sections.includes('mailRules') || sections.includes('notificationPreferences'))
-        automation.wakeNewMail();
+      const hasNotices = sections.includes('notificationPreferences');
+      if (hasNotices || sections.includes('mailRules')) automation.wakeNewMail();
+      // The quiet time may just have ended.
+      if (hasNotices) automation.wakeAnnouncements();
       accountsChanged();
     },
     sessionChanged() {
