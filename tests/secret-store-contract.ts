@@ -17,14 +17,15 @@ export function testSecretStoreContract(start: () => SecretStore) {
     expect(String(await later.decrypt(other))).toBe('рядом');
   });
 
-  test('changed, cut and foreign bytes are refused', async () => {
+  test('changed, cut and foreign bytes are refused in the words of the user', async () => {
+    const unreadable = 'Данные зашифрованы другим ключом или повреждены.';
     const store = start();
     const sealed = await store.encrypt(Buffer.from('Пароль'));
     for (const position of [0, 5, 40, 60, sealed.length - 1]) {
       const changed = Buffer.from(sealed);
       changed.writeUInt8((changed[position] ?? 0) ^ 1, position);
-      await expect(store.decrypt(changed)).rejects.toThrow();
+      await expect(store.decrypt(changed)).rejects.toThrow(unreadable);
     }
-    await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toThrow('Данные зашифрованы другим ключом');
+    await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toThrow(unreadable);
   });
 }

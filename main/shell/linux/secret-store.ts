@@ -88,8 +88,12 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
       if (!key) throw contentUnreadable();
       const decipher = createDecipheriv('aes-256-gcm', key.secret, header.subarray(1 + ID_BYTES));
       decipher.setAAD(header).setAuthTag(sealed.subarray(HEADER_BYTES, HEADER_BYTES + TAG_BYTES));
-      const body = [decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES)), decipher.final()];
-      return Buffer.concat(body);
+      const start = decipher.update(sealed.subarray(HEADER_BYTES + TAG_BYTES));
+      try {
+        return Buffer.concat([start, decipher.final()]);
+      } catch (cause) {
+        throw contentUnreadable(cause);
+      }
     },
 
     async available() {
