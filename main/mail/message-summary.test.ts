@@ -45,11 +45,16 @@ test.each([
   },
   { written: 'Иван <ivan@velmora.test', name: 'Иван', address: 'ivan@velmora.test' },
   { written: 'Иванов', name: 'Иванов', address: '' },
+  { written: 'Банк \u202e<tset.live@bank.test>', name: 'Банк', address: 'tset.live@bank.test' },
+  { written: 'Анна <anna@\u202etset.live>', name: 'Анна', address: '' },
   { written: '<>', name: '', address: '' },
-])('the sender "$written" is shown as it was written', async ({ written, name, address }) => {
-  const { from } = await list(`From ${written.length}`, `From: ${written}\r\nSubject: 1\r\n\r\n`);
-  expect(from).toEqual({ name, address });
-});
+])(
+  'the sender "$written" is shown as the letter has it, and never turned round',
+  async ({ written, name, address }) => {
+    const { from } = await list(`From ${written.length}`, `From: ${written}\r\nSubject: 1\r\n\r\n`);
+    expect(from).toEqual({ name, address });
+  },
+);
 
 test.each([
   'Mon, 05 Feb 2024 10:00:00 MSK',

@@ -1,7 +1,7 @@
 import { TextDecoder } from 'node:util';
 import addressParser from 'nodemailer/lib/addressparser';
 import type { MailAddress } from '../../../shared/mail/message.ts';
-import { oneLine } from '../../../shared/text.ts';
+import { oneLine, withoutDirectionMarks } from '../../../shared/text.ts';
 import { legacyDecoder } from './letter-text.ts';
 import { libmime } from './libmime.ts';
 
@@ -54,8 +54,11 @@ export function fieldValue(header: LetterHeader, name: string): string {
 }
 
 export function fieldText(header: LetterHeader, name: string): string {
-  return oneLine(libmime.decodeWords(fieldValue(header, name)));
+  return shownText(libmime.decodeWords(fieldValue(header, name)));
 }
+
+/** A mark at the end of a name would turn round the address that is shown beside it: another sender's, to the eye. */
+const shownText = (text: string) => oneLine(withoutDirectionMarks(text));
 
 export function fieldAddresses(
   header: LetterHeader,
@@ -69,9 +72,9 @@ export function fieldAddresses(
       const name = libmime.decodeWords(entry.name);
       const address = plainAddress(entry.address ?? '');
       // What has no domain can't be written to. It still tells who wrote.
-      const isAddress = /.@[^\s@]+$/.test(address);
+      const isAddress = /.@[^\s@]+$/.test(address) && withoutDirectionMarks(address) === address;
       return {
-        name: oneLine(name || (isAddress ? '' : address)).slice(0, 300),
+        name: shownText(name || (isAddress ? '' : address)).slice(0, 300),
         address: isAddress ? address.slice(0, 320) : '',
       };
     })
