@@ -23,6 +23,8 @@ import { createMailTranslation } from './translation/mail-translation.ts';
 export type AutomationNotices = {
   /** Whether this desktop shows notices at all. */
   supported(): Promise<boolean>;
+  /** The program or the session is about to end: what is marked as shown now might not be seen. */
+  isEnding(): boolean;
   showNewMail(notice: NewMailNotice): Promise<void>;
   showReminder(notice: MailReminderNotice): Promise<void>;
   showAnnouncement(announcement: Omit<ProductAnnouncement, 'id'>): Promise<void>;
@@ -47,6 +49,7 @@ type Dependencies = ProfileStore & {
 const quiet = async () => {};
 const SILENT: AutomationNotices = {
   supported: async () => false,
+  isEnding: () => false,
   ...{ showNewMail: quiet, showReminder: quiet, showAnnouncement: quiet },
 };
 
@@ -92,19 +95,21 @@ export function createAutomation(dependencies: Dependencies) {
   const reminderLoop = createPeriodicLoop(reminders.poll, 15_000);
 
   const { request, authGeneration } = accountSync;
+  const pollAnnouncements = createAnnouncementPoll({
+    ...{ load, mutate, request, authGeneration },
+    canNotify: desktop.supported,
+    notify: desktop.showAnnouncement,
+  });
+  const unlessEnding = (isCurrent: () => boolean) => () => isCurrent() && !desktop.isEnding();
   const announcements = createPeriodicLoop(
-    createAnnouncementPoll({
-      ...{ load, mutate, request, authGeneration },
-      canNotify: desktop.supported,
-      notify: desktop.showAnnouncement,
-    }),
+    (isCurrent) => pollAnnouncements(unlessEnding(isCurrent)),
     300_000,
   );
   const loops = [newMail, reminderLoop, announcements];
   if (version !== undefined) {
     const poll = createReleasePoll({ load, mutate, fetchImpl, version, notify: desktop.showAnnouncement });
     const whereShown = async (isCurrent: () => boolean) => {
-      if (await desktop.supported()) await poll(isCurrent);
+      if (await desktop.supported()) await poll(unlessEnding(isCurrent));
     };
     loops.push(createPeriodicLoop(whereShown, 300_000));
   }

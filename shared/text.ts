@@ -14,6 +14,12 @@ export function oneLine(text: string): string {
   return text.replace(/[\0\r\n]+/g, ' ').trim();
 }
 
+/** The beginning of a text. No letter or emoji is cut in half. */
+export function cutText(text: string, maxLength: number): string {
+  const part = text.slice(0, maxLength);
+  return part.isWellFormed() || !text.isWellFormed() ? part : part.slice(0, -1);
+}
+
 /** Marks that turn the reading direction can make "exe.txt" out of "txt.exe". */
 export function withoutDirectionMarks(text: string): string {
   return text.replace(/[\u061c\u200e\u200f\u202a-\u202e\u2066-\u2069]/g, '');

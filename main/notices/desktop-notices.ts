@@ -27,6 +27,7 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
   return {
     show,
     supported: notices.supported,
+    isEnding: mainWindow.isEnding,
     showAnnouncement({ title, body, url }: Omit<ProductAnnouncement, 'id'>): Promise<void> {
       return show(`${appName} · ${title}`, body, async () => {
         if (mainWindow.isEnding() || !mainWindow.current()) return;

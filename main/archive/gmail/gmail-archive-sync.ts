@@ -208,7 +208,11 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
         isRunning: () => active !== undefined || [...jobs.values()].some(({ isUnderWay }) => isUnderWay),
         resume: ticker.schedule,
         accountStatus: (account, storedBytes) =>
-          archiveStatus({ archive, describeError, problemOf }, account, storedBytes),
+          archiveStatus(
+            { archive: copyOf(archive, account), describeError, problemOf },
+            account,
+            storedBytes,
+          ),
       });
     },
 
@@ -247,6 +251,18 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
 const newJob = (id: string): GmailArchiveJob => {
   return { id, dueAt: 0, generation: 0, isUnderWay: false, failures: 0, retryFailures: false };
 };
+
+/** The archive without what was stored of another mailbox that the account once was. */
+function copyOf(archive: MailArchive, account: MailAccount): MailArchive {
+  const mailboxId = mailboxIdentity(account);
+  async function getFolders(accountId: string) {
+    const folders = await archive.getFolders(accountId);
+    return folders?.filter((folder) => folder.mailboxId === mailboxId) ?? null;
+  }
+  const count: MailArchive['count'] = async (accountId, ...rest) =>
+    (await getFolders(accountId))?.length ? archive.count(accountId, ...rest) : 0;
+  return { ...archive, getFolders, count };
+}
 
 const isConnected = (account: MailAccount) =>
   isManagedGmail(account) && account.cloudConnection?.status === 'connected';

@@ -1,4 +1,5 @@
 import { Parser } from 'htmlparser2';
+import { cutText } from '../../../shared/text.ts';
 import { plainText } from './google-values.ts';
 
 const MAX_LENGTH = 1_800;
@@ -9,7 +10,7 @@ const HAS_MARKUP = /<[a-z][^>]*>|&(?:\w+|#\d+|#x\w+);/i;
 /** Google lets people format their notes; the calendar shows them as plain text. */
 export function descriptionText(value: unknown): string {
   const source = plainText(value, 16_000);
-  if (!HAS_MARKUP.test(source)) return source.slice(0, MAX_LENGTH);
+  if (!HAS_MARKUP.test(source)) return cutText(source, MAX_LENGTH);
   let text = '';
   let hidden = 0;
   const breakLine = (name: string) => {

@@ -15,6 +15,7 @@ import {
   readResponse,
   TOKEN_REQUEST_TIMEOUT_MS,
 } from '../../accounts/sign-in/token-endpoint.ts';
+import { tokenValue } from '../../accounts/sign-in-servers.ts';
 
 const LIST_SCOPE = 'https://www.googleapis.com/auth/calendar.calendarlist.readonly';
 const EVENTS_SCOPE = 'https://www.googleapis.com/auth/calendar.events.readonly';
@@ -173,7 +174,7 @@ export function createGoogleCalendarOAuth(dependencies: Dependencies) {
     ): Promise<OAuthGrant> {
       if (signal?.aborted) throw cancelled();
       const used = client();
-      if (!used || used.clientId !== clientId || !refreshToken) throw signInAgain();
+      if (!used || used.clientId !== clientId || !tokenValue(refreshToken)) throw signInAgain();
       const fields = { grant_type: 'refresh_token', refresh_token: refreshToken };
       const grant = await requestGrant(used, fields, signal);
       if (signal?.aborted) throw cancelled();

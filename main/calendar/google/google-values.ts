@@ -1,3 +1,5 @@
+import { cutText } from '../../../shared/text.ts';
+
 /** An id, a token or a tag of Google's: visible characters without a blank. */
 export function isOpaque(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength && /^[^\0-\x20\x7f]+$/.test(value);
@@ -9,5 +11,5 @@ export function isResourceId(value: unknown): value is string {
 }
 
 export function plainText(value: unknown, maxLength: number): string {
-  return typeof value === 'string' ? value.replaceAll('\0', '').trim().slice(0, maxLength) : '';
+  return typeof value === 'string' ? cutText(value.replaceAll('\0', '').trim(), maxLength) : '';
 }

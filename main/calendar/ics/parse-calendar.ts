@@ -1,6 +1,7 @@
 import { hash } from 'node:crypto';
 import { setImmediate as otherWork } from 'node:timers/promises';
 import type { CalendarEvent } from '../../../shared/calendar/calendar-event.ts';
+import { cutText } from '../../../shared/text.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { DAY_MS, MAX_EVENT_COUNT, normalizeEvent } from '../calendar-events.ts';
 import { decodeFile } from './calendar-file.ts';
@@ -92,7 +93,7 @@ function normalizeOccurrence(
 ): ImportedEvent | undefined {
   if (isCancelled(description)) return undefined;
   const text = (name: string, limit: number) =>
-    cut((description.text(name) || main.text(name)).replaceAll('\0', '').trim(), limit);
+    cutText((description.text(name) || main.text(name)).replaceAll('\0', '').trim(), limit);
   try {
     const { allDay } = start;
     const event = normalizeEvent({
@@ -130,10 +131,4 @@ function sourceKey(event: CalendarEvent, description: EventPart, main: EventPart
     if (!replaced) return start;
     return replaced.allDay ? dayOf(replaced) : instantOf(replaced);
   }
-}
-
-/** No letter or emoji is cut in half. */
-function cut(text: string, limit: number): string {
-  const part = text.slice(0, limit);
-  return part.isWellFormed() || !text.isWellFormed() ? part : part.slice(0, -1);
 }
