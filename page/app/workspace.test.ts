@@ -111,6 +111,19 @@ test('when the mailbox on show is removed, all mail is shown', async () => {
   expect(workspace.get()).toMatchObject({ scope: {}, folder: 'INBOX', exactFolder: false });
 });
 
+test('a letter that is read goes with its mailbox, also from the list of all mail', async () => {
+  const other = { ...testAccount, id: 'b', email: 'b@example.test' };
+  let accounts = [testAccount, other];
+  const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts }) });
+  await workspace.messages.openMessage(third);
+  accounts = [testAccount];
+  await workspace.refreshStateSnapshot();
+  expect(workspace.get().openMessage?.uid).toBe(3);
+  accounts = [other];
+  await workspace.refreshStateSnapshot();
+  expect(workspace.get().openMessage).toBeUndefined();
+});
+
 test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
   const workspace = await open();
   const calendar = workspace.openDialog('calendar', {});

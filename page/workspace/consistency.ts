@@ -18,6 +18,7 @@ const RULES: Rule[] = [
   countUnread,
   endUseOfOldSignIn,
   leaveRemovedAccount,
+  leaveLetterOfRemovedAccount,
   followListedMessage,
   leaveForeignMessage,
   leaveVanishedFolder,
@@ -88,6 +89,12 @@ function leaveRemovedAccount(before: WorkspaceState, state: WorkspaceState): Cha
     exactFolder: false,
     folderList: undefined,
   };
+}
+
+function leaveLetterOfRemovedAccount(before: WorkspaceState, state: WorkspaceState): Change {
+  const { openMessage, demo, snapshot } = state;
+  if (!openMessage || demo || snapshot.accounts === before.snapshot.accounts) return undefined;
+  return snapshot.accounts.some(({ id }) => id === openMessage.accountId) ? undefined : readerClosed(state);
 }
 
 /** The reader goes along with its row: to a new place, to other flags, or away. */
