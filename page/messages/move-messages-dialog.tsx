@@ -21,16 +21,19 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
   const { demo } = workspace.get();
   const [choices, setChoices] = useState<Choice[]>();
   const [attempt, setAttempt] = useState(0);
+  const [isLoading, setLoading] = useState(true);
   const [chosen, setChosen] = useState<Destinations>({});
   const { busy, failure, run } = useSingleAction();
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: the dialog moves what it was opened for
   useEffect(() => {
     let shown = true;
-    setChoices(undefined);
+    setLoading(true);
     const involved = accounts.filter(({ id }) => messages.some(({ accountId }) => accountId === id));
     Promise.all(involved.map((account) => loadChoice(account, messages, demo))).then((loaded) => {
-      if (shown) setChoices(loaded);
+      if (!shown) return;
+      setChoices(loaded);
+      setLoading(false);
     });
     return () => {
       shown = false;
@@ -65,7 +68,7 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
       onClose={close}
     >
       <form onSubmit={submit}>
-        {!choices && <p className="note">Загружаем папки…</p>}
+        {isLoading && <p className="note">Загружаем папки…</p>}
         {choices && choices.length > 1 && (
           <p className="note">
             Выберите папку для каждого аккаунта. Если оставить поле пустым, письма этого аккаунта останутся на
@@ -79,7 +82,7 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
               // biome-ignore lint/a11y/noAutofocus: the dialog opened with nothing to choose yet
               autoFocus={index === 0}
               value={destinations[account.id] ?? ''}
-              disabled={busy || folders.length === 0}
+              disabled={busy || isLoading || folders.length === 0}
               onChange={(event) => setChosen({ ...chosen, [account.id]: event.target.value })}
             >
               <option value="">{folders.length > 0 ? 'Выберите папку' : 'Нет доступных папок'}</option>
@@ -93,12 +96,17 @@ export function MoveMessagesDialog({ workspace, request, onClose }: DialogProps<
           </label>
         ))}
         {choices?.some(({ error }) => error) && (
-          <button type="button" className="button" disabled={busy} onClick={() => setAttempt(attempt + 1)}>
+          <button
+            type="button"
+            className="button"
+            disabled={busy || isLoading}
+            onClick={() => setAttempt(attempt + 1)}
+          >
             Повторить загрузку папок
           </button>
         )}
         {failure && <InlineError>{failure}</InlineError>}
-        <FormButtons busy={busy} disabled={!choices || leaving === 0} onCancel={close}>
+        <FormButtons busy={busy} disabled={isLoading || leaving === 0} onCancel={close}>
           {submitLabel(busy, leaving, messages.length)}
         </FormButtons>
       </form>
