@@ -48,7 +48,8 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
   /** The dragged messages that a target would take. */
   function droppable(event: DragEvent, folder: string, accountId: string | undefined): MessageSummary[] {
     const { signature, modalOpen } = view();
-    if (!dragged || dragged.view !== signature || get().busy || modalOpen) return [];
+    const { busy, selection } = get();
+    if (!dragged || dragged.view !== signature || busy || isCollecting(selection) || modalOpen) return [];
     if (!event.dataTransfer.types.includes(MESSAGES_DRAG_TYPE)) return [];
     if (accountId && dragged.messages.some((message) => message.accountId !== accountId)) return [];
     return dragged.messages.filter(

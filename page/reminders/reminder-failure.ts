@@ -17,6 +17,6 @@ const TEXTS: Readonly<Record<string, string>> = {
 };
 
 export function reminderErrorText(failure: unknown): string {
-  const code = errorCode(failure);
-  return TEXTS[code ?? ''] ?? errorMessage(failure);
+  const code = errorCode(failure)?.toLowerCase() ?? '';
+  return TEXTS[code] ?? errorMessage(failure);
 }
