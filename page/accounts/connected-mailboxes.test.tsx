@@ -138,3 +138,17 @@ test('of several mailboxes only those that failed are tried again, and not for s
   await expect.element(page.getByText('Аккаунт Velmora Sync изменился.')).toBeVisible();
   await expect.element(button('Повторить неудачные')).toBeDisabled();
 });
+
+test('Enter after a new name saves it and opens no browser', async () => {
+  const updateAccount = vi.fn(async (_: object) => testAccount);
+  const accountReconnectMailOAuth = vi.fn(async () => testAccount);
+  await openSettings(
+    { accounts: [{ ...testAccount, provider: 'gmail', authType: 'gmail-oauth' }] },
+    { updateAccount, accountReconnectMailOAuth },
+  );
+  await button('Настроить аккаунт anna@example.test').click();
+  await page.getByLabelText('Название аккаунта').fill('Личная');
+  await userEvent.keyboard('{Enter}');
+  await expect.poll(() => updateAccount.mock.calls).toEqual([[{ id: 'a', displayName: 'Личная' }]]);
+  expect(accountReconnectMailOAuth).not.toHaveBeenCalled();
+});
