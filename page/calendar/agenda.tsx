@@ -5,6 +5,9 @@ import type { AgendaGoal } from './calendar-screen.ts';
 import { formatAgendaDay, formatEventTimeRange, isOver } from './event-time.ts';
 import { localDay } from './months.ts';
 
+/** A month may bring 20,000 events. */
+const BLOCK_SIZE = 60;
+
 type Props = {
   month: string;
   events: readonly AgendaEvent[];
@@ -64,7 +67,7 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen, col
         <b>{label}</b>
       </p>
       <ul className="agenda-events">
-        <LongListBlocks items={events} drawFirst={isFirst}>
+        <LongListBlocks items={events} drawFirst={isFirst} blockSize={BLOCK_SIZE}>
           {(event) => (
             <li key={event.id}>
               <button

@@ -38,11 +38,18 @@ export function LongList<Item>({ items, label, question, children }: Props<Item>
 type BlocksProps<Item> = Pick<Props<Item>, 'items' | 'children'> & {
   /** Whether its beginning is in sight when it opens. */
   drawFirst?: boolean;
+  /** Rows that are drawn together. Fewer, larger blocks suit entries that come by the thousand and are not searched. */
+  blockSize?: number;
 };
 
 /** The rows of a long list, or of one part of it. An empty block needs a height from its `--rows`. */
-export function LongListBlocks<Item>({ items, drawFirst = true, children }: BlocksProps<Item>) {
-  const blocks = useMemo(() => inParts(items, BLOCK_SIZE), [items]);
+export function LongListBlocks<Item>({
+  items,
+  drawFirst = true,
+  blockSize = BLOCK_SIZE,
+  children,
+}: BlocksProps<Item>) {
+  const blocks = useMemo(() => inParts(items, blockSize), [items, blockSize]);
   return blocks.map((block, index) => (
     // biome-ignore lint/suspicious/noArrayIndexKey: a block is its place in the list
     <Block key={index} items={block} isFirst={drawFirst && index < FIRST_BLOCKS} row={children} />
