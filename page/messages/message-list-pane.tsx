@@ -75,6 +75,7 @@ function ListHeading() {
   const { feed, globalSearch } = state;
   const compact = state.appearance.messageListView === 'compact';
   const title = listTitle(state, view);
+  const { origin, count } = listTotal(state, view);
   const refreshing = feed.loading || feed.refreshing;
   return (
     <header className="list-heading" data-search={globalSearch ? true : undefined}>
@@ -82,8 +83,10 @@ function ListHeading() {
         <h2 id={LANDMARKS.heading} data-focus-home tabIndex={-1} title={title} className="ellipsis">
           {title}
         </h2>
-        <small className="ellipsis" aria-live={globalSearch ? 'polite' : undefined}>
-          {listTotal(state, view)}
+        <small aria-live={globalSearch ? 'polite' : undefined}>
+          <span className="ellipsis">{origin}</span>
+          {origin && count && ' · '}
+          <span className={origin ? undefined : 'ellipsis'}>{count}</span>
         </small>
       </div>
       <IconButton

@@ -44,18 +44,18 @@ export function showsWholeInbox(state: WorkspaceState, view: WorkspaceView): boo
   return inbox && !filtersActive(state, view);
 }
 
-/** How many messages or drafts the list shows, and where they come from. */
-export function listTotal(state: WorkspaceState, view: WorkspaceView): string {
+/** Where the listed messages or drafts come from, which may be nothing worth telling, and how many there are. */
+export function listTotal(state: WorkspaceState, view: WorkspaceView): { origin: string; count: string } {
   const { globalSearch, feed } = state;
   const origin = listOrigin(state, view);
-  if (view.emptyGlobalSearch) return origin;
+  if (view.emptyGlobalSearch) return { origin, count: '' };
   const busy = view.searchTyping || feed.loading;
-  if (busy) return [origin, globalSearch ? 'Поиск…' : 'Обновление…'].filter(Boolean).join(' · ');
+  if (busy) return { origin, count: globalSearch ? 'Поиск…' : 'Обновление…' };
   const count = view.draftsView
     ? pluralRu(view.draftsInScope.length, 'черновик', 'черновика', 'черновиков')
     : pluralRu(view.messages.length, 'письмо', 'письма', 'писем');
   const where = view.allFolders ? ' во всех папках' : ' во входящих';
-  return [origin, count + (view.starredView && !view.activeSearch ? where : '')].filter(Boolean).join(' · ');
+  return { origin, count: count + (view.starredView && !view.activeSearch ? where : '') };
 }
 
 function listOrigin(state: WorkspaceState, view: WorkspaceView): string {
