@@ -21,6 +21,7 @@ import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { attachmentPreview, mediaType } from './attachment-preview.ts';
 import { attachmentSender } from './attachment-sender.ts';
+import { markReceivedFile } from './mark-received-file.ts';
 import { isMessageRef } from './message-reference.ts';
 
 const MAX_CALENDAR_BYTES = 512 * 1024;
@@ -58,6 +59,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
     const path = await dialogs.save({ title: 'Сохранить вложение', defaultName });
     if (!path) return false;
     await saveFile(path, content);
+    await markReceivedFile(path);
     return true;
   }
 
@@ -135,6 +137,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
       } finally {
         archive.fill(0);
       }
+      await markReceivedFile(path);
       return true;
     },
 
