@@ -17,6 +17,21 @@ export async function replaceFile(path: string, content: Buffer): Promise<void> 
   } catch (error) {
     throw writeFailure(error, 'Проверьте диск и повторите.');
   }
+  await settleNames(dirname(path));
+}
+
+/**
+ * Until the folder itself is on the disk, a power failure brings back the former file: a letter that was sent seconds ago
+ * would lie among the drafts as if it never had been. Windows can't be asked for it.
+ */
+async function settleNames(directory: string): Promise<void> {
+  if (process.platform === 'win32') return;
+  try {
+    await using folder = await open(directory);
+    await folder.sync();
+  } catch {
+    // Some network drives know no such thing. The new file is in its place all the same.
+  }
 }
 
 const UNFINISHED = /\.[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}\.tmp$/;
