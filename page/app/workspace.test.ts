@@ -37,6 +37,26 @@ test.each([
   expect(await Promise.all(opened)).toEqual([false, true]);
 });
 
+test('what is marked while a letter is loading stays as it was marked', async () => {
+  const letter = Promise.withResolvers<void>();
+  const listed = { ...third, read: true };
+  const workspace = await open({
+    listMessages: scriptedBridge([listed]).listMessages as NonNullable<DesktopBridge['listMessages']>,
+    readMessage: async ({ uid }) => {
+      await letter.promise;
+      return wholeMessage(uid);
+    },
+    updateMessage: async () => {},
+  });
+  const opened = workspace.messages.openMessage(listed);
+  await workspace.messages.setMessageFlags(listed, { read: false, starred: true });
+  letter.resolve();
+  await opened;
+  const marked = { read: false, starred: true };
+  expect(workspace.get().openMessage).toMatchObject({ ...marked, text: 'Письмо 3 целиком' });
+  expect(workspace.view().messages[0]).toMatchObject(marked);
+});
+
 test('a letter whose move failed while it was loading is read again, not left as its preview', async () => {
   let reads = 0;
   const workspace = await open({

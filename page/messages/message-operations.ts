@@ -55,12 +55,15 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       const known = summary && { listedRead: summary.read };
       const answer = await requireDesktopBridge().readMessage({ ...messageRef(target), ...known });
       if (get().openRevision !== revision) return false;
-      set({
-        openMessage: summary ? withListedFacts(answer, summary, workspace.view().starredView) : answer,
-        reading: 'complete',
-      });
+      const message = summary
+        ? {
+            ...withListedFacts(answer, summary, workspace.view().starredView),
+            ...flagsChangedSince(summary, get().openMessage),
+          }
+        : answer;
+      set({ openMessage: message, reading: 'complete' });
       patchListedMessage(summary ?? answer, {
-        read: answer.read,
+        read: message.read,
         ...(answer.attachments.length > 0 && { hasAttachments: true }),
       });
       return true;
@@ -165,6 +168,14 @@ function differs(message: MessageSummary, changes: Partial<MessageSummary>): boo
   return (Object.keys(changes) as (keyof MessageSummary)[]).some(
     (field) => message[field] !== changes[field],
   );
+}
+
+/** What the user marked while the letter was on its way: its answer doesn't know of it yet. */
+function flagsChangedSince(before: MessageSummary, shown: MessageSummary | undefined): FlagChanges {
+  return {
+    ...(shown && shown.read !== before.read && { read: shown.read }),
+    ...(shown && shown.starred !== before.starred && { starred: shown.starred }),
+  };
 }
 
 /** The message as read, with what only its listing knows. */
