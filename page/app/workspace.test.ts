@@ -255,6 +255,23 @@ test('saving the starred view as a search keeps listing what it listed', async (
   expect(workspace.view().listQuery).toEqual(listed);
 });
 
+test('a search that is saved late leaves the folder alone that was opened meanwhile', async () => {
+  const stored = Promise.withResolvers<void>();
+  const workspace = await open({
+    saveMailSearch: async ({ name, criteria }) => {
+      await stored.promise;
+      return [{ id: 's', name, criteria }];
+    },
+  });
+  workspace.openFolder('starred');
+  const saving = workspace.search.saveSearch('Важное');
+  workspace.openFolder('Sent');
+  const listed = workspace.view().listQuery;
+  stored.resolve();
+  await saving;
+  expect(workspace.view().listQuery).toEqual(listed);
+});
+
 test('when a mailbox signs in another way, nothing refers to its old messages any more', async () => {
   const connected = (methodEpoch: number): StateSnapshot => ({
     ...initialStateSnapshot,

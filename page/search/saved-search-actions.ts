@@ -1,7 +1,12 @@
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
-import { hasSearchCriteria, normalizeSearchCriteria, savedSearchOptions } from '../model/search-criteria.ts';
+import {
+  criteriaKey,
+  hasSearchCriteria,
+  normalizeSearchCriteria,
+  savedSearchOptions,
+} from '../model/search-criteria.ts';
 import { scrollListToTop } from '../workspace/landmarks.ts';
 import { listLeft } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
@@ -72,20 +77,22 @@ export function createSavedSearchActions(workspace: WorkspaceBase) {
   async function saveSearch(name: string): Promise<void> {
     if (!offers('saveMailSearch')) return;
     const { criteria } = view();
-    const before = get().globalSearch;
     const saved = await changeSavedSearches('save', () =>
       requireDesktopBridge().saveMailSearch({ name, criteria }),
     );
     const added = saved.at(-1);
-    const { globalSearch, localSearch } = get();
-    if (added && before && globalSearch === before) {
-      set({ globalSearch: { ...globalSearch, savedId: added.id } });
-    } else if (added && !before) {
-      // The list must go on asking for what was saved, not for what its folder alone would show.
-      set({
-        activeSearchId: added.id,
-        localSearch: { ...localSearch, options: savedSearchOptions(criteria) },
-      });
+    // The user may have gone on to another list, which the saved search has nothing to do with.
+    if (added && criteriaKey(view().criteria) === criteriaKey(criteria)) {
+      const { globalSearch, localSearch } = get();
+      set(
+        globalSearch
+          ? { globalSearch: { ...globalSearch, savedId: added.id } }
+          : {
+              activeSearchId: added.id,
+              // The list must go on asking for what was saved, not for what its folder alone would show.
+              localSearch: { ...localSearch, options: savedSearchOptions(criteria) },
+            },
+      );
     }
     workspace.showToast('Поиск сохранён');
   }
