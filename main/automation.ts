@@ -50,7 +50,9 @@ const quiet = async () => {};
 const SILENT: AutomationNotices = {
   supported: async () => false,
   isEnding: () => false,
-  ...{ showNewMail: quiet, showReminder: quiet, showAnnouncement: quiet },
+  showNewMail: quiet,
+  showReminder: quiet,
+  showAnnouncement: quiet,
 };
 
 /** Mail that looks after itself: rules, notices, reminders and translation. */
@@ -62,7 +64,10 @@ export function createAutomation(dependencies: Dependencies) {
 
   const ruleOutcomes = createRuleOutcomes();
   const sharedRules = createSharedMailRules({
-    ...{ load, mutate, fetchImpl, origin },
+    load,
+    mutate,
+    fetchImpl,
+    origin,
     onHandoff: () => newMail.wake(),
   });
   const newMail = createPeriodicLoop(
@@ -83,12 +88,21 @@ export function createAutomation(dependencies: Dependencies) {
   });
 
   const reminders = createMailReminders({
-    ...{ load, queue, notify: desktop.showReminder },
+    load,
+    queue,
+    notify: desktop.showReminder,
     local: createLocalMailReminders({
-      ...{ load, mutate, markUnread: mailbox.markUnread, resolve: resolveMessage },
+      load,
+      mutate,
+      markUnread: mailbox.markUnread,
+      resolve: resolveMessage,
     }),
     cloud: createCloudMailReminders({
-      ...{ load, mutate, fetchImpl, origin, gmail: gmailReminders },
+      load,
+      mutate,
+      fetchImpl,
+      origin,
+      gmail: gmailReminders,
       enabled: (session) => capabilities(session).mailReminders === true,
     }),
   });
@@ -96,7 +110,10 @@ export function createAutomation(dependencies: Dependencies) {
 
   const { request, authGeneration } = accountSync;
   const pollAnnouncements = createAnnouncementPoll({
-    ...{ load, mutate, request, authGeneration },
+    load,
+    mutate,
+    request,
+    authGeneration,
     canNotify: desktop.supported,
     notify: desktop.showAnnouncement,
   });
@@ -127,17 +144,23 @@ export function createAutomation(dependencies: Dependencies) {
     operations: {
       ...ruleView.operations,
       ...createMailRuleSaving({
-        ...{ load, queue, withLocalRuleOutcomes: ruleView.withLocalRuleOutcomes },
+        load,
+        queue,
+        withLocalRuleOutcomes: ruleView.withLocalRuleOutcomes,
         saveRules: sharedRules.save,
         notificationsChanged: newMail.wake,
       }),
       ...createNotificationPreferenceOperations({
-        ...{ load, mutate, notificationsChanged: newMail.wake },
+        load,
+        mutate,
+        notificationsChanged: newMail.wake,
         wakeAnnouncements: announcements.wake,
       }),
       ...reminders.operations,
       ...createMailTranslation({
-        ...{ load, fetchImpl, origin },
+        load,
+        fetchImpl,
+        origin,
         capabilities: (session) => capabilities(session).mailTranslation,
       }),
     },

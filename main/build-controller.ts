@@ -58,7 +58,9 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,
     notices: createDesktopNotices({
-      ...{ notices: shell.notices, mainWindow, openAddress: shell.openAddress },
+      notices: shell.notices,
+      mainWindow,
+      openAddress: shell.openAddress,
       appName: profile.appName,
     }),
     openAddress: shell.openAddress,
@@ -70,7 +72,9 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     updates: createWindowsUpdater({
       app: {
-        ...{ platform: shell.platform, isPackaged: shell.isPackaged, version: manifest.version },
+        platform: shell.platform,
+        isPackaged: shell.isPackaged,
+        version: manifest.version,
         temporaryDirectory: tmpdir(),
         quit: () => mainWindow.quit(UPDATE_QUIT_PATIENCE),
       },

@@ -136,38 +136,60 @@ export function createController(options: ControllerOptions): Controller {
   const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
   const cloudMail = createCloudMail({
-    ...{ load, mutate, fetchImpl, syncOrigin, accountsChanged, openExternal: openAddress },
+    load,
+    mutate,
+    fetchImpl,
+    syncOrigin,
+    accountsChanged,
+    openExternal: openAddress,
     // The account that is tried has no connection yet, so its route would lead to IMAP for Gmail, too.
     testConnection: (account, ...access) =>
       (account.provider === 'gmail' ? gmail.mail : liveMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
   });
   const gmail = createGmailOnUse({
-    ...{ fetchImpl, secrets: options.secrets, indexFile: options.gmailIndex },
+    fetchImpl,
+    secrets: options.secrets,
+    indexFile: options.gmailIndex,
     getAccessToken: (account) => cloudMail.getAccessToken(account),
     rejectAccessToken: cloudMail.getAccessToken,
   });
   const routes = createMailboxRoutes({
-    ...{ load, directMail: createDirectMailOnUse, mailOAuth, microsoftOAuth, cloudMail },
+    load,
+    directMail: createDirectMailOnUse,
+    mailOAuth,
+    microsoftOAuth,
+    cloudMail,
     gatewayMail: createGatewayMail(cloudMail.operation),
     gmailMail: gmail.mail,
   });
   const { liveMail } = routes;
   const localArchive = createLocalArchive({
-    ...{ load, current: store.current, archive, gmailArchive, archiveChanged },
+    load,
+    current: store.current,
+    archive,
+    gmailArchive,
+    archiveChanged,
     gmail: gmail.archiveSource,
     mail: liveMail,
   });
   const { mail, sync: archiveSync } = localArchive;
   const calendar = createCalendar({
-    ...{ vault: options.calendarVault, dialogs },
+    vault: options.calendarVault,
+    dialogs,
     shared: createDesktopCalendarSync({
       readSession: async () => (await load()).sync,
-      ...{ origin: syncOrigin, fetchImpl },
+      origin: syncOrigin,
+      fetchImpl,
     }),
   });
   const googleCalendar = createGoogleCalendarOnUse({
-    ...{ load, fetchImpl, dialogs, oauthEnv, openExternal: openAddress, origin: syncOrigin },
+    load,
+    fetchImpl,
+    dialogs,
+    oauthEnv,
+    openExternal: openAddress,
+    origin: syncOrigin,
     ...options.googleCalendar,
   });
   const mailbox = createMailbox({
@@ -185,14 +207,19 @@ export function createController(options: ControllerOptions): Controller {
     },
   });
   const sharedSettings = createSharedSettings({
-    ...{ load, mutate, fetchImpl },
+    load,
+    mutate,
+    fetchImpl,
     origin: syncOrigin,
     onChange: accountsChanged,
   });
   // A window that nobody touches asks for nothing, and still shows what was changed on another device.
   const settingsLoop = createPeriodicLoop(() => sharedSettings.refresh(), 60_000);
   const accountSync = createAccountSync({
-    ...{ load, mutate, dialogs, syncOrigin },
+    load,
+    mutate,
+    dialogs,
+    syncOrigin,
     fetchImpl,
     openExternal: openAddress,
     settingsChanged(sections) {
@@ -214,7 +241,9 @@ export function createController(options: ControllerOptions): Controller {
   const { syncMailboxChanges } = accountSync;
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
   const schedule = createScheduledMail({
-    ...{ load, mutate, describeError: mailError },
+    load,
+    mutate,
+    describeError: mailError,
     send: composer.sendScheduled,
     isSending: composer.isSending,
     senderDisplayName(profile, accountId) {
@@ -224,12 +253,21 @@ export function createController(options: ControllerOptions): Controller {
     },
   });
   const sharedDrafts = createDesktopSharedDrafts({
-    ...{ load, mutate, composer, schedule, fetchImpl, accountsChanged },
+    load,
+    mutate,
+    composer,
+    schedule,
+    fetchImpl,
+    accountsChanged,
     origin: syncOrigin,
   });
   const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
   const automation = createAutomation({
-    ...{ load, mutate, mailbox, fetchImpl, syncOrigin },
+    load,
+    mutate,
+    mailbox,
+    fetchImpl,
+    syncOrigin,
     resolveMessage: liveMail.resolveMailReminder,
     gmailReminders: gmail.reminders,
     capabilities: cloudMail.capabilities,
@@ -271,9 +309,7 @@ export function createController(options: ControllerOptions): Controller {
         localSchedules: publicSchedule,
         offersLocalReminders: true,
       }),
-      ...createAccountOperations({
-        ...{ load, mutate, mail: liveMail, clipboard, mailOAuth, syncMailboxChanges },
-      }),
+      ...createAccountOperations({ load, mutate, mail: liveMail, clipboard, mailOAuth, syncMailboxChanges }),
       ...accountRemoval.operations,
       ...createBrowserSignIn({ load, mutate, mail: liveMail, mailOAuth, microsoftOAuth }),
       ...createAccountGroups({
@@ -291,7 +327,9 @@ export function createController(options: ControllerOptions): Controller {
       ...accountSync.operations,
       ...createSyncConnectivity({ fetch: fetchImpl, syncOrigin }),
       ...createConnectedOperations({
-        ...{ load, cloudMail, syncRunAuto: accountSync.operations.syncRunAuto },
+        load,
+        cloudMail,
+        syncRunAuto: accountSync.operations.syncRunAuto,
         keepDraftCopies: sharedDrafts.keepCopies,
       }),
       async syncLogout() {
@@ -308,7 +346,9 @@ export function createController(options: ControllerOptions): Controller {
       },
       ...createAddressBookSync({ load, origin: syncOrigin, fetchImpl, onChange: accountsChanged }),
       ...createDesktopContactProviderImport({
-        ...{ load, origin: syncOrigin, fetchImpl },
+        load,
+        origin: syncOrigin,
+        fetchImpl,
         openExternal: openAddress,
       }),
       async syncRunAuto() {

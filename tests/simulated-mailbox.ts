@@ -56,8 +56,14 @@ export class SimulatedMailbox {
     const { uidValidity, messages } = this.#folder(folder);
     const summaries = messages.map(({ uid, name, read, starred }) =>
       testMessage(uid, {
-        ...{ id: `${this.#account.id}:${folder}:${uid}`, accountId: this.#account.id, folder, uidValidity },
-        ...{ subject: name, messageId: `<${name}@example.org>`, read, starred },
+        id: `${this.#account.id}:${folder}:${uid}`,
+        accountId: this.#account.id,
+        folder,
+        uidValidity,
+        subject: name,
+        messageId: `<${name}@example.org>`,
+        read,
+        starred,
         date: '2026-01-02T03:04:05.000Z',
       }),
     );

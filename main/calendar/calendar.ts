@@ -87,7 +87,11 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       const today = localDay(now());
       const first = inOrder.find((event) => displayOrder(event).slice(0, 10) >= today) ?? inOrder.at(-1);
       return {
-        ...{ added: added.length, duplicates, skipped, series, limited },
+        added: added.length,
+        duplicates,
+        skipped,
+        series,
+        limited,
         ...(first && { firstStart: first.start }),
       };
     });

@@ -31,8 +31,12 @@ async function createComputer(service: SyncService, name: string) {
       }),
     add: (title: string) =>
       api.saveCalendarEvent({
-        ...{ title, start: '2026-12-30', end: '2026-12-31', allDay: true },
-        ...{ location: '', description: '' },
+        title,
+        start: '2026-12-30',
+        end: '2026-12-31',
+        allDay: true,
+        location: '',
+        description: '',
       }),
     async titles(options: { cacheOnly?: true } = {}) {
       const events = await api.listCalendarEvents({ month: '2026-12', ...options });

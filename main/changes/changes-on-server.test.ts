@@ -129,7 +129,11 @@ test('a crash between the work of the server and its record neither doubles a bu
     const { uidValidity = '' } = newest;
     profile.localMailReminders = [
       {
-        ...{ id: 'r', dueAt: '', mailboxIdentity: '', revision: 1, status: 'pending' },
+        id: 'r',
+        dueAt: '',
+        mailboxIdentity: '',
+        revision: 1,
+        status: 'pending',
         locator: { ...locator, uidValidity },
       },
     ];

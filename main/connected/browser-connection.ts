@@ -76,7 +76,11 @@ export function createBrowserConnection(dependencies: Dependencies) {
     const { attemptId, expiresAt, authorizeUrl } = isRecord(reply) ? reply : {};
     if (!isIdentifier(attemptId) || !Number.isSafeInteger(expiresAt)) throw invalidResponse();
     const attempt: Attempt = {
-      ...{ input, mailbox, session, server, signal },
+      input,
+      mailbox,
+      session,
+      server,
+      signal,
       ownerId: server.ownerId ?? '',
       path: `/attempts/${attemptId}`,
     };
@@ -132,7 +136,10 @@ export function createBrowserConnection(dependencies: Dependencies) {
     const tenantId = typeof state.tenantId === 'string' ? state.tenantId : undefined;
     return validateAccount(
       withoutAbsent({
-        ...{ id: replaced?.id, provider, email: state.email, displayName },
+        id: replaced?.id,
+        provider,
+        email: state.email,
+        displayName,
         oauth: oauthConfig(provider, server.clientIds[provider], mailbox, tenantId),
       }),
     );

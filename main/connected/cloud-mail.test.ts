@@ -109,7 +109,10 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
 test('saved mailboxes are handed over together, and one that is refused keeps its password', async () => {
   const saved = (id: string, host = 'example.com', password = anna.password) =>
     validateAccount({
-      ...{ id, provider: 'custom', email: `${id}@example.test`, password },
+      id,
+      provider: 'custom',
+      email: `${id}@example.test`,
+      password,
       imap: { host: `imap.${host}`, port: 993, secure: true },
       smtp: { host: `smtp.${host}`, port: 465, secure: true },
     });
@@ -145,7 +148,9 @@ test('saved mailboxes are handed over together, and one that is refused keeps it
 
 test('a saved mailbox whose answer is lost while it is handed over turns out to be connected', async () => {
   const saved = validateAccount({
-    ...{ id: 'anna', provider: 'custom', ...anna },
+    id: 'anna',
+    provider: 'custom',
+    ...anna,
     imap: { host: servers.imapHost, port: 993, secure: true },
     smtp: { host: servers.smtpHost, port: 465, secure: true },
   });

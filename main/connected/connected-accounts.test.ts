@@ -10,14 +10,12 @@ import { cloudAccount, type MailConnection } from './mail-connection.ts';
 const OWNER = 'owner';
 const GMAIL_SERVERS = { imapHost: 'imap.gmail.com', smtpHost: 'smtp.gmail.com', smtpPort: 465 } as const;
 const report = (more: Partial<MailConnection> = {}): MailConnection => ({
-  ...{
-    id: 'c1',
-    provider: 'gmail',
-    email: 'Anna@gmail.com',
-    status: 'connected',
-    revision: 2,
-    clientId: 'client',
-  },
+  id: 'c1',
+  provider: 'gmail',
+  email: 'Anna@gmail.com',
+  status: 'connected',
+  revision: 2,
+  clientId: 'client',
   ...more,
 });
 const managed = (more: Partial<MailConnection> = {}): MailConnection => {
@@ -169,7 +167,10 @@ test('a sign-in notices what the user changed meanwhile, but not a refreshed tok
 
 test('changes that wait for the server go on when the sync service signs in to the same mailbox', async () => {
   const local = validateAccount({
-    ...{ id: 'local', provider: 'custom', email: 'anna@studio.example', password: 'пароль' },
+    id: 'local',
+    provider: 'custom',
+    email: 'anna@studio.example',
+    password: 'пароль',
     imap: { host: 'imap.studio.example', port: 993, secure: true },
     smtp: { host: 'smtp.studio.example', port: 465, secure: true },
   });

@@ -12,15 +12,16 @@ type GatewayMail = Partial<MailProvider>;
 
 /** Operations whose arguments travel as they are. */
 const FORWARDED = [
-  ...[
-    'getInboxUnreadCount',
-    'listMessages',
-    'readMessage',
-    'readAttachment',
-    'readAttachments',
-    'updateFlags',
-  ],
-  ...['moveMessage', 'batchMessages', 'listThread', 'inboxNotificationPage'],
+  'getInboxUnreadCount',
+  'listMessages',
+  'readMessage',
+  'readAttachment',
+  'readAttachments',
+  'updateFlags',
+  'moveMessage',
+  'batchMessages',
+  'listThread',
+  'inboxNotificationPage',
 ] as const;
 /** These have further arguments that only mean something on this computer. */
 const WITH_OPTIONS_ONLY = [

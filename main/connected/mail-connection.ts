@@ -46,7 +46,12 @@ export function cloudAccount(
       color: previous?.color,
       oauth: isManaged ? undefined : oauthConfig(provider, clientId, mailbox, tenantId),
       cloudConnection: withoutAbsent({
-        ...{ id, ownerId, status, revision, methodEpoch, methodSwitch },
+        id,
+        ownerId,
+        status,
+        revision,
+        methodEpoch,
+        methodSwitch,
         ...(isManaged && { archiveMailboxId, imapServers }),
       }),
     }),

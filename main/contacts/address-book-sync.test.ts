@@ -18,7 +18,10 @@ afterEach(() => expect(service.malformed).toEqual([]));
 function device(more: object = {}) {
   const { token } = service.openSession(service.user('anna@example.org'));
   const sync = {
-    ...{ serverUrl: service.origin, token, userId: syncOwner, credentialVersion: 2 as const },
+    serverUrl: service.origin,
+    token,
+    userId: syncOwner,
+    credentialVersion: 2 as const,
     vaultKey: 'A'.repeat(43),
     ...more,
   };

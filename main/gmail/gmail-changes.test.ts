@@ -99,7 +99,9 @@ test('a folder is renamed and moved with all that lies below it', async () => {
   await mail.createMailFolder(account, { parentPath: 'Дела/Счета', name: '2026' });
   await mail.createMailFolder(account, { name: 'Делах' });
   expect(await mail.renameMailFolder(account, { path: 'Дела', name: 'Работа' })).toEqual({
-    ...{ path: 'Работа', previousPath: 'Дела', delimiter: '/' },
+    path: 'Работа',
+    previousPath: 'Дела',
+    delimiter: '/',
     renamedPaths: [
       ['Дела', 'Работа'],
       ['Дела/Счета', 'Работа/Счета'],

@@ -58,8 +58,11 @@ const FORBIDDEN_GUIDANCE: readonly Guidance[] = [
   },
   {
     reasons: [
-      ...['RATE_LIMIT_EXCEEDED', 'QUOTA_EXCEEDED'],
-      ...['rateLimitExceeded', 'userRateLimitExceeded', 'quotaExceeded'],
+      'RATE_LIMIT_EXCEEDED',
+      'QUOTA_EXCEEDED',
+      'rateLimitExceeded',
+      'userRateLimitExceeded',
+      'quotaExceeded',
     ],
     code: 'GMAIL_API_RATE',
     text: RATE_TEXT,

@@ -10,7 +10,10 @@ afterEach(() => {
 
 /** The inbox as the page asks for it. */
 const inbox = (gmailHistoryId: string | null = null): ListingOptions => ({
-  ...{ folder: 'INBOX', stable: true, inboxStatus: true, gmailHistoryId },
+  folder: 'INBOX',
+  stable: true,
+  inboxStatus: true,
+  gmailHistoryId,
 });
 const receiveMany = (mailbox: ReturnType<typeof openGmail>['mailbox'], count: number) =>
   Array.from({ length: count }, (_, index) =>
@@ -24,11 +27,17 @@ test('the inbox is listed newest first, and a refresh with nothing new is one re
   expect(page).toMatchObject({ reset: false, inboxUnread: 25 });
   expect(page.messages.map(({ uid }) => uid)).toEqual(Array.from({ length: 20 }, (_, index) => 20 - index));
   expect(page.messages[0]).toMatchObject({
-    ...{ id: 'anna:INBOX:20', subject: 'Письмо 25', preview: "Don't 25", read: false },
+    id: 'anna:INBOX:20',
+    subject: 'Письмо 25',
+    preview: "Don't 25",
+    read: false,
     from: { name: 'Борис', address: 'boris@example.org' },
   });
   expect(google.countRequests()).toEqual({
-    ...{ 'GET /profile': 1, 'GET /messages': 1, 'GET /messages/{id} full': 20, 'GET /labels/{id}': 1 },
+    'GET /profile': 1,
+    'GET /messages': 1,
+    'GET /messages/{id} full': 20,
+    'GET /labels/{id}': 1,
   });
   const refreshed = await mail.listMessages(account, inbox(page.gmailHistoryId));
   expect(refreshed).toMatchObject({ messages: [], observed: [], gmailHistoryDelta: true });

@@ -55,7 +55,10 @@ test('a large letter is read with its attachment, and backed up byte by byte', a
   const { mail, account, ref, letter } = await withLetter(source);
   const read = await mail.readMessage(account, { ...ref, markRead: false });
   expect(read).toMatchObject({
-    ...{ subject: 'Смета', text: 'Here it is.', read: false, hasAttachments: true },
+    subject: 'Смета',
+    text: 'Here it is.',
+    read: false,
+    hasAttachments: true,
     attachments: [{ index: 0, filename: 'smeta.pdf', size: file.length }],
   });
   const [attachment] = await mail.readAttachments(account, ref, [0]);

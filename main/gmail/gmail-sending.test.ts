@@ -17,7 +17,10 @@ test('a letter leaves whole, whatever its size, and Gmail keeps the copy', async
   for (const size of [0, 1, 2, 500_000]) {
     const letter = outgoing({ size });
     expect(await mail.sendRawMessage(account, letter)).toEqual({
-      ...{ messageId: letter.messageId, accepted: letter.recipients, rejected: [], sentCopySaved: true },
+      messageId: letter.messageId,
+      accepted: letter.recipients,
+      rejected: [],
+      sentCopySaved: true,
     });
     expect(Buffer.from(google.sent.at(-1)?.source ?? '').equals(letter.raw)).toBe(true);
   }

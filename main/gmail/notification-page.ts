@@ -30,7 +30,9 @@ export async function inboxNotificationPage(
   const operation = await begin(account, { signal });
   const { ask, numbers } = operation;
   const cursor = (historyId: string): GmailNotificationCursor => ({
-    ...{ uid: 0, uidValidity: numbers.epoch, historyId },
+    uid: 0,
+    uidValidity: numbers.epoch,
+    historyId,
   });
   const { historyId: known, uidValidity } = position;
   const listing =
@@ -84,8 +86,11 @@ async function addedSince(
 ) {
   const request = async (start: string, requested?: string) => {
     const query = {
-      ...{ startHistoryId: start, pageToken: requested, maxResults: RECORDS_PER_PAGE },
-      ...{ historyTypes: 'messageAdded', fields: FIELDS },
+      startHistoryId: start,
+      pageToken: requested,
+      maxResults: RECORDS_PER_PAGE,
+      historyTypes: 'messageAdded',
+      fields: FIELDS,
     };
     return { reply: await ask('/history', { query }), start, requested };
   };

@@ -7,7 +7,10 @@ import { runWindowsPowerShell } from './windows-powershell.ts';
 async function run(input: string) {
   await using windows = await installPowerShellStandIn('eval "$(cat)"');
   return await runWindowsPowerShell({
-    ...{ script: 'exit 3', systemRoot: windows.systemRoot, input, timeoutMs: 2_000 },
+    script: 'exit 3',
+    systemRoot: windows.systemRoot,
+    input,
+    timeoutMs: 2_000,
     environment: { ...process.env, GIVEN: "O'Нил" },
   });
 }

@@ -11,7 +11,12 @@ import { createNotificationPoll } from './new-mail-poll.ts';
 const MINUTE = 60_000;
 const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });
 const rule = (more: Partial<MailRule> = {}): MailRule => ({
-  ...{ id: 'r', accountId: 'a', from: 'shop', subject: '', action: 'read', enabled: true },
+  id: 'r',
+  accountId: 'a',
+  from: 'shop',
+  subject: '',
+  action: 'read',
+  enabled: true,
   ...more,
 });
 
@@ -36,13 +41,11 @@ beforeEach(() => {
   state = {
     accounts: [account],
     notificationPreferences: {
-      ...{
-        accountIds: ['a'],
-        quietEnabled: false,
-        quietStart: '22:00',
-        quietEnd: '08:00',
-        showPreview: true,
-      },
+      accountIds: ['a'],
+      quietEnabled: false,
+      quietStart: '22:00',
+      quietEnd: '08:00',
+      showPreview: true,
     },
   };
   const run = createNotificationPoll({

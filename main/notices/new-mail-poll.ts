@@ -75,8 +75,13 @@ export function createNotificationPoll(dependencies: Dependencies) {
       const afterNotifications = kept(base?.afterNotifications, base?.notificationsEnabled === true);
       const afterRules = kept(base?.afterRules, base?.ruleVersion === ruleVersion);
       base = {
-        ...{ identity, position: page.position, delay: INTERVAL_MS, notificationsEnabled: hasNotices },
-        ...{ afterNotifications, ruleVersion, afterRules },
+        identity,
+        position: page.position,
+        delay: INTERVAL_MS,
+        notificationsEnabled: hasNotices,
+        afterNotifications,
+        ruleVersion,
+        afterRules,
       };
       // Written before the rules run: no message of this page is given to them or announced a second time.
       states.set(account.id, base);

@@ -21,7 +21,9 @@ type Dependencies = ProfileStore & {
 export function createReleasePoll({ load, mutate, fetchImpl, version, notify }: Dependencies) {
   async function latestRelease(): Promise<{ version: string; url: string } | undefined> {
     const response = await fetchImpl(`${SYNC_ORIGIN}/v1/releases/latest`, {
-      ...{ credentials: 'omit', cache: 'no-store', redirect: 'error' },
+      credentials: 'omit',
+      cache: 'no-store',
+      redirect: 'error',
       signal: AbortSignal.timeout(DEADLINE_MS),
     });
     if (!response.ok || response.status === 204) {

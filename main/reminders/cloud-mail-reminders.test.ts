@@ -35,8 +35,14 @@ function computer({ connected = true } = {}) {
   const { token } = service.openSession(service.user(anna.email));
   const { email, displayName, username, imap, smtp } = testAccount(anna, { host: 'localhost', port: 1 });
   const account: MailAccount = {
-    ...{ email, displayName, username, imap, smtp, oauth: { clientId: 'service' } },
-    ...{ id: `account of ${token}`, provider: 'yandex' as const },
+    email,
+    displayName,
+    username,
+    imap,
+    smtp,
+    oauth: { clientId: 'service' },
+    id: `account of ${token}`,
+    provider: 'yandex' as const,
     cloudConnection: { id: connectionId, ownerId: syncOwner, status: 'connected' as const, revision: 1 },
   };
   const store = createProfileInMemory({
@@ -57,7 +63,10 @@ function computer({ connected = true } = {}) {
     message,
     remind: () =>
       operations.createMailReminder({
-        ...{ syncOwner, id: ID, subject: 'Счёт', message },
+        syncOwner,
+        id: ID,
+        subject: 'Счёт',
+        message,
         dueAt: new Date(Date.now() + HOUR).toISOString(),
       }),
     async announced() {

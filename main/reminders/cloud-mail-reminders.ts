@@ -59,7 +59,9 @@ type Dependencies = ProfileStore & {
 export function createCloudMailReminders(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, gmail, enabled } = dependencies;
   const { isUsable, requireSession, requireSame, request } = createSessionRequests({
-    ...{ load, origin, fetchImpl },
+    load,
+    origin,
+    fetchImpl,
     failures: {
       ownerChanged: () => mailReminderError('mail_reminder_owner_changed'),
       unavailable: () => mailReminderError('mail_reminders_unavailable'),
@@ -73,7 +75,10 @@ export function createCloudMailReminders(dependencies: Dependencies) {
     body?: object,
   ): Promise<unknown> {
     const reply = await request(session, {
-      ...{ method, path: `${PATH}${path}`, timeoutMs: DEADLINE_MS, maxBytes: MIB },
+      method,
+      path: `${PATH}${path}`,
+      timeoutMs: DEADLINE_MS,
+      maxBytes: MIB,
       ...(body && { body }),
       headers: { 'X-Velmora-Reminders-Owner': session.userId ?? '' },
     });
@@ -158,7 +163,10 @@ export function createCloudMailReminders(dependencies: Dependencies) {
     for (const { id, subject, locator } of fresh) {
       if (!findLocated(await load(), session, locator)) continue;
       await notify({
-        ...{ syncOwner: session.userId, id, showNative: true, refreshMailbox: true },
+        syncOwner: session.userId,
+        id,
+        showNative: true,
+        refreshMailbox: true,
         ...(subject !== undefined && { subject }),
       });
     }
@@ -210,7 +218,10 @@ export function createCloudMailReminders(dependencies: Dependencies) {
         if (locator.kind === 'gmail') return openGmail(session, account, locator);
         const { folder, uid, uidValidity, methodEpoch } = locator;
         return {
-          ...{ accountId: account.id, folder, uid, uidValidity },
+          accountId: account.id,
+          folder,
+          uid,
+          uidValidity,
           ...(methodEpoch !== undefined && { methodEpoch }),
         };
       },

@@ -46,13 +46,11 @@ const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
 const message = (uid: number) => ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '7' });
 const add = (number: number, hours: number, uid = number, accountId = 'a') =>
   reminders.operations.createMailReminder({
-    ...{
-      syncOwner: ':local',
-      id: id(number),
-      dueAt: at(hours),
-      subject: `Письмо ${uid}`,
-      message: { ...message(uid), accountId },
-    },
+    syncOwner: ':local',
+    id: id(number),
+    dueAt: at(hours),
+    subject: `Письмо ${uid}`,
+    message: { ...message(uid), accountId },
   });
 const poll = () =>
   reminders.poll({
@@ -136,7 +134,9 @@ test('a letter that is just being moved comes back once its new place is known',
     const place = { folder, uid, uidValidity };
     profile.mailMutations = [
       {
-        ...{ ...mailboxBinding(account), id: 'job', operation: 'batchMessages' },
+        ...mailboxBinding(account),
+        id: 'job',
+        operation: 'batchMessages',
         input: { folder, uidValidity, uids: [uid], action: 'archive' },
         messages: [{ source: place, target: { ...place, folder: 'Архив' } }],
       },

@@ -80,7 +80,11 @@ export function noticeOf({ id, subject }: StoredReminder) {
 export function publicReminder(entry: StoredReminder): MailReminder {
   const { id, revision, dueAt, status, locator, subject, unreadMarked } = entry;
   return {
-    ...{ id, revision, dueAt, status, locator },
+    id,
+    revision,
+    dueAt,
+    status,
+    locator,
     ...(subject !== undefined && { subject }),
     ...(status === 'due' && unreadMarked && { unreadMarked }),
   };

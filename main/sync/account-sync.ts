@@ -57,7 +57,13 @@ export function createAccountSync(dependencies: Dependencies) {
     clearSession: keeper.clearSession,
   });
   const context: AccountSyncContext = {
-    ...{ load, mutate, origin, isProduction, openExternal, sessionChanged, refreshConnectedMail },
+    load,
+    mutate,
+    origin,
+    isProduction,
+    openExternal,
+    sessionChanged,
+    refreshConnectedMail,
     ...keeper,
     ...transport,
     generations: { auth: 0, auto: 0 },

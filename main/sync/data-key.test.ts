@@ -20,7 +20,10 @@ const home = validateAccount({ id: 'home', provider: 'mailru', email: 'home@mail
 function computer(service: SyncService, initial: Partial<ProfileDocument> = {}) {
   const { load, mutate } = createProfileInMemory(initial);
   const { operations, publicState } = createAccountSync({
-    ...{ load, mutate, fetchImpl: service.fetch, syncOrigin: service.origin },
+    load,
+    mutate,
+    fetchImpl: service.fetch,
+    syncOrigin: service.origin,
     openExternal: async () => {},
     dialogs: { open: async () => [], save: async () => undefined },
   });

@@ -30,13 +30,19 @@ afterEach(() => {
 });
 
 const letter = (more: object = {}) => ({
-  ...{ syncOwner, subject: 'Hello', text: 'One', targetLanguage: 'ru', ...more },
+  syncOwner,
+  subject: 'Hello',
+  text: 'One',
+  targetLanguage: 'ru',
+  ...more,
 });
 
 test('the service translates subject and text', async () => {
   expect(await translateMail(letter())).toEqual({
-    ...{ subject: service.mail.translate('Hello', 'ru'), text: service.mail.translate('One', 'ru') },
-    ...{ sourceLanguage: 'en', targetLanguage: 'ru' },
+    subject: service.mail.translate('Hello', 'ru'),
+    text: service.mail.translate('One', 'ru'),
+    sourceLanguage: 'en',
+    targetLanguage: 'ru',
   });
 });
 

@@ -20,7 +20,9 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 /** Has a letter translated by the sync service. */
 export function createMailTranslation({ load, origin, fetchImpl, capabilities }: Dependencies) {
   const { requireSession, request } = createSessionRequests({
-    ...{ load, origin, fetchImpl },
+    load,
+    origin,
+    fetchImpl,
     isServed: (session) => capabilities(session) !== undefined,
     failures: {
       ownerChanged: () => mailTranslationError('mail_translation_owner_changed'),
@@ -34,8 +36,11 @@ export function createMailTranslation({ load, origin, fetchImpl, capabilities }:
       const session = await requireSession(isRecord(input) ? input.syncOwner : undefined);
       const body = mailTranslationBody(input, session.userId, capabilities(session) ?? { languages: [] });
       const reply = await request(session, {
-        ...{ method: 'POST', path: '/v1/mail-translation', body },
-        ...{ timeoutMs: DEADLINE_MS, maxBytes: MAX_BYTES },
+        method: 'POST',
+        path: '/v1/mail-translation',
+        body,
+        timeoutMs: DEADLINE_MS,
+        maxBytes: MAX_BYTES,
       });
       if (!reply.ok) throw mailTranslationError(reply.error);
       return readMailTranslationResult(reply.value, body.targetLanguage);

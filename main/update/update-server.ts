@@ -18,7 +18,9 @@ export function createUpdateServer(fetchImpl: typeof fetch) {
   ): Promise<Result> {
     try {
       const response = await fetchImpl(address, {
-        ...{ redirect: 'error', cache: 'no-store', credentials: 'omit' },
+        redirect: 'error',
+        cache: 'no-store',
+        credentials: 'omit',
         signal: AbortSignal.timeout(deadline),
       });
       if (response.ok && response.body) return await read(response, response.body);

@@ -69,7 +69,11 @@ async function createUpdater(
   const quit = vi.fn(async () => {});
   const updater = createWindowsUpdater({
     app: {
-      ...{ platform: 'windows', isPackaged: true, version: '1.9.9', temporaryDirectory: folder, quit },
+      platform: 'windows',
+      isPackaged: true,
+      version: '1.9.9',
+      temporaryDirectory: folder,
+      quit,
       ...app,
     },
     environment: {},

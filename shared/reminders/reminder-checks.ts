@@ -71,7 +71,10 @@ export function readMailReminderRef(value: unknown, locator: MailReminderLocator
       : uid === locator.uid && uidValidity === locator.uidValidity;
   if (!isSamePlace || !isSameMessage) throw mailReminderError('mail_reminder_stale');
   return {
-    ...{ accountId: locator.connectionId, folder: locator.folder, uid, uidValidity },
+    accountId: locator.connectionId,
+    folder: locator.folder,
+    uid,
+    uidValidity,
     ...(locator.methodEpoch !== undefined && { methodEpoch: locator.methodEpoch }),
     ...(locator.kind === 'gmail' && { emailId: locator.emailId }),
   };

@@ -28,9 +28,11 @@ export function mailTranslationBody(
     throw mailTranslationError('mail_translation_too_large');
   }
   return {
-    ...{ subject, text },
+    subject,
+    text,
     ...(sourceLanguage !== undefined && { sourceLanguage }),
-    ...{ targetLanguage, syncOwner: owner },
+    targetLanguage,
+    syncOwner: owner,
   };
 }
 

@@ -93,7 +93,10 @@ export class DoubleFrame {
     pages.storage.set(origin, items);
     const frame = this;
     return {
-      ...{ console, URL, setTimeout, queueMicrotask },
+      console,
+      URL,
+      setTimeout,
+      queueMicrotask,
       get location() {
         return { href: frame.url, reload: () => navigate(frame.url) };
       },

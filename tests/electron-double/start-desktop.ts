@@ -15,7 +15,10 @@ async function buildPreload(): Promise<string> {
     configFile: false,
     logLevel: 'warn',
     build: {
-      ...{ outDir, emptyOutDir: false, target: 'chrome130', minify: false },
+      outDir,
+      emptyOutDir: false,
+      target: 'chrome130',
+      minify: false,
       lib: { entry: SOURCE, formats: ['cjs'], fileName: () => 'preload.cjs' },
       rolldownOptions: { external: ['electron'] },
     },

@@ -41,9 +41,7 @@ test('a month holds what touches it, a series by its occurrences, and nothing ca
   expect(titles(month)).toEqual(['day', 'reaches in', 'weekly', 'weekly']);
   expect(
     month.items.find(({ recurringEventId }: { recurringEventId?: string }) => recurringEventId),
-  ).toMatchObject({
-    ...{ start: { dateTime: '2026-03-20T07:00:00Z' }, end: { dateTime: '2026-03-20T08:00:00Z' } },
-  });
+  ).toMatchObject({ start: { dateTime: '2026-03-20T07:00:00Z' }, end: { dateTime: '2026-03-20T08:00:00Z' } });
   const first = await ask(`${path}&maxResults=3`);
   const second = await ask(`${path}&maxResults=3&pageToken=${first.nextPageToken}`);
   expect([...titles(first), ...titles(second)].sort()).toEqual(titles(month));
@@ -95,7 +93,9 @@ test('an answer to an invitation leaves the other guests as they are', async () 
   const { calendars, ask } = connected(WRITE_EVENTS_SCOPE);
   const gleb = { email: 'gleb@sever.example', responseStatus: 'accepted' };
   const { id, etag } = calendars.addEvent(calendars.primary, {
-    ...{ start: { date: '2026-03-05' }, end: { date: '2026-03-06' }, organizer: { email: gleb.email } },
+    start: { date: '2026-03-05' },
+    end: { date: '2026-03-06' },
+    organizer: { email: gleb.email },
     attendees: [gleb, { email: EMAIL, responseStatus: 'needsAction' }],
   });
   const answer = { attendeesOmitted: true, attendees: [{ email: EMAIL, responseStatus: 'declined' }] };

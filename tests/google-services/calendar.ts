@@ -14,8 +14,13 @@ export type CalendarCall = { calendars: GoogleCalendars; pages: Pages; grant: Gr
 const READABLE = ['reader', 'writerWithoutPrivateAccess', 'writer', 'owner'];
 
 const entry: Shape = {
-  ...{ id: true, summary: true, summaryOverride: true, timeZone: true },
-  ...{ primary: true, accessRole: true, deleted: true },
+  id: true,
+  summary: true,
+  summaryOverride: true,
+  timeZone: true,
+  primary: true,
+  accessRole: true,
+  deleted: true,
 };
 const entryOf = ({ events: _, ...calendar }: GoogleCalendar) => calendar;
 
@@ -75,8 +80,14 @@ export const calendarChapter: Chapter<CalendarCall> = {
 
     'GET /calendars/{id}/events': {
       parameters: [
-        ...['timeMin', 'timeMax', 'singleEvents', 'showDeleted', 'timeZone'],
-        ...['maxResults', 'maxAttendees', 'pageToken'],
+        'timeMin',
+        'timeMax',
+        'singleEvents',
+        'showDeleted',
+        'timeZone',
+        'maxResults',
+        'maxAttendees',
+        'pageToken',
       ],
       reply: { accessRole: true, items: eventShape, nextPageToken: true },
       answer({ calendars, pages, params, query }: Call & CalendarCall) {

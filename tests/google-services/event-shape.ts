@@ -4,7 +4,20 @@ const time: Shape = { date: true, dateTime: true, timeZone: true };
 const person: Shape = { email: true, self: true, organizer: true, resource: true, responseStatus: true };
 /** All that Google tells of an event. */
 export const eventShape: Shape = {
-  ...{ id: true, etag: true, status: true, htmlLink: true, summary: true, location: true, description: true },
-  ...{ start: time, end: time, organizer: person, attendees: person, locked: true, eventType: true },
-  ...{ recurrence: true, recurringEventId: true, extendedProperties: { private: true } },
+  id: true,
+  etag: true,
+  status: true,
+  htmlLink: true,
+  summary: true,
+  location: true,
+  description: true,
+  start: time,
+  end: time,
+  organizer: person,
+  attendees: person,
+  locked: true,
+  eventType: true,
+  recurrence: true,
+  recurringEventId: true,
+  extendedProperties: { private: true },
 };

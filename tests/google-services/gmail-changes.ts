@@ -7,8 +7,12 @@ import { GoogleRefusal } from './refusals.ts';
 
 const entry: Shape = { message: { id: true, threadId: true }, labelIds: true };
 const record: Shape = {
-  ...{ id: true, messages: { id: true, threadId: true } },
-  ...{ messagesAdded: entry, messagesDeleted: entry, labelsAdded: entry, labelsRemoved: entry },
+  id: true,
+  messages: { id: true, threadId: true },
+  messagesAdded: entry,
+  messagesDeleted: entry,
+  labelsAdded: entry,
+  labelsRemoved: entry,
 };
 /** As `historyTypes` names them. */
 const kindNames = {

@@ -8,15 +8,25 @@ import { searchCondition } from './gmail-search.ts';
 import { GoogleRefusal } from './refusals.ts';
 
 const part: Shape = {
-  ...{ partId: true, mimeType: true, filename: true, headers: { name: true, value: true } },
+  partId: true,
+  mimeType: true,
+  filename: true,
+  headers: { name: true, value: true },
   body: { size: true, attachmentId: true, data: true },
   get parts() {
     return part;
   },
 };
 const message: Shape = {
-  ...{ id: true, threadId: true, labelIds: true, snippet: true, historyId: true, internalDate: true },
-  ...{ payload: part, sizeEstimate: true, raw: true },
+  id: true,
+  threadId: true,
+  labelIds: true,
+  snippet: true,
+  historyId: true,
+  internalDate: true,
+  payload: part,
+  sizeEstimate: true,
+  raw: true,
 };
 
 const formats = ['full', 'minimal', 'raw'] as const;
@@ -27,8 +37,13 @@ function messageResource(stored: GmailMessage, format: (typeof formats)[number])
   const bytes = letterBytes(source);
   const letter = readLetter(source);
   return {
-    ...{ id, threadId, labelIds, snippet: snippetOf(letter), historyId: String(stored.historyId) },
-    ...{ internalDate: String(stored.internalDate), sizeEstimate: bytes.length },
+    id,
+    threadId,
+    labelIds,
+    snippet: snippetOf(letter),
+    historyId: String(stored.historyId),
+    internalDate: String(stored.internalDate),
+    sizeEstimate: bytes.length,
     ...(format === 'raw' ? { raw: bytes.toString('base64url') } : { payload: letter }),
   };
 }

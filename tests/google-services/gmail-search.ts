@@ -20,7 +20,10 @@ function readSearched({ source }: GmailMessage) {
   const files = allParts(letter).flatMap(({ filename }) => filename || []);
   const all = [from, to, field('Cc'), subject, letterText(letter), ...files].join(' ');
   return {
-    ...{ from: words(from), to: words(to), subject: words(subject), all: words(all) },
+    from: words(from),
+    to: words(to),
+    subject: words(subject),
+    all: words(all),
     messageId: field('Message-ID').toLowerCase(),
     hasFile: files.length > 0,
   };

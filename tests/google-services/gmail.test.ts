@@ -67,7 +67,9 @@ test('a letter is given in the parts and members that were asked for', async () 
   const path = `GET /messages/${messages[0].id}`;
   const fields = 'id,labelIds,snippet,payload(mimeType,parts(mimeType,filename))';
   expect(await ask(`${path}?format=full&fields=${fields}`)).toEqual({
-    ...{ status: 200, id: messages[0].id, labelIds: ['INBOX', 'STARRED'] },
+    status: 200,
+    id: messages[0].id,
+    labelIds: ['INBOX', 'STARRED'],
     snippet: expect.stringMatching(/^Анна, доброе утро! Собрал всё/),
     payload: {
       mimeType: 'multipart/mixed',

@@ -111,7 +111,9 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
   const signIn = createSignIn({ now, grants, person, malformed });
   const endpoints = [
     createEndpoints({
-      ...{ chapter: gmailChapter, grants, quota: createQuota({ unitsPerMinute, now }) },
+      chapter: gmailChapter,
+      grants,
+      quota: createQuota({ unitsPerMinute, now }),
       contextOf({ email, clientId }) {
         // The sign-in of this computer is good for IMAP and SMTP only.
         if (clientId !== undefined) throw new GoogleRefusal(403, 'SERVICE_DISABLED');
@@ -119,7 +121,8 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
       },
     }),
     createEndpoints({
-      ...{ chapter: calendarChapter, grants },
+      chapter: calendarChapter,
+      grants,
       contextOf: (grant) => ({ calendars: services.calendars(grant.email), pages, grant }),
     }),
     ...identityChapters.map((chapter) =>

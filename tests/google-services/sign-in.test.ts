@@ -11,7 +11,9 @@ function signIn() {
   const client = google.addClient(7001);
   const oauth = createMailOAuth({
     ...createProfileInMemory(),
-    ...{ openExternal: google.openBrowser, fetchImpl: google.fetch, env: {} },
+    openExternal: google.openBrowser,
+    fetchImpl: google.fetch,
+    env: {},
   });
   const start = () => oauth.authorize('gmail', client, undefined, async (grant) => grant);
   /** `fields` go to the token endpoint beside the client. */
@@ -53,9 +55,13 @@ test('a code is good once, for whoever began the sign-in', async () => {
   const { google, client, askToken } = signIn();
   const getCode = async () => {
     const { code, verifier, redirectUri } = await browserCode({
-      ...{ settings: mailOAuthProvider('gmail'), config: client, openExternal: google.openBrowser },
+      settings: mailOAuthProvider('gmail'),
+      config: client,
+      openExternal: google.openBrowser,
       scope: `openid email ${CALENDAR_LIST_SCOPE} ${READ_EVENTS_SCOPE}`,
-      ...{ signal: new AbortController().signal, timeoutMs: 60_000, successMessage: '' },
+      signal: new AbortController().signal,
+      timeoutMs: 60_000,
+      successMessage: '',
       cancelled: () => new Error('cancelled'),
     });
     const form = { grant_type: 'authorization_code', code, redirect_uri: redirectUri };
@@ -79,9 +85,15 @@ test('a code is good once, for whoever began the sign-in', async () => {
 test('a sign-in page that no correct client opens sends nobody back', async () => {
   const { google, client } = signIn();
   const query = new URLSearchParams({
-    ...{ client_id: client.clientId, response_type: 'code', redirect_uri: 'http://127.0.0.1:1/' },
-    ...{ scope: 'openid', state: 's'.repeat(43), access_type: 'offline', prompt: 'consent select_account' },
-    ...{ code_challenge: 'c'.repeat(43), code_challenge_method: 'S256' },
+    client_id: client.clientId,
+    response_type: 'code',
+    redirect_uri: 'http://127.0.0.1:1/',
+    scope: 'openid',
+    state: 's'.repeat(43),
+    access_type: 'offline',
+    prompt: 'consent select_account',
+    code_challenge: 'c'.repeat(43),
+    code_challenge_method: 'S256',
   });
   await google.openBrowser(`https://accounts.google.com/o/oauth2/v2/auth?${query}`);
   expect(google.malformed).toEqual(['sign-in page: redirect_uri']);

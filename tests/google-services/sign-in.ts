@@ -12,8 +12,13 @@ export const CALENDAR_LIST_SCOPE = `${SCOPES}calendar.calendarlist.readonly`;
 export const READ_EVENTS_SCOPE = `${SCOPES}calendar.events.readonly`;
 export const WRITE_EVENTS_SCOPE = `${SCOPES}calendar.events`;
 const KNOWN_SCOPES = [
-  ...['openid', 'email', EMAIL_SCOPE, GMAIL_SCOPE],
-  ...[CALENDAR_LIST_SCOPE, READ_EVENTS_SCOPE, WRITE_EVENTS_SCOPE],
+  'openid',
+  'email',
+  EMAIL_SCOPE,
+  GMAIL_SCOPE,
+  CALENDAR_LIST_SCOPE,
+  READ_EVENTS_SCOPE,
+  WRITE_EVENTS_SCOPE,
 ];
 
 type Consent = { clientId: string; email: string; scopes: string[] };
@@ -55,8 +60,11 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
     const scopes = asked.map((scope) => (scope === 'email' ? EMAIL_SCOPE : scope));
     const code = `4/${randomBytes(32).toString('base64url')}`;
     codes.set(code, {
-      ...{ clientId: query.get('client_id') ?? '', email: person.email, scopes },
-      ...{ challenge: query.get('code_challenge') ?? '', redirectUri: query.get('redirect_uri') ?? '' },
+      clientId: query.get('client_id') ?? '',
+      email: person.email,
+      scopes,
+      challenge: query.get('code_challenge') ?? '',
+      redirectUri: query.get('redirect_uri') ?? '',
       expiresAt: now() + CODE_MS,
     });
     return new URLSearchParams({ state, code, scope: scopes.join(' '), prompt: 'consent' });
@@ -88,12 +96,10 @@ export function createSignIn({ now, grants, person, malformed }: Dependencies) {
     refreshTokens.set(refreshToken, { clientId, email, scopes });
     const { accessToken } = grants.issue({ clientId, email, scopes }, HOUR_SECONDS * 1000);
     return Response.json({
-      ...{
-        access_token: accessToken,
-        expires_in: HOUR_SECONDS,
-        token_type: 'Bearer',
-        scope: scopes.join(' '),
-      },
+      access_token: accessToken,
+      expires_in: HOUR_SECONDS,
+      token_type: 'Bearer',
+      scope: scopes.join(' '),
       // A refresh brings no new one.
       ...(isFirst && { refresh_token: refreshToken }),
     });

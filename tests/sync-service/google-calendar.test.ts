@@ -8,8 +8,12 @@ import { connectGoogleCalendar } from './google-calendar.ts';
 const PATH = '/v1/calendar/google';
 const EMAIL = 'anna@gmail.com';
 const meeting = {
-  ...{ title: 'Смета < свет', start: '2026-03-05T10:00:00.000Z', end: '2026-03-05T11:00:00.000Z' },
-  ...{ allDay: false, location: 'Круглый зал', description: 'Час & не больше' },
+  title: 'Смета < свет',
+  start: '2026-03-05T10:00:00.000Z',
+  end: '2026-03-05T11:00:00.000Z',
+  allDay: false,
+  location: 'Круглый зал',
+  description: 'Час & не больше',
 };
 
 let { service, user, ask } = {} as SignedIn;
@@ -59,8 +63,11 @@ test('an event whose answer was lost is found by its operation, and exists once'
 test('an invitation is answered, and a new connection is another one', async () => {
   const calendars = google.calendars('vera@gmail.com');
   calendars.addEvent(calendars.primary, {
-    ...{ summary: 'Кино', start: { date: '2026-03-07' }, end: { date: '2026-03-08' } },
-    ...{ organizer: { email: 'ilya@rom.example' }, attendees: [{ email: 'vera@gmail.com' }] },
+    summary: 'Кино',
+    start: { date: '2026-03-07' },
+    end: { date: '2026-03-08' },
+    organizer: { email: 'ilya@rom.example' },
+    attendees: [{ email: 'vera@gmail.com' }],
   });
   connectGoogleCalendar(user, calendars);
   const { events, state } = await ask(`POST ${PATH}/month`, { month: '2026-03', refresh: false });

@@ -80,9 +80,14 @@ export function googleCalendarChapter({ now, features }: Dependencies): Chapter 
     if (!current) return { status: 'disconnected', calendars: [], selectedIds: [], webOrigin };
     const { calendars, id, status, selectedIds } = current;
     return {
-      ...{ status, email: calendars.email, selectedIds, webOrigin },
+      status,
+      email: calendars.email,
+      selectedIds,
+      webOrigin,
       calendars: [...calendars.list.values()].map(calendarInfo),
-      ...{ canEdit: true, supportsEventWrites: true, eventConnectionId: id },
+      canEdit: true,
+      supportsEventWrites: true,
+      eventConnectionId: id,
     };
   }
 

@@ -28,7 +28,9 @@ export async function gmailRequests(): Promise<Measurement[]> {
 
   await using stored = await openTestArchive({ orderByDate: true });
   const sync = createGmailArchiveSync({
-    ...{ archive: stored.archive, mail: archiveSource, describeError: String },
+    archive: stored.archive,
+    mail: archiveSource,
+    describeError: String,
     loadAccounts: async () => [account],
     unitsPerMinute: Infinity,
   });

@@ -33,7 +33,14 @@ function measureTyping(name: string, body: Partial<PublicDraft>) {
 }
 
 const emptyDraft: PublicDraft = {
-  ...{ id: 'd', accountId: 'a', to: '', cc: '', bcc: '', subject: '', text: '', attachments: [] },
+  id: 'd',
+  accountId: 'a',
+  to: '',
+  cc: '',
+  bcc: '',
+  subject: '',
+  text: '',
+  attachments: [],
   updatedAt: '2026-10-05T10:00:00.000Z',
 };
 

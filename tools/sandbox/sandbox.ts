@@ -58,7 +58,8 @@ export async function startSandbox(options: Options = {}) {
   async function startMailServers() {
     const imap = started.use(await startDovecot({ users }));
     const settings: Parameters<typeof startSmtp>[0] = {
-      ...{ users, deliverTo: imap },
+      users,
+      deliverTo: imap,
       passOn: ({ from, to, source }) => google.service.arrive({ from, recipients: to, source }),
     };
     const smtp = started.use(await startSmtp(settings));

@@ -107,7 +107,10 @@ export async function listMonth(
 ): Promise<ListedMonth> {
   const parameters = {
     ...monthBounds(window, calendar.timeZone),
-    ...{ singleEvents: 'true', showDeleted: 'false', maxResults: '250', timeZone: 'UTC' },
+    singleEvents: 'true',
+    showDeleted: 'false',
+    maxResults: '250',
+    timeZone: 'UTC',
     fields: MONTH_FIELDS,
   };
   const events = new Map<string, { event: CachedGoogleEvent; size: number }>();

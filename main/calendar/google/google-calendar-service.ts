@@ -30,7 +30,10 @@ export function createGoogleCalendarService(dependencies: Dependencies) {
   const { vault, cacheVault, gmailClientIds } = dependencies;
   const oauth = createGoogleCalendarOAuth({ openExternal, fetchImpl, env, gmailClientIds });
   const local = createGoogleCalendarSync({
-    ...{ vault, cacheVault, oauth, fetchImpl },
+    vault,
+    cacheVault,
+    oauth,
+    fetchImpl,
     chooseClient: () => chooseGoogleCalendarClient(dialogs),
     async getGmailClientIds() {
       const { accounts } = await load();

@@ -114,7 +114,12 @@ export function createGoogleCalendarOAuth(dependencies: Dependencies) {
 
   async function signIn(used: OAuthClient, signal: AbortSignal): Promise<GoogleCalendarSignIn> {
     const { code, verifier, redirectUri } = await browserCode({
-      ...{ settings: SETTINGS, config: used, openExternal, signal, timeoutMs, cancelled },
+      settings: SETTINGS,
+      config: used,
+      openExternal,
+      signal,
+      timeoutMs,
+      cancelled,
       scope: ['openid', 'email', LIST_SCOPE, EVENTS_SCOPE].join(' '),
       successMessage: 'Вернитесь в Velmora Mail, чтобы завершить подключение Google Календаря.',
     });

@@ -56,7 +56,9 @@ function start() {
     local: createGoogleCalendarSync({
       vault: vault('google-calendar.vault'),
       cacheVault: vault('google-calendar-cache.vault', MAX_CACHE_BYTES),
-      ...{ oauth, fetchImpl: google.fetch, getGmailClientIds: async () => [] },
+      oauth,
+      fetchImpl: google.fetch,
+      getGmailClientIds: async () => [],
     }),
   });
 }
@@ -163,8 +165,12 @@ test('through the sync service events are written once, and never into another c
   const { eventConnectionId = '', source } = await calendar.getGoogleCalendarState();
   expect(source).toBe('sync');
   const event = {
-    ...{ title: 'Смета', start: '2026-03-05T10:00:00.000Z', end: '2026-03-05T11:00:00.000Z' },
-    ...{ allDay: false, location: '', description: '' },
+    title: 'Смета',
+    start: '2026-03-05T10:00:00.000Z',
+    end: '2026-03-05T11:00:00.000Z',
+    allDay: false,
+    location: '',
+    description: '',
   };
   const target = { source: 'sync' as const, syncOwner };
   const operationId = '11111111-1111-4111-8111-111111111111';

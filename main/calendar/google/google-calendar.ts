@@ -133,7 +133,9 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
       if (!isRecord(event)) throw googleCalendarError('google_calendar_invalid_request');
       const { title, start, end, allDay, location, description } = event;
       return shared.create(await writingSession(input), 'create', {
-        ...{ connectionId, calendarId, operationId },
+        connectionId,
+        calendarId,
+        operationId,
         event: { title, start, end, allDay, location, description },
         ...(invitees && { invitees }),
       });

@@ -59,7 +59,9 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
   const sessionChanged = () => googleCalendarError('GOOGLE_SYNC_SESSION_CHANGED');
   const failures = { ownerChanged: sessionChanged, unavailable: sessionChanged };
   const reading = createSessionRequests({
-    ...{ load, origin, fetchImpl },
+    load,
+    origin,
+    fetchImpl,
     failures: {
       ...failures,
       unreachable: unavailable,
@@ -68,7 +70,9 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
   });
   const uncertain = () => googleCalendarError('google_calendar_edit_uncertain');
   const changing = createSessionRequests({
-    ...{ load, origin, fetchImpl },
+    load,
+    origin,
+    fetchImpl,
     failures: { ...failures, unreachable: uncertain, unreadable: uncertain },
   });
   let requests = 0;
@@ -95,7 +99,9 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     const number = requests;
     const reply = await (isChange ? changing : reading)
       .request(session, {
-        ...{ method, path: `${PATH}${part}`, ...(body && { body }) },
+        method,
+        path: `${PATH}${part}`,
+        ...(body && { body }),
         hasAnswer: true,
         timeoutMs: isChange ? 45_000 : part === 'month' ? 75_000 : 12_000,
         maxBytes: part === 'month' ? 10 * MIB : 512_000,
@@ -128,7 +134,11 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     const { status, email, calendars, selectedIds } = value;
     const eventConnectionId = eventConnection(value);
     return {
-      ...{ status, calendars, selectedIds, source: 'sync', syncOwner: userId },
+      status,
+      calendars,
+      selectedIds,
+      source: 'sync',
+      syncOwner: userId,
       ...(typeof email === 'string' && { email }),
       ...(value.canEdit === true && { canEdit: true }),
       ...(value.canEnableEditing === true && { canEnableEditing: true }),
@@ -155,7 +165,9 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
       const { state, events, stale, updatedAt, error } = isRecord(answer) ? answer : {};
       if (!Array.isArray(events) || typeof stale !== 'boolean') throw unavailable();
       return {
-        ...{ state: asState(state, session), events: events.filter(isReadable), stale },
+        state: asState(state, session),
+        events: events.filter(isReadable),
+        stale,
         ...(typeof updatedAt === 'string' && { updatedAt }),
         ...(typeof error === 'string' && { error }),
       };

@@ -38,8 +38,13 @@ beforeEach(async () => {
 function startComputer(more: Partial<ProfileDocument> = {}) {
   const { token } = service.openSession(user);
   const sync: SyncSession = {
-    ...{ email: user.email, token, userId: user.id, serverUrl: service.origin },
-    ...{ vaultKey: Buffer.alloc(32, 7).toString('base64url'), credentialVersion: 2, managedDataKey: true },
+    email: user.email,
+    token,
+    userId: user.id,
+    serverUrl: service.origin,
+    vaultKey: Buffer.alloc(32, 7).toString('base64url'),
+    credentialVersion: 2,
+    managedDataKey: true,
   };
   const { id, revision } = connection;
   const cloudConnection = { id, ownerId: user.id, status: 'connected', revision };
@@ -51,25 +56,38 @@ function startComputer(more: Partial<ProfileDocument> = {}) {
   const { load, mutate } = profile;
   const sendMessage = vi.fn();
   const composer = createComposer({
-    ...{ load, mutate },
+    load,
+    mutate,
     dialogs: { open: async () => [join(folder, 'smeta.txt')] },
     attachmentStore: createDraftAttachmentStore(join(folder, token)),
     mail: { readAttachments: async () => [], sendMessage, fileSentCopy: async () => {} },
   });
   const schedule = createScheduledMail({
-    ...{ load, mutate, send: composer.sendScheduled, isSending: composer.isSending },
+    load,
+    mutate,
+    send: composer.sendScheduled,
+    isSending: composer.isSending,
     senderDisplayName: () => 'Анна',
     describeError: String,
   });
   let ahead = 0;
   const accountsChanged = vi.fn();
   const drafts = createDesktopSharedDrafts({
-    ...{ load, mutate, composer, schedule, accountsChanged },
-    ...{ origin: service.origin, fetchImpl: service.fetch, now: () => Date.now() + ahead },
+    load,
+    mutate,
+    composer,
+    schedule,
+    accountsChanged,
+    origin: service.origin,
+    fetchImpl: service.fetch,
+    now: () => Date.now() + ahead,
   });
   return {
     ...drafts.operations,
-    ...{ profile, accountsChanged, sendMessageHere: sendMessage, tick: schedule.tick },
+    profile,
+    accountsChanged,
+    sendMessageHere: sendMessage,
+    tick: schedule.tick,
     state: async () => drafts.state(await load()),
     keepCopies: drafts.keepCopies,
     later(milliseconds: number) {
@@ -95,8 +113,12 @@ test('a letter begun on one computer goes on on another, with its files and sign
   const [here, there] = [startComputer(), startComputer()];
   const file = await here.pickFile('итого 5');
   const saved = await here.saveDraft({
-    ...{ ...letter, id: crypto.randomUUID(), shared: true, revision: 0 },
-    ...{ mailSignature: signature, attachmentIds: [file] },
+    ...letter,
+    id: crypto.randomUUID(),
+    shared: true,
+    revision: 0,
+    mailSignature: signature,
+    attachmentIds: [file],
   });
   const [seen] = (await there.state()).drafts;
   expect(seen).toEqual(saved);
@@ -109,7 +131,10 @@ test('a letter begun on one computer goes on on another, with its files and sign
     code: 'draft_conflict',
   });
   const copy = await here.saveDraft({
-    ...{ ...edit, text: 'Дописано здесь', id: crypto.randomUUID(), revision: 0 },
+    ...edit,
+    text: 'Дописано здесь',
+    id: crypto.randomUUID(),
+    revision: 0,
     copyFrom: { id, revision: 1 },
   });
   const { drafts } = await there.state();
@@ -131,7 +156,11 @@ test('what was typed can be kept after another device has sent or deleted the dr
   await there.deleteDraft({ id, revision: 1 });
   const file = await here.pickFile('новое');
   const copy = await here.saveDraft({
-    ...{ ...letter, id: crypto.randomUUID(), shared: true, revision: 0, copyFrom: { id, revision: 1 } },
+    ...letter,
+    id: crypto.randomUUID(),
+    shared: true,
+    revision: 0,
+    copyFrom: { id, revision: 1 },
     attachmentIds: [crypto.randomUUID(), file],
   });
   expect(copy).toMatchObject({ text: 'Тайна', attachments: [{ id: file }] });
@@ -243,8 +272,12 @@ const scheduled = (changes = {}) => ({
   drafts: [testDraft('one')],
   scheduledMail: [
     {
-      ...{ draftId: 'one', accountId: 'anna', subject: 'Письмо', status: 'pending' as const },
-      ...{ sendAt: new Date(Date.now() + HOUR).toISOString(), ...changes },
+      draftId: 'one',
+      accountId: 'anna',
+      subject: 'Письмо',
+      status: 'pending' as const,
+      sendAt: new Date(Date.now() + HOUR).toISOString(),
+      ...changes,
     },
   ],
 });

@@ -150,8 +150,11 @@ export function createDraftClient(dependencies: Dependencies) {
       checkQuota(attachments);
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
       const draft: SharedDraft = {
-        ...{ id, connectionId, revision: baseRevision + 1 },
-        ...{ state: 'draft', updatedAt: 0 },
+        id,
+        connectionId,
+        revision: baseRevision + 1,
+        state: 'draft',
+        updatedAt: 0,
       };
       for (const file of uploads) {
         if (attachments.find((attachment) => attachment.id === file.id)?.size !== file.bytes.length) {
@@ -230,7 +233,9 @@ export function createDraftClient(dependencies: Dependencies) {
 /** The receipt of a letter names no recipients. */
 function previousDelivery({ receipt }: SharedDraft): DeliveryResult {
   return {
-    ...{ messageId: '', accepted: [], rejected: [] },
+    messageId: '',
+    accepted: [],
+    rejected: [],
     sentCopySaved: receipt?.sentCopySaved === true,
     warning: ['Письмо отправлено.', ...receiptNotes(receipt)].join(' '),
   };

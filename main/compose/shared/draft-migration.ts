@@ -145,7 +145,12 @@ export function createDraftMigration(dependencies: Dependencies) {
       const content = { ...draftContent(letter), attachments, migrationId: id };
       if (!stored) {
         return await session.client.save({
-          ...{ id, connectionId, baseRevision: 0, content, files, isMigration: true },
+          id,
+          connectionId,
+          baseRevision: 0,
+          content,
+          files,
+          isMigration: true,
         });
       }
       const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored.content);

@@ -53,7 +53,9 @@ export type DraftSessions = ReturnType<typeof createDraftSessions>;
 /** Holds the one session with the service, for as long as the same person is signed in with the same key. */
 export function createDraftSessions({ load, origin, fetchImpl, now }: Dependencies) {
   const requests = createSessionRequests({
-    ...{ load, origin, fetchImpl },
+    load,
+    origin,
+    fetchImpl,
     isServed: ({ userId, vaultKey }) => userId !== undefined && validDataKey(vaultKey),
     failures: { ownerChanged: signedOut, unavailable: signedOut },
   });
@@ -89,7 +91,9 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
       return { profile, account };
     };
     const client = createDraftClient({
-      ...{ userId, vaultKey, transport },
+      userId,
+      vaultKey,
+      transport,
       async senderDisplayName(connectionId) {
         const { profile, account } = await sender(connectionId);
         return accountSenderDisplayName(profile, account.id);
@@ -97,10 +101,22 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
       methodEpoch: async (connectionId) => (await sender(connectionId)).account.cloudConnection?.methodEpoch,
     });
     const session: DraftSession = {
-      ...{ sync, userId, client, enabled: undefined, providers: DEFAULT_PROVIDERS },
-      ...{ drafts: [], schedules: [], schedulingEnabled: false, managedImapScheduling: false },
-      ...{ error: undefined, migrationPaused: false, migrationError: undefined, nextMigration: 0 },
-      ...{ nextRefresh: 0, listing: undefined, changes: 0 },
+      sync,
+      userId,
+      client,
+      enabled: undefined,
+      providers: DEFAULT_PROVIDERS,
+      drafts: [],
+      schedules: [],
+      schedulingEnabled: false,
+      managedImapScheduling: false,
+      error: undefined,
+      migrationPaused: false,
+      migrationError: undefined,
+      nextMigration: 0,
+      nextRefresh: 0,
+      listing: undefined,
+      changes: 0,
     };
     return session;
   }

@@ -25,7 +25,8 @@ export async function askService(
   bytes = body instanceof Blob ? body.size : 0,
 ): Promise<Response> {
   const response = await transport(path, {
-    ...{ method, bytes },
+    method,
+    bytes,
     headers: { ...(body && JSON_CONTENT), ...headers },
     ...(body && { body: body instanceof Blob ? body : JSON.stringify(body) }),
   });

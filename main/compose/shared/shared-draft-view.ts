@@ -18,7 +18,11 @@ export function publicSharedDraft(
   const { migrationId, displayName, ...content } = draft.content;
   return {
     ...content,
-    ...{ id, accountId: account.id, updatedAt: new Date(updatedAt).toISOString(), shared: true, revision },
+    id,
+    accountId: account.id,
+    updatedAt: new Date(updatedAt).toISOString(),
+    shared: true,
+    revision,
     ...(state === 'scheduled' && { sharedScheduled: true }),
     ...(state === 'sending' && { sharedSending: true }),
     ...(state === 'uncertain' && {
@@ -48,7 +52,10 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
       );
       const content = session.drafts.find(({ id }) => id === draftId)?.content;
       return {
-        ...{ draftId, operationId, revision, sendAt },
+        draftId,
+        operationId,
+        revision,
+        sendAt,
         ...(scheduleRevision !== undefined && { scheduleRevision }),
         accountId: account?.id ?? connectionId,
         subject: content?.subject ?? 'Общий черновик',
@@ -81,7 +88,9 @@ export function sharedDraftState(
   );
   const shown = session.drafts.filter(({ id }) => !moving.has(id));
   return {
-    ...{ enabled, schedulingEnabled, managedImapScheduling },
+    enabled,
+    schedulingEnabled,
+    managedImapScheduling,
     ids: enabled
       ? profile.accounts.flatMap(({ id }) => (draftsConnection(profile, id, session) ? [id] : []))
       : [],

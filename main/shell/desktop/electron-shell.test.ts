@@ -22,8 +22,12 @@ async function start(platform: 'win32' | 'darwin' | 'linux') {
 async function openMainWindow({ shell, folder }: Desktop) {
   const main = createMainWindow(shell, 'Velmora Mail');
   const window = await main.open({
-    ...{ title: 'Velmora Mail', icon: ICON, background: '#f2f5fa', storageDirectory: folder },
-    ...{ size: { width: 1440, height: 900 }, minimumSize: { width: 1080, height: 700 } },
+    title: 'Velmora Mail',
+    icon: ICON,
+    background: '#f2f5fa',
+    storageDirectory: folder,
+    size: { width: 1440, height: 900 },
+    minimumSize: { width: 1080, height: 700 },
     overlayButtons: { height: 60, background: '#00000000', symbols: '#718096' },
     framePath: '/letter.html',
     pageFiles: async () => ({ status: 200, headers: {}, body: Buffer.from('<title>Почта</title>') }),
@@ -92,8 +96,14 @@ describe('the window', () => {
   test('says so when its page has no way to the program', async () => {
     const { shell, folder } = await start('win32');
     const window = await shell.openWindow({
-      ...{ title: '', icon: '', background: '', storageDirectory: folder, framePath: '/letter.html' },
-      ...{ size: { width: 800, height: 600 }, minimumSize: { width: 0, height: 0 }, onClosed() {} },
+      title: '',
+      icon: '',
+      background: '',
+      storageDirectory: folder,
+      framePath: '/letter.html',
+      size: { width: 800, height: 600 },
+      minimumSize: { width: 0, height: 0 },
+      onClosed() {},
       pageFiles: async () => ({ status: 200, headers: {}, body: Buffer.from('') }),
     });
     const bridge = { script: '', values: ['no list of names', null], onCall: async () => undefined };

@@ -133,9 +133,15 @@ function appearance(options: WindowOptions): BrowserWindowConstructorOptions {
   // Many notebooks have less room, and the buttons of a larger window would lie beside their screen.
   const { width, height } = screen.getPrimaryDisplay().workAreaSize;
   return {
-    ...{ title, icon, backgroundColor: background, show: false, autoHideMenuBar: true },
-    ...{ width: Math.min(size.width, width), height: Math.min(size.height, height) },
-    ...{ minWidth: Math.min(minimumSize.width, width), minHeight: Math.min(minimumSize.height, height) },
+    title,
+    icon,
+    backgroundColor: background,
+    show: false,
+    autoHideMenuBar: true,
+    width: Math.min(size.width, width),
+    height: Math.min(size.height, height),
+    minWidth: Math.min(minimumSize.width, width),
+    minHeight: Math.min(minimumSize.height, height),
     ...(overlayButtons && {
       titleBarStyle: 'hidden',
       titleBarOverlay: {

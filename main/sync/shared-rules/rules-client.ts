@@ -49,7 +49,10 @@ export function createRulesClient(dependencies: Dependencies) {
     body?: object,
   ): Promise<SharedMailRulesSnapshot | undefined> {
     const reply = await request(session, {
-      ...{ method, path: PATH, timeoutMs: DEADLINE_MS, maxBytes: MAX_BYTES },
+      method,
+      path: PATH,
+      timeoutMs: DEADLINE_MS,
+      maxBytes: MAX_BYTES,
       ...(body && { body }),
     });
     if (reply.ok) return readSnapshot(reply.value);

@@ -27,7 +27,13 @@ beforeEach(() => {
 afterEach(() => expect(service.malformed).toEqual([]));
 
 const rule = (id: string, accountId = 'shared', more: Partial<MailRule> = {}): MailRule => ({
-  ...{ id, accountId, from: `${id}@shop.ru`, subject: '', enabled: true, action: 'read', ...more },
+  id,
+  accountId,
+  from: `${id}@shop.ru`,
+  subject: '',
+  enabled: true,
+  action: 'read',
+  ...more,
 });
 
 /** A computer with one mailbox of its own and one that all devices share. */
@@ -35,7 +41,13 @@ function computer(rules: MailRule[] = []) {
   const { token } = service.openSession(service.user(anna.email));
   const { email, displayName, username, imap, smtp } = login;
   const shared: MailAccount = {
-    ...{ id: 'shared', provider: 'yandex', email, displayName, username, imap, smtp },
+    id: 'shared',
+    provider: 'yandex',
+    email,
+    displayName,
+    username,
+    imap,
+    smtp,
     oauth: { clientId: 'service' },
     cloudConnection: { id: connectionId, ownerId: userId, status: 'connected', revision: 1 },
   };

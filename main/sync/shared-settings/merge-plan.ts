@@ -102,7 +102,14 @@ export function planMerge(
     isMigrated(profile, mailboxes);
   return {
     ...participants,
-    ...{ own, merged, next, applied, changesProfile, changesDocument, isSettled, unanswered },
+    own,
+    merged,
+    next,
+    applied,
+    changesProfile,
+    changesDocument,
+    isSettled,
+    unanswered,
     revision: changesDocument ? revision + 1 : revision,
   };
 }
