@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import { takesMail } from '../../shared/mail/folder.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { AddressBookChange } from '../../shared/sync/address-book.ts';
 import { addressBookErrorText } from './address-book-error.ts';
@@ -23,9 +23,6 @@ type Dependencies = {
   /** Changes the address book. */
   apply: (change: ContactChange) => Promise<void>;
 };
-
-/** Folders that new mail can be sent to. */
-export const takesMail = ({ path, selectable }: MailFolder) => selectable !== false && !isInbox(path);
 
 /**
  * Saves or deletes a contact together with the rule for its folder. `choice` is absent when the user left the folder

@@ -1,4 +1,5 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
+import { isInbox } from '../../shared/mail/folder.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { RuleProposal } from '../model/rule-proposal.ts';
 
@@ -35,5 +36,3 @@ export function proposedRule(accounts: Accounts, proposal: RuleProposal | undefi
   if (!proposal || !accounts.some(({ id }) => id === proposal.accountId)) return;
   return { id: crypto.randomUUID(), ...proposal, enabled: true };
 }
-
-export const isInbox = (path: string): boolean => path.toUpperCase() === 'INBOX';

@@ -1,11 +1,10 @@
-import { type FormEvent, useEffect, useState } from 'react';
+import { type FormEvent, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
-import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { TextField } from '../kit/text-field.tsx';
-import { type EditedRule, isInbox, RULE_ACTION_LABELS } from './edited-rule.ts';
+import { type EditedRule, RULE_ACTION_LABELS } from './edited-rule.ts';
+import { DestinationField, useDestinations } from './rule-destination.tsx';
 
 type Props = {
   rule: EditedRule;
@@ -136,68 +135,4 @@ export function RuleForm({ rule: initial, accounts, busy, loaded, tooMany, onSav
       </div>
     </form>
   );
-}
-
-type Destinations = { paths: string[] | undefined; error: string; retry: () => void };
-type DestinationProps = Destinations & {
-  value: string;
-  disabled: boolean;
-  onChange: (path: string) => void;
-};
-
-function DestinationField({ paths, value, disabled, onChange }: DestinationProps) {
-  const prompt = paths?.length ? 'Выберите папку' : paths ? 'Нет доступных папок' : 'Загружаем папки…';
-  return (
-    <label className="field">
-      Папка назначения
-      <select
-        value={value}
-        disabled={disabled || !paths?.length}
-        onChange={({ target }) => onChange(target.value)}
-      >
-        <option value="">{prompt}</option>
-        {value && !paths?.includes(value) && (
-          <option value={value} disabled>
-            {value}
-          </option>
-        )}
-        {paths?.map((path) => (
-          <option key={path}>{path}</option>
-        ))}
-      </select>
-    </label>
-  );
-}
-
-/** The folders that a letter can be moved to, once they are wanted. */
-function useDestinations(accountId: string, isWanted: boolean): Destinations {
-  const [attempt, setAttempt] = useState(0);
-  const [answer, setAnswer] = useState<{ key: string; paths?: string[]; error?: string }>();
-  const key = `${accountId} ${attempt}`;
-
-  useEffect(() => {
-    if (!isWanted) return;
-    let isCurrent = true;
-    requireDesktopBridge()
-      .listFolders(accountId)
-      .then(
-        (folders) => {
-          const usable = folders.filter(({ selectable, path }) => selectable !== false && !isInbox(path));
-          if (isCurrent) setAnswer({ key, paths: usable.map(({ path }) => path) });
-        },
-        (error) => {
-          if (isCurrent) setAnswer({ key, error: errorMessage(error) });
-        },
-      );
-    return () => {
-      isCurrent = false;
-    };
-  }, [accountId, isWanted, key]);
-
-  const current = isWanted && answer?.key === key ? answer : undefined;
-  return {
-    paths: current?.paths,
-    error: current?.error ?? '',
-    retry: () => setAttempt(attempt + 1),
-  };
 }

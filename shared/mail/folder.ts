@@ -55,6 +55,10 @@ export function isInbox(path: string): boolean {
   return path.toUpperCase() === 'INBOX';
 }
 
+/** Whether a rule can send new mail there, out of the inbox. */
+export const takesMail = ({ path, selectable }: MailFolder): boolean =>
+  selectable !== false && !isInbox(path);
+
 /** Whether `path` lies somewhere below `parent`. A flat hierarchy has nothing below anything. */
 export function isBelow(path: string, parent: string, delimiter: string): boolean {
   return delimiter !== '' && path.startsWith(parent + delimiter);
