@@ -23,23 +23,16 @@ import { createCalendar } from './calendar/calendar.ts';
 import { createGoogleCalendarOnUse } from './calendar/google/google-calendar-on-use.ts';
 import type { GoogleCalendarStores } from './calendar/google/google-calendar-service.ts';
 import { createDesktopCalendarSync } from './calendar/shared-calendar.ts';
-import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
-import { createComposer } from './compose/drafts/composer.ts';
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
-import { createMailSignatures } from './compose/drafts/mail-signatures.ts';
 import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
-import { createScheduledMail, publicSchedule } from './compose/schedule/scheduled-mail.ts';
-import { createDesktopSharedDrafts } from './compose/shared/desktop-shared-drafts.ts';
-import { createDraftExport } from './compose/transfer/draft-export.ts';
-import { createDraftImport } from './compose/transfer/draft-import.ts';
+import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';
 import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
-import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
@@ -49,7 +42,6 @@ import { createProfileStore } from './profile/profile-store.ts';
 import { PROFILE_RULES } from './profile-rules.ts';
 import { createSavedSearches } from './search/saved-searches.ts';
 import { createAppearanceOperations } from './settings/appearance-operations.ts';
-import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/desktop-shell.ts';
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
@@ -57,6 +49,7 @@ import { createSyncConnectivity } from './sync/connectivity.ts';
 import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
+import { createWriting } from './writing.ts';
 
 type ControllerOptions = {
   vault: Vault;
@@ -239,29 +232,17 @@ export function createController(options: ControllerOptions): Controller {
     },
   });
   const { syncMailboxChanges } = accountSync;
-  const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore: draftAttachments });
-  const schedule = createScheduledMail({
+  const writing = createWriting({
     load,
     mutate,
-    describeError: mailError,
-    send: composer.sendScheduled,
-    isSending: composer.isSending,
-    senderDisplayName(profile, accountId) {
-      const account = profile.accounts.find(({ id }) => id === accountId);
-      if (!account?.cloudConnection) return undefined;
-      return accountSenderDisplayName(profile, accountId) ?? account.displayName;
-    },
-  });
-  const sharedDrafts = createDesktopSharedDrafts({
-    load,
-    mutate,
-    composer,
-    schedule,
+    mail,
+    dialogs,
+    attachmentStore: draftAttachments,
+    syncOrigin,
     fetchImpl,
     accountsChanged,
-    origin: syncOrigin,
   });
-  const scheduleLoop = createPeriodicLoop(schedule.tick, 15_000);
+  const { sharedDrafts } = writing;
   const automation = createAutomation({
     load,
     mutate,
@@ -287,8 +268,7 @@ export function createController(options: ControllerOptions): Controller {
     if (isStopped) return;
     archiveSync.start();
     mailbox.queue.wake();
-    composer.start();
-    scheduleLoop.start();
+    writing.start();
     automation.start();
     accountRemoval.clearRemovedAccounts().catch(() => {});
   }
@@ -368,13 +348,7 @@ export function createController(options: ControllerOptions): Controller {
         clearRemovedAccounts: accountRemoval.clearRemovedAccounts,
       }),
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
-      ...composer.operations,
-      ...schedule.operations,
-      ...sharedDrafts.operations,
-      ...createDraftExport({ load, dialogs, attachmentStore: draftAttachments }),
-      ...createDraftImport({ load, mutate, dialogs, attachmentStore: draftAttachments }),
-      ...createComposePreferences({ load, mutate }),
-      ...createMailSignatures({ load, mutate }),
+      ...writing.operations,
       ...createWebLinks({ openAddress }),
       ...options.updates,
     },
@@ -392,16 +366,11 @@ export function createController(options: ControllerOptions): Controller {
     },
     async stop() {
       isStopped = true;
-      scheduleLoop.stop();
       settingsLoop.stop();
       automation.stop();
       void googleCalendar.cancel();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
-      await Promise.allSettled([
-        mailbox.queue.stop().finally(() => localArchive.stop()),
-        composer.stop(),
-        schedule.settled(),
-      ]);
+      await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), writing.stop()]);
       await gmail.close();
       await serializeWrites(() => {});
     },
