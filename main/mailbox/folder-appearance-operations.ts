@@ -1,6 +1,6 @@
 import { type Badge, normalizeBadge } from '../../shared/accounts/badge.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { validPath } from '../../shared/mail/folder.ts';
+import { FOLDER_APPEARANCE_CHANGED, validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findChangedAccount } from '../accounts/stored-account.ts';
@@ -50,7 +50,7 @@ function changedAppearance(stored: Badge, wanted: Badge, base: Badge | undefined
   for (const field of ['emoji', 'color'] as const) {
     const isChanged = !base || wanted[field] !== base[field];
     if (base && isChanged && stored[field] !== base[field]) {
-      throw new UserError('Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.');
+      throw new UserError(FOLDER_APPEARANCE_CHANGED);
     }
     const value = isChanged ? wanted[field] : stored[field];
     if (value !== undefined) appearance[field] = value;

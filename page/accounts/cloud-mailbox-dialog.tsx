@@ -1,6 +1,9 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
+import {
+  MAILBOX_APPEARANCE_CHANGED,
+  type MailboxAppearance,
+} from '../../shared/accounts/mailbox-appearance.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
@@ -29,8 +32,6 @@ type Props = AccountDialogProps & {
 };
 
 type Action = 'connect' | 'disconnect' | 'appearance';
-
-const APPEARANCE_CHANGED = 'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
 
 /** A mailbox that the sync service signs in to for all devices, or that is being handed over to it. */
 export function CloudMailboxDialog(props: Props) {
@@ -184,7 +185,7 @@ export function CloudMailboxDialog(props: Props) {
         )}
         {busy && action && <ProgressLine>{progress(action, isManaged)}</ProgressLine>}
         {failure && <InlineError>{failure}</InlineError>}
-        {failure === APPEARANCE_CHANGED && (
+        {failure === MAILBOX_APPEARANCE_CHANGED && (
           <button type="button" className="link-button" onClick={loadAppearance}>
             Загрузить сохранённое оформление
           </button>

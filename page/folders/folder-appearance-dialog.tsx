@@ -1,5 +1,6 @@
 import { type FormEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
+import { FOLDER_APPEARANCE_CHANGED } from '../../shared/mail/folder.ts';
 import { EmojiColorField, editedBadge } from '../emoji/emoji-color-field.tsx';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
@@ -17,8 +18,6 @@ type Props = Marks & {
   onReload: () => Promise<Marks>;
   onClose: () => void;
 };
-
-const CHANGED_ELSEWHERE = 'Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.';
 
 export default function AppearanceDialog({ workspace, request, onClose }: DialogProps<'folderAppearance'>) {
   const { accountId, path } = request;
@@ -82,7 +81,7 @@ export function FolderAppearanceDialog(props: Props) {
         <p className="note">{resetText(marks.inheritedAppearance)}</p>
         <EmojiColorField value={mark} onChange={setMark} disabled={busy} />
         {failure && <InlineError>{failure}</InlineError>}
-        {failure === CHANGED_ELSEWHERE && (
+        {failure === FOLDER_APPEARANCE_CHANGED && (
           <button type="button" className="button" disabled={busy} onClick={reload}>
             Загрузить сохранённое оформление
           </button>

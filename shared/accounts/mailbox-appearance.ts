@@ -8,6 +8,10 @@ import { normalizeBadgeColor, normalizeEmoji } from './badge.ts';
  */
 export type MailboxAppearance = { name?: string; emoji?: string; color?: string };
 
+/** The refusal to overwrite an appearance that the user never saw. The page offers to load it. */
+export const MAILBOX_APPEARANCE_CHANGED =
+  'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
+
 const FIELDS = ['name', 'emoji', 'color'];
 
 export function normalizeMailboxAppearance(value: unknown): MailboxAppearance {

@@ -32,6 +32,10 @@ export type FolderPathChange = {
 /** Folder path to its mark, per account id. */
 export type FolderAppearances = Record<string, Record<string, Badge>>;
 
+/** The refusal to overwrite a mark that the user never saw. The page offers to load it. */
+export const FOLDER_APPEARANCE_CHANGED =
+  'Оформление папки изменилось на другом устройстве. Загрузите сохранённую версию.';
+
 const MAX_PATH_LENGTH = 512;
 
 /** The one check of folder paths that come from the page, a file or another device. */

@@ -1,4 +1,7 @@
-import { normalizeMailboxAppearance } from '../../../shared/accounts/mailbox-appearance.ts';
+import {
+  MAILBOX_APPEARANCE_CHANGED,
+  normalizeMailboxAppearance,
+} from '../../../shared/accounts/mailbox-appearance.ts';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
 import { UserError } from '../../../shared/user-error.ts';
@@ -83,9 +86,7 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
         change(profile, scope) {
           const stored = storedMailboxAppearance(profile, connectionId);
           if (fields.some((field) => stored[field] !== shown[field])) {
-            throw new UserError(
-              'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.',
-            );
+            throw new UserError(MAILBOX_APPEARANCE_CHANGED);
           }
           const { ownerId, entries } = withSharedEntry(profile.sharedMailboxAppearance, scope, {
             ...stored,
