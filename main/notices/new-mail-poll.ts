@@ -7,7 +7,7 @@ import {
 } from '../../shared/notices/notification-preferences.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
-import type { InboxPosition, MailProvider } from '../mail/mail-provider.ts';
+import type { InboxNotificationPage, InboxPosition, MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { applyInboxRules } from '../rules/inbox-rules.ts';
 import { mailRuleVersion } from '../rules/stored-mail-rules.ts';
@@ -54,70 +54,66 @@ export function createNotificationPoll(dependencies: Dependencies) {
   const states = new Map<string, PollState>();
 
   async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
-    const { account, rules, ruleVersion, hasNotices, preferences } = watched;
+    const { account, rules, ruleVersion } = watched;
     const identity = identityOf(account);
     const saved = states.get(account.id);
-    let base = saved?.identity === identity ? saved : undefined;
+    let state = saved?.identity === identity ? saved : undefined;
     const began = now();
-    if (base?.retryAt !== undefined && !isPauseOver(base.retryAt, base.delay, began)) return;
+    if (state?.retryAt !== undefined && !isPauseOver(state.retryAt, state.delay, began)) return;
     const report = (ruleId: string, outcome: MailRuleOutcome) => {
       if (isCurrent()) reportRule?.(ruleId, ruleVersion, outcome);
     };
     try {
-      const page = await mail.inboxNotificationPage(account, base?.position, {
-        includeRead: rules.length > 0,
-      });
+      const includeRead = rules.length > 0;
+      const page = await mail.inboxNotificationPage(account, state?.position, { includeRead });
       if (!isCurrent()) return;
-      const head: Checkpoint = page.head ?? page.position;
-      const kept = (checkpoint: Checkpoint | undefined, isKept: boolean) =>
-        isKept && checkpoint?.uidValidity === head.uidValidity ? checkpoint : head;
-      // What was switched on just now acts on mail that is still to come.
-      const afterNotifications = kept(base?.afterNotifications, base?.notificationsEnabled === true);
-      const afterRules = kept(base?.afterRules, base?.ruleVersion === ruleVersion);
-      base = {
+      const { afterNotifications, afterRules } = checkpoints(watched, state, page);
+      state = {
         identity,
         position: page.position,
         delay: INTERVAL_MS,
-        notificationsEnabled: hasNotices,
+        notificationsEnabled: watched.hasNotices,
         afterNotifications,
         ruleVersion,
         afterRules,
       };
       // Written before the rules run: no message of this page is given to them or announced a second time.
-      states.set(account.id, base);
-      const forRules = page.messages.filter((message) => isAfter(message, afterRules));
-      const settled =
-        rules.length > 0
-          ? await applyInboxRules({
-              mail,
-              account,
-              rules,
-              messages: forRules,
-              reportRule: report,
-              now,
-              mailError,
-            })
-          : new Set<number>();
-      if (!hasNotices || !isCurrent() || isQuietTime(preferences, new Date(now()))) return;
+      states.set(account.id, state);
+      const messages = page.messages.filter((message) => isAfter(message, afterRules));
+      const settled = await applyInboxRules({
+        mail,
+        account,
+        rules,
+        messages,
+        reportRule: report,
+        now,
+        mailError,
+      });
+      if (!isCurrent()) return;
       const unseen = page.messages.filter(
         (message) => !message.read && isAfter(message, afterNotifications) && !settled.has(message.uid),
       );
-      for (const message of unseen) {
-        // Mail and rules don't depend on what the desktop can show.
-        await notify(noticeOf(message, preferences)).catch(() => {});
-      }
+      await announce(unseen, watched);
     } catch (error) {
       if (!isCurrent()) return;
-      const delay = Math.min(2 * (base?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
+      const delay = Math.min(2 * (state?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
       states.set(account.id, {
         notificationsEnabled: false,
-        ...base,
+        ...state,
         identity,
         delay,
         retryAt: began + delay,
       });
       const checkedAt = new Date(now()).toISOString();
       for (const { id } of rules) report(id, { succeeded: 0, failed: 0, error: mailError(error), checkedAt });
+    }
+  }
+
+  async function announce(messages: MessageSummary[], { hasNotices, preferences }: Watched): Promise<void> {
+    if (!hasNotices || isQuietTime(preferences, new Date(now()))) return;
+    for (const message of messages) {
+      // Mail and rules don't depend on what the desktop can show.
+      await notify(noticeOf(message, preferences)).catch(() => {});
     }
   }
 
@@ -138,6 +134,21 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const ids = new Set(watched.map(({ account }) => account.id));
     for (const id of states.keys()) if (!ids.has(id)) states.delete(id);
     await Promise.all(watched.map((entry) => check(entry, isCurrent)));
+  };
+}
+
+/** From where on messages count as new. What was switched on just now acts on mail that is still to come. */
+function checkpoints(
+  { ruleVersion }: Watched,
+  before: PollState | undefined,
+  page: InboxNotificationPage,
+): { afterNotifications: Checkpoint; afterRules: Checkpoint } {
+  const head: Checkpoint = page.head ?? page.position;
+  const kept = (checkpoint: Checkpoint | undefined, isKept: boolean) =>
+    isKept && checkpoint?.uidValidity === head.uidValidity ? checkpoint : head;
+  return {
+    afterNotifications: kept(before?.afterNotifications, before?.notificationsEnabled === true),
+    afterRules: kept(before?.afterRules, before?.ruleVersion === ruleVersion),
   };
 }
 

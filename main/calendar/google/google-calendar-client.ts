@@ -113,49 +113,55 @@ export async function listMonth(
     timeZone: 'UTC',
     fields: MONTH_FIELDS,
   };
-  const events = new Map<string, { event: CachedGoogleEvent; size: number }>();
-  const cancelled = new Set<string>();
-  let size = 0;
+  const resource = `/calendars/${encodeURIComponent(calendar.id)}/events`;
+  const month = collectMonth(owner, calendar, window);
   let accessRole: string | undefined;
-
-  function remove(id: string) {
-    size -= events.get(id)?.size ?? 0;
-  }
-
-  for await (const { items, page } of pages(
-    ask,
-    `/calendars/${encodeURIComponent(calendar.id)}/events`,
-    parameters,
-  )) {
+  for await (const { items, page } of pages(ask, resource, parameters)) {
     accessRole = nextRole(accessRole, page.accessRole);
-    for (const item of items) {
-      const { id, status } = isRecord(item) ? item : {};
-      if (!isOpaque(id, 1_024)) throw incompleteAnswer();
-      if (status === 'cancelled') {
-        cancelled.add(id);
-        remove(id);
-        events.delete(id);
-      }
-      if (cancelled.has(id)) continue;
-      const event = readGoogleEvent(item, owner, calendar);
-      if (!occursIn(event, window)) continue;
-      const bytes = Buffer.byteLength(JSON.stringify(event));
-      remove(id);
-      size += bytes;
-      events.set(id, { event, size: bytes });
-      if (size > MAX_MONTH_BYTES) {
-        throw new UserError('Календарь Google превышает объём локального кэша за этот месяц.');
-      }
-    }
-    if (events.size > MAX_EVENTS) {
+    items.forEach(month.add);
+    if (month.events.size > MAX_EVENTS) {
       throw new UserError('Календарь Google содержит слишком много событий за этот месяц.');
     }
   }
   return {
-    events: [...events.values()].map(({ event }) => event),
-    size,
+    events: [...month.events.values()].map(({ event }) => event),
+    size: month.size(),
     accessRole: accessRole ?? calendar.accessRole,
   };
+}
+
+/** Gathers events that may be listed again while they change. One that was cancelled in between stays away. */
+function collectMonth(owner: string, calendar: CatalogEntry, window: MonthWindow) {
+  const events = new Map<string, { event: CachedGoogleEvent; bytes: number }>();
+  const cancelled = new Set<string>();
+  let size = 0;
+
+  function remove(id: string): void {
+    size -= events.get(id)?.bytes ?? 0;
+    events.delete(id);
+  }
+
+  function add(item: unknown): void {
+    const { id, status } = isRecord(item) ? item : {};
+    if (!isOpaque(id, 1_024)) throw incompleteAnswer();
+    if (status === 'cancelled') {
+      cancelled.add(id);
+      remove(id);
+    }
+    if (cancelled.has(id)) return;
+    const event = readGoogleEvent(item, owner, calendar);
+    // Listed again because it has changed: it may have left the month.
+    remove(id);
+    if (!occursIn(event, window)) return;
+    const bytes = Buffer.byteLength(JSON.stringify(event));
+    size += bytes;
+    events.set(id, { event, bytes });
+    if (size > MAX_MONTH_BYTES) {
+      throw new UserError('Календарь Google превышает объём локального кэша за этот месяц.');
+    }
+  }
+
+  return { events, add, size: () => size };
 }
 
 /** Access that changes in the middle of a listing leaves a list that nobody can rely on. */

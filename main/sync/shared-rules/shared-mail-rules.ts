@@ -73,10 +73,9 @@ export function createSharedMailRules(dependencies: Dependencies) {
     return visibleRules(profile, local, snapshot);
   }
 
-  async function save(edited: MailRule[]): Promise<MailRule[]> {
-    const profile = await load();
-    const { sync: session = {} } = profile;
-    if (shown && shown.token !== session.token) throw connectionChanged();
+  /** Divides the user's list into what this computer and what the service applies. Fails when either can't be saved. */
+  function planSave(profile: ProfileDocument, edited: MailRule[]) {
+    if (shown && shown.token !== profile.sync?.token) throw connectionChanged();
     const isList = Array.isArray(edited) && edited.length <= MAX_EDITED && edited.every(isRecord);
     if (!isList || new Set(edited.map(({ id }) => id)).size !== edited.length) {
       throw new UserError('Некорректный список правил почты.');
@@ -93,13 +92,24 @@ export function createSharedMailRules(dependencies: Dependencies) {
 
     const cloud = snapshot && checkedRules({ ...snapshot, rules: split.cloud });
     const changesCloud = snapshot !== undefined && !isDeepStrictEqual(cloud, checkedRules(snapshot));
-    const changesLocal = !isDeepStrictEqual(local, current);
     if (changesCloud && !snapshot.contactFolderRules && cloud?.some(({ fromMatch }) => fromMatch)) {
       throw new UserError('Для папок контактов требуется обновление сервера Velmora Sync.');
     }
     if (profile.mailRulesPending) {
       throw new UserError('Откройте правила снова, чтобы проверить предыдущее сохранение.');
     }
+    return {
+      current,
+      local,
+      changesLocal: !isDeepStrictEqual(local, current),
+      ...(changesCloud && cloud && { service: { baseRevision: snapshot.revision, cloud } }),
+    };
+  }
+
+  async function save(edited: MailRule[]): Promise<MailRule[]> {
+    const profile = await load();
+    const { sync: session = {} } = profile;
+    const { current, local, changesLocal, service } = planSave(profile, edited);
 
     /** A write that counts only while nobody else has changed the rules of this computer. */
     const changeLocal = (change: (document: ProfileDocument) => void) =>
@@ -110,26 +120,25 @@ export function createSharedMailRules(dependencies: Dependencies) {
         change(document);
       });
 
-    let saved = snapshot;
-    if (changesCloud && cloud) {
-      const { revision: baseRevision } = snapshot;
+    if (!service) {
       if (changesLocal) {
-        const moved = new Set(cloud.map(({ id }) => id));
-        const suspended = current.filter(({ id }) => moved.has(id)).map(({ id }) => id);
-        await changeLocal((document) => {
-          document.mailRulesPending = { userId: session.userId ?? '', baseRevision, cloud, local, suspended };
-        });
+        await changeLocal((document) => storeMailRules(document, mailRules(local, document.accounts, true)));
       }
-      try {
-        saved = await client.save(session, baseRevision, cloud);
-      } catch (error) {
-        if (changesLocal) await refresh().catch(() => {});
-        throw error;
-      }
-      if (changesLocal && saved) await settle(session, saved);
-    } else if (changesLocal) {
-      await changeLocal((document) => storeMailRules(document, mailRules(local, document.accounts, true)));
+      return show(shown?.snapshot, session.token);
     }
+    const { baseRevision, cloud } = service;
+    if (!changesLocal) return show(await client.save(session, baseRevision, cloud), session.token);
+
+    const moved = new Set(cloud.map(({ id }) => id));
+    const suspended = current.filter(({ id }) => moved.has(id)).map(({ id }) => id);
+    await changeLocal((document) => {
+      document.mailRulesPending = { userId: session.userId ?? '', baseRevision, cloud, local, suspended };
+    });
+    const saved = await client.save(session, baseRevision, cloud).catch(async (error: unknown) => {
+      await refresh().catch(() => {});
+      throw error;
+    });
+    if (saved) await settle(session, saved);
     return show(saved, session.token);
   }
 
