@@ -7,11 +7,11 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import { TextField } from '../kit/text-field.tsx';
 import { groupChain, groupPath } from '../model/account-groups.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './account-forms.css';
-import { TextField } from '../kit/text-field.tsx';
 
 type Props = {
   /** Absent for a new group. */

@@ -7,8 +7,8 @@ import { formatAttachmentSize } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import './attachments.css';
 import { isPreviewableAttachment } from './preview-data.ts';
+import './attachments.css';
 
 type Props = {
   /** The message that the files belong to. */

@@ -2,11 +2,10 @@ import { type FormEvent, useCallback, useEffect, useRef, useState, useSyncExtern
 import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
 import type { RecipientTarget } from '../contacts/recipients.ts';
 import { offers } from '../kit/bridge.ts';
-import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import type { DialogProps, DialogRequests } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
+import { ComposeAdditions } from './compose-additions.tsx';
 import { ComposeFooter } from './compose-footer.tsx';
 import { ComposeHeader } from './compose-header.tsx';
 import { handleEnter } from './compose-keys.ts';
@@ -16,8 +15,6 @@ import { createComposer } from './composer.ts';
 import { ComposeEditor } from './editor/compose-editor.tsx';
 import { useKeptPlace } from './kept-place.ts';
 import { SchedulePanel } from './schedule-panel.tsx';
-import { SharedDraftLock } from './shared-draft-lock.tsx';
-import { ComposeSignature } from './signature/compose-signature.tsx';
 import { SignatureSettingsEditor } from './signature/signature-settings-editor.tsx';
 import './compose.css';
 
@@ -49,7 +46,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
       },
     }),
   );
-  const { session, signature, body, actions, sources } = composer;
+  const { session, signature, body, actions } = composer;
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => composer.start(), [composer]);
   const state = useSyncExternalStore(session.subscribe, session.get);
@@ -60,7 +57,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [hasConsent, setConsent] = useState(false);
   const hasCopies = () => session.get().draft.cc !== '' || session.get().draft.bcc !== '';
   const [showsCopies, setShowsCopies] = useState(hasCopies);
-  const { draft, running, sharedState, error } = state;
+  const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);
   useKeptPlace(form, running !== undefined);
 
@@ -171,45 +168,16 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
             onRedo={body.redo}
           />
         </div>
-        <div className="compose-additions">
-          {offers('getSignatureSettings') && !panel && (
-            <ComposeSignature
-              signature={draft.mailSignature}
-              settings={signatures.settings}
-              error={signatures.error}
-              disabled={isOff}
-              onRetry={signature.loadSettings}
-              onChange={signature.choose}
-              onSettings={() => setPanel('signatures')}
-            />
-          )}
-          {sources && !isPicking && (
-            <SourceAttachmentChoice
-              sources={sources}
-              draft={draft}
-              disabled={isOff}
-              onAttach={actions.attachChosen}
-            />
-          )}
-          {!isPicking && (
-            <AttachmentRows
-              attachments={draft.attachments}
-              disabled={isOff}
-              onRemove={actions.removeAttachment}
-            />
-          )}
-          {error && <InlineError>{error}</InlineError>}
-          {sharedState && (
-            <SharedDraftLock
-              state={sharedState}
-              disabled={running !== undefined}
-              onCopy={actions.saveCopy}
-              onReload={async () => {
-                await actions.reload();
-                if (hasCopies()) setShowsCopies(true);
-              }}
-            />
-          )}
+        <ComposeAdditions
+          composer={composer}
+          state={state}
+          showsSignature={panel === undefined}
+          showsFiles={!isPicking}
+          onSignatureSettings={() => setPanel('signatures')}
+          onReloaded={() => {
+            if (hasCopies()) setShowsCopies(true);
+          }}
+        >
           {isScheduling && offersSchedule && !sharedState && !isPicking && (
             <SchedulePanel
               time={sendingTime}
@@ -222,7 +190,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               onSchedule={() => actions.schedule(sendingTime, hasConsent)}
             />
           )}
-        </div>
+        </ComposeAdditions>
         <ComposeFooter
           state={state}
           isShared={isShared}

@@ -79,3 +79,5 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
     },
   };
 }
+
+export type Composer = ReturnType<typeof createComposer>;

@@ -1,0 +1,71 @@
+import { type ReactNode, useSyncExternalStore } from 'react';
+import { offers } from '../kit/bridge.ts';
+import { InlineError } from '../kit/inline-error.tsx';
+import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
+import type { ComposeSessionState } from './compose-session.ts';
+import type { Composer } from './composer.ts';
+import { SharedDraftLock } from './shared-draft-lock.tsx';
+import { ComposeSignature } from './signature/compose-signature.tsx';
+
+type Props = {
+  composer: Composer;
+  state: ComposeSessionState;
+  showsSignature: boolean;
+  showsFiles: boolean;
+  onSignatureSettings: () => void;
+  /** The saved draft has taken the place of what was in the composer. */
+  onReloaded: () => void;
+  children: ReactNode;
+};
+
+/** What stands below the letter's text: its signature and files, and what keeps it from leaving. */
+export function ComposeAdditions(props: Props) {
+  const { composer, state, showsSignature, showsFiles, onSignatureSettings, onReloaded, children } = props;
+  const { signature, actions, sources } = composer;
+  const { settings, error: settingsError } = useSyncExternalStore(signature.subscribe, signature.get);
+  const { draft, running, sharedState, error } = state;
+  const isOff = running !== undefined || sharedState !== undefined;
+  return (
+    <div className="compose-additions">
+      {offers('getSignatureSettings') && showsSignature && (
+        <ComposeSignature
+          signature={draft.mailSignature}
+          settings={settings}
+          error={settingsError}
+          disabled={isOff}
+          onRetry={signature.loadSettings}
+          onChange={signature.choose}
+          onSettings={onSignatureSettings}
+        />
+      )}
+      {sources && showsFiles && (
+        <SourceAttachmentChoice
+          sources={sources}
+          draft={draft}
+          disabled={isOff}
+          onAttach={actions.attachChosen}
+        />
+      )}
+      {showsFiles && (
+        <AttachmentRows
+          attachments={draft.attachments}
+          disabled={isOff}
+          onRemove={actions.removeAttachment}
+        />
+      )}
+      {error && <InlineError>{error}</InlineError>}
+      {sharedState && (
+        <SharedDraftLock
+          state={sharedState}
+          disabled={running !== undefined}
+          onCopy={actions.saveCopy}
+          onReload={async () => {
+            await actions.reload();
+            onReloaded();
+          }}
+        />
+      )}
+      {children}
+    </div>
+  );
+}
