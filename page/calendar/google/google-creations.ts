@@ -9,8 +9,8 @@ import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { createStore } from '../../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, newEventForm } from '../event-form.ts';
 import { singleRun } from '../single-run.ts';
+import { eventConnection } from './event-rights.ts';
 import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
-import { eventConnection } from './google-events.ts';
 import { parseAttendeeEmails } from './invitees.ts';
 import { type PendingCreate, pendingCreatesFor, savePendingCreates } from './pending-creates.ts';
 

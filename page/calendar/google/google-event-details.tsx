@@ -11,13 +11,9 @@ import { InlineError } from '../../kit/inline-error.tsx';
 import { useKeptFocus } from '../../kit/kept-focus.ts';
 import { Modal } from '../../kit/modal.tsx';
 import { agendaSortKey, formatAgendaDay, formatEventTimeRange } from '../event-time.ts';
-import {
-  canEditGoogleEvent,
-  canWriteGoogleEvent,
-  eventConnection,
-  type GoogleEvents,
-  isSameRemoval,
-} from './google-events.ts';
+import { canEditGoogleEvent, canWriteGoogleEvent, eventConnection } from './event-rights.ts';
+import type { GoogleEvents } from './google-events.ts';
+import { isSameRemoval } from './google-removals.ts';
 import './google-calendar.css';
 
 const INVITATION_RESPONSES: { answer: GoogleInvitationAnswer; label: string }[] = [

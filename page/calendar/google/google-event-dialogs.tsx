@@ -4,9 +4,11 @@ import { InlineError } from '../../kit/inline-error.tsx';
 import { Modal } from '../../kit/modal.tsx';
 import { EventFields } from '../event-fields.tsx';
 import type { CalendarEventForm } from '../event-form.ts';
+import { eventConnection } from './event-rights.ts';
 import { googleCalendarTarget } from './google-calendar.ts';
 import { GoogleEventDetailsDialog } from './google-event-details.tsx';
-import { eventConnection, type GoogleDeletePhase, type GoogleEvents } from './google-events.ts';
+import type { GoogleEvents } from './google-events.ts';
+import type { GoogleDeletePhase } from './google-removals.ts';
 import { OutcomeNotes } from './outcome-notes.tsx';
 
 type Props = { events: GoogleEvents; state: GoogleCalendarState | undefined };

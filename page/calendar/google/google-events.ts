@@ -1,36 +1,22 @@
 import type {
   GoogleCalendarEvent,
-  GoogleCalendarState,
   GoogleCalendarTarget,
-  GoogleEventRef,
   GoogleInvitationAnswer,
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { createStore } from '../../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, toEventForm } from '../event-form.ts';
 import { singleRun } from '../single-run.ts';
+import { canEditGoogleEvent, eventConnection } from './event-rights.ts';
 import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
+import { createGoogleRemovals, type Opened, type RemovalState } from './google-removals.ts';
 
-type Removal = GoogleEventRef & {
-  calendarId: string;
-  connectionId: string;
-  target?: GoogleCalendarTarget;
-};
-/** An event as it was opened, and the connection that it was opened through. */
-type Opened = { event: GoogleCalendarEvent; target: GoogleCalendarTarget | undefined; connectionId?: string };
-export type GoogleDeletePhase = 'confirm' | 'check' | 'present' | 'stale';
-type State = {
-  opened: Opened | undefined;
+type State = RemovalState & {
   form: CalendarEventForm | undefined;
-  removal: { phase: GoogleDeletePhase; input: Removal } | undefined;
   /** The event was changed elsewhere, or it isn't known whether it was changed here: look before you repeat. */
   needsFresh: boolean;
-  /** Deletions whose outcome nobody knows yet. */
-  unconfirmed: readonly Removal[];
   isBusy: boolean;
-  error: string;
-  notice: string;
 };
 
 type Dependencies = {
@@ -65,64 +51,8 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
     if (get().opened === before) set({ opened: { ...before, event } });
   }
 
-  const withoutRemoval = (input: Removal) =>
-    get().unconfirmed.filter((other) => !isSameRemoval(other, input));
-
-  async function remove({ phase, input }: NonNullable<State['removal']>): Promise<void> {
-    const bridge = requireDesktopBridge();
-    const isFirst = phase === 'confirm';
-    const remember = () => {
-      const unconfirmed = isFirst ? [...withoutRemoval(input), input] : get().unconfirmed;
-      set({ removal: { phase: 'check', input }, unconfirmed });
-    };
-    const { status } = await (isFirst
-      ? bridge.deleteGoogleCalendarEvent(input)
-      : bridge.getGoogleCalendarDeleteStatus(input)
-    ).catch((error) => {
-      const code = errorCode(error)?.toLowerCase();
-      const isStale =
-        code === 'google_calendar_event_conflict' || code === 'google_calendar_connection_changed';
-      if (isFirst && isStale) {
-        set({ removal: { phase: 'stale', input } });
-        throw new UserError('Событие или подключение Google изменилось. Откройте свежую версию события.');
-      }
-      remember();
-      throw new UserError('Не удалось подтвердить удаление. Проверьте результат.');
-    });
-    if (status === 'deleted') {
-      set({ unconfirmed: withoutRemoval(input), removal: undefined, opened: undefined });
-      tell('Событие удалено из Google Календаря');
-      google.refresh();
-    } else if (status === 'present') {
-      const notice = 'Событие всё ещё есть в Google Календаре. Откройте его свежую версию перед повтором.';
-      set({ removal: { phase: 'present', input }, notice });
-    } else {
-      remember();
-      set({ notice: 'Google пока не подтвердил удаление.' });
-    }
-  }
-
-  async function openFreshForRemoval({ phase, input }: NonNullable<State['removal']>): Promise<void> {
-    const { opened } = get();
-    if (!opened) return;
-    const { events, state } = await freshMonth(input.target, 'Не удалось открыть свежую версию события.');
-    const fresh = events.find(
-      ({ id, calendarId }) => id === opened.event.id && calendarId === input.calendarId,
-    );
-    google.refresh();
-    if (!fresh || state.eventConnectionId !== input.connectionId) {
-      set({ removal: undefined, opened: undefined });
-      tell('Событие больше не доступно в этом месяце.');
-      return;
-    }
-    set({ removal: undefined, opened: { ...opened, event: fresh } });
-    if (phase === 'present' && fresh.deleteRef && canWriteGoogleEvent(fresh, state)) {
-      const again = { ...input, ...fresh.deleteRef };
-      set({ unconfirmed: withoutRemoval(input), removal: { phase: 'confirm', input: again } });
-    }
-  }
-
   return {
+    ...createGoogleRemovals({ store, run, google, freshMonth, tell }),
     get,
     subscribe: store.subscribe,
     open(event: GoogleCalendarEvent): void {
@@ -217,52 +147,10 @@ export function createGoogleEvents({ google, month, tell, changed }: Dependencie
         set({ opened: { ...opened, event: fresh }, form: toEventForm(fresh), needsFresh: false });
         google.refresh();
       }),
-
-    askToRemove(): void {
-      const { opened, unconfirmed } = get();
-      const { deleteRef, calendarId } = opened?.event ?? {};
-      if (!opened?.connectionId || !deleteRef || !calendarId) return;
-      const { connectionId, target } = opened;
-      const input = { ...deleteRef, calendarId, connectionId, ...(target && { target }) };
-      const known = unconfirmed.find((other) => isSameRemoval(other, input));
-      const removal = known
-        ? { phase: 'check' as const, input: known }
-        : { phase: 'confirm' as const, input };
-      set({ removal, error: '', notice: '' });
-    },
-    continueRemoval: () =>
-      run(async () => {
-        const { removal } = get();
-        if (!removal) return;
-        const { phase, input } = removal;
-        if (phase === 'present' || phase === 'stale') await openFreshForRemoval(removal);
-        else if (input.connectionId === eventConnection(google.get().state)) await remove(removal);
-      }),
   };
 }
 
 export type GoogleEvents = ReturnType<typeof createGoogleEvents>;
-
-export const isSameRemoval = (one: Removal, other: Omit<Removal, 'etag'>) =>
-  one.connectionId === other.connectionId &&
-  one.calendarId === other.calendarId &&
-  one.eventId === other.eventId;
-
-/** Names the connection through which events can be made and deleted, if there is one. */
-export function eventConnection(state: GoogleCalendarState | undefined): string | undefined {
-  return state?.status === 'connected' && state.supportsEventWrites ? state.eventConnectionId : undefined;
-}
-
-export function canWriteGoogleEvent(
-  { calendarId }: GoogleCalendarEvent,
-  { status, canEdit, selectedIds, calendars }: GoogleCalendarState,
-): boolean {
-  const isOpen = status === 'connected' && canEdit === true && selectedIds.includes(calendarId);
-  return isOpen && calendars.some((calendar) => calendar.id === calendarId && calendar.canEdit);
-}
-
-export const canEditGoogleEvent = (event: GoogleCalendarEvent, state: GoogleCalendarState): boolean =>
-  event.editRef !== undefined && canWriteGoogleEvent(event, state) && offers('updateGoogleCalendarEvent');
 
 function needsFreshVersion(error: unknown): boolean {
   const code = errorCode(error)?.toLowerCase();

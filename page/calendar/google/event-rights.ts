@@ -1,0 +1,18 @@
+import type { GoogleCalendarEvent, GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { offers } from '../../kit/bridge.ts';
+
+/** Names the connection through which events can be made and deleted, if there is one. */
+export function eventConnection(state: GoogleCalendarState | undefined): string | undefined {
+  return state?.status === 'connected' && state.supportsEventWrites ? state.eventConnectionId : undefined;
+}
+
+export function canWriteGoogleEvent(
+  { calendarId }: GoogleCalendarEvent,
+  { status, canEdit, selectedIds, calendars }: GoogleCalendarState,
+): boolean {
+  const isOpen = status === 'connected' && canEdit === true && selectedIds.includes(calendarId);
+  return isOpen && calendars.some((calendar) => calendar.id === calendarId && calendar.canEdit);
+}
+
+export const canEditGoogleEvent = (event: GoogleCalendarEvent, state: GoogleCalendarState): boolean =>
+  event.editRef !== undefined && canWriteGoogleEvent(event, state) && offers('updateGoogleCalendarEvent');
