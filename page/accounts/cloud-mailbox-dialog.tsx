@@ -5,21 +5,20 @@ import {
   type MailboxAppearance,
 } from '../../shared/accounts/mailbox-appearance.ts';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { useWorkspace } from '../workspace/workspace.ts';
 import { IdentityFields } from './account-identity.tsx';
 import type { AccountDialogProps } from './account-settings-dialog.tsx';
 import { connectionForm, type ReconnectFields, reconnectCall } from './cloud-reconnect.ts';
 import { ReconnectForm } from './cloud-reconnect-form.tsx';
 import { CLOUD_STATUS_LABELS } from './connection-status.ts';
+import { useEditedAppearance } from './edited-appearance.ts';
 import { type CloudProvider, cloudProviderLabel } from './help-note.tsx';
-import { mailboxAppearancePatch, ownAppearance, shownMailboxAppearance } from './mailbox-appearance.ts';
 import { accountManagedServers } from './provider-presets.ts';
 
 type Props = AccountDialogProps & {
@@ -36,10 +35,8 @@ type Action = 'connect' | 'disconnect' | 'appearance';
 /** A mailbox that the sync service signs in to for all devices, or that is being handed over to it. */
 export function CloudMailboxDialog(props: Props) {
   const { account, provider, isOffered, onSaved, onClose } = props;
-  const { mailboxAppearance } = useWorkspace().state.snapshot;
   const { id: accountId, email, cloudConnection } = account;
-  const [base, setBase] = useState<MailboxAppearance>(mailboxAppearance[accountId] ?? {});
-  const [edited, setEdited] = useState(() => shownMailboxAppearance(account, base));
+  const { edited, edit, patch, isChanged, base, own, reload } = useEditedAppearance(account);
   const [fields, setFields] = useState<ReconnectFields>({
     password: '',
     servers: accountManagedServers(account),
@@ -57,11 +54,6 @@ export function CloudMailboxDialog(props: Props) {
   const takesPassword = isManaged && showsForm;
   const isConnected = cloudConnection !== undefined && cloudConnection.status !== 'disconnected';
   const waitsForBrowser = busy && action === 'connect' && !isManaged;
-
-  const shown = shownMailboxAppearance(account, base);
-  const patch = mailboxAppearancePatch(shown, edited);
-  const isChanged = Object.keys(patch).length > 0;
-  const own = offers('setMailboxAppearance') ? ownAppearance(shown, base) : {};
 
   function start(kind: Action, work: () => Promise<string | undefined>): void {
     void run(async () => {
@@ -101,11 +93,7 @@ export function CloudMailboxDialog(props: Props) {
   function loadAppearance() {
     void run(async () => {
       setAction('appearance');
-      const { accounts, mailboxAppearance: stored } = await requireDesktopBridge().getState();
-      const current = accounts.find(({ id }) => id === accountId);
-      if (!current) throw new Error('Почтовый ящик больше недоступен.');
-      setBase(stored[accountId] ?? {});
-      setEdited(shownMailboxAppearance(current, stored[accountId] ?? {}));
+      await reload();
     });
   }
 
@@ -141,9 +129,9 @@ export function CloudMailboxDialog(props: Props) {
         {isConnected && (
           <IdentityFields
             name={edited.name}
-            setName={(name) => setEdited({ ...edited, name })}
+            setName={(name) => edit({ name })}
             mark={edited}
-            setMark={(mark) => setEdited({ ...edited, ...mark })}
+            setMark={edit}
             busy={busy}
           />
         )}
