@@ -141,3 +141,15 @@ test('a text of 30 MB is cut without holding up the process', async () => {
   // Measured: about 20 ms. The rest is for a busy machine; read in one piece it takes more than a second.
   expect(longest).toBeLessThan(500);
 });
+
+test('parts inside parts are read as deep as letters have them, and no deeper', async () => {
+  const nested = (depth: number) => {
+    const parts = Array.from({ length: depth }, (_, at) => {
+      return `Content-Type: multipart/mixed; boundary=b${at}\r\n\r\n--b${at}\r\n`;
+    });
+    return parseLetter(Buffer.from(`MIME-Version: 1.0\r\n${parts.join('')}\r\nГлубоко`));
+  };
+  expect((await nested(50)).text).toBe('Глубоко');
+  // Ten thousand of them took a gigabyte.
+  await expect(nested(10_000)).rejects.toThrow('слишком много частей');
+});

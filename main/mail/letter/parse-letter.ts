@@ -19,6 +19,8 @@ const SLICE = 32_768;
 /** Beyond what senders mean by a letter, but some programs make such ones. */
 const MAX_HEADER_BYTES = 8 * 1024 * 1024;
 const MAX_PARTS = 10_000;
+/** The time and the memory that parts inside parts take grow with the square of their depth. */
+const MAX_DEPTH = 100;
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
 type LetterTexts = {
@@ -85,6 +87,7 @@ async function readParts(
   /** Of the first text, for what isn't encoded elsewhere. */
   let charset: string | undefined;
   let textRoom = MAX_TEXT_BYTES;
+  const depths = new WeakMap<MimeNode, number>();
   /** The last part that should have parts of its own, while none of them was found. */
   let undivided: UndividedPart | undefined;
   const headerOf = (node: MimeNode) => letterHeader(node, charset);
@@ -115,6 +118,9 @@ async function readParts(
         await body?.end();
         root ??= chunk;
         const container = chunk.parentNode || undefined;
+        const depth = container ? (depths.get(container) ?? 0) + 1 : 0;
+        if (depth > MAX_DEPTH) throw tooManyParts();
+        depths.set(chunk, depth);
         if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
         body = openBody(chunk);
       }
@@ -127,12 +133,15 @@ async function readParts(
     }
   }).catch((cause: unknown) => {
     if (errorCode(cause) !== 'EMAXLEN') throw cause;
-    throw new UserError('Не удалось разобрать письмо: в нём слишком много частей.', { cause });
+    throw tooManyParts(cause);
   });
 
   const header = root ? headerOf(root) : readHeader(undefined);
   return { ...(await joinTexts(await Promise.all(texts))), header };
 }
+
+const tooManyParts = (cause?: unknown) =>
+  new UserError('Не удалось разобрать письмо: в нём слишком много частей.', { cause });
 
 async function split(
   source: LetterSource,
