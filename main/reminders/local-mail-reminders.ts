@@ -69,10 +69,11 @@ export function createLocalMailReminders({
   }
 
   async function processDue(
-    { id, revision, locator }: StoredReminder,
+    due: StoredReminder,
     { notify, isCurrent, canNotify }: ReminderPoll,
     unreachable: Set<string>,
   ): Promise<void> {
+    const { id, revision, locator } = due;
     if (processing.has(id) || unreachable.has(locator.connectionId)) return;
     processing.add(id);
     try {
@@ -80,24 +81,17 @@ export function createLocalMailReminders({
       const entry = remindersOf(profile).find((known) => known.id === id);
       if (!isCurrent() || entry?.revision !== revision || entry.status !== 'pending') return;
       const message = placeOf(entry);
-      let isMarked = false;
-      try {
-        const account = validAccount(profile, entry);
-        isMarked = (await markUnread(account, message, AbortSignal.timeout(SERVER_MS))).ok;
-        if (!isMarked) throw new Error('The server did not confirm the change.');
-      } catch (error) {
-        const isGone = isMissing(error);
-        if (!isGone || mayStillMove(await load(), id, message)) {
-          retries.set(id, { revision, at: now() + RETRY_MS });
-          if (!isGone && !isFinal(error)) unreachable.add(locator.connectionId);
-          return;
-        }
+      const outcome = await bringBack(profile, entry, message);
+      if (outcome === 'later' || outcome === 'unreachable') {
+        retries.set(id, { revision, at: now() + RETRY_MS });
+        if (outcome === 'unreachable') unreachable.add(locator.connectionId);
+        return;
       }
       const notice = await mutate((changed): MailReminderNotice | undefined => {
         const stored = entryOf(changed, id);
         stored.status = 'due';
         // Without its message there is nothing to come back to.
-        if (!isMarked || !findValidAccount(changed, stored)) return undefined;
+        if (outcome === 'gone' || !findValidAccount(changed, stored)) return undefined;
         stored.unreadMarked = true;
         if (canNotify(changed)) stored.notified = true;
         return { ...noticeOf(stored), message, showNative: stored.notified === true, refreshMailbox: true };
@@ -106,6 +100,23 @@ export function createLocalMailReminders({
       if (notice) await notify(notice);
     } finally {
       processing.delete(id);
+    }
+  }
+
+  /** Marks the message as unread. `later` is worth another try, and so is `unreachable`: a server that is silent. */
+  async function bringBack(
+    profile: ProfileDocument,
+    entry: StoredReminder,
+    message: ReminderPlace,
+  ): Promise<'marked' | 'gone' | 'later' | 'unreachable'> {
+    try {
+      const account = validAccount(profile, entry);
+      const { ok } = await markUnread(account, message, AbortSignal.timeout(SERVER_MS));
+      // An answer without a confirmation tells as little as none.
+      return ok ? 'marked' : 'unreachable';
+    } catch (error) {
+      if (isMissing(error)) return mayStillMove(await load(), entry.id, message) ? 'later' : 'gone';
+      return isFinal(error) ? 'later' : 'unreachable';
     }
   }
 
