@@ -1,12 +1,10 @@
-import { hash } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, PersonalImapServers, PublicMailAccount } from '../../shared/accounts/account.ts';
-import { PRESETS } from '../../shared/accounts/presets.ts';
 import type { ConnectManagedImapInput } from '../../shared/connected/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
-import { mailServerHostname, personalImapServers } from '../accounts/mail-servers.ts';
+import { personalImapServers } from '../accounts/mail-servers.ts';
 import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -16,13 +14,10 @@ import { applyConnection, checkPrevious } from './connected-accounts.ts';
 import type { Discovery, MailDiscovery } from './discovery.ts';
 import { type MailConnection, sameAddress } from './mail-connection.ts';
 import { epochOf } from './mailbox-operations.ts';
+import { chooseLogins, requiredProfile, usablePassword } from './managed-imap-credentials.ts';
 import { isPresetAppPassword, savedPersonalServers } from './sign-in-family.ts';
 
 const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/;
-const CONTROL = /[\u0000-\u001f\u007f]/;
-const GROUPED_PASSWORD = /^[A-Za-z0-9]{4}(?: [A-Za-z0-9]{4}){3}$/;
-const MAX_PASSWORD_BYTES = 4_096;
-export const MAX_LOGIN_BYTES = 320;
 
 type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
   previous?: MailAccount | undefined;
@@ -30,7 +25,6 @@ type ManagedImapInput = Omit<ConnectManagedImapInput, 'accountId'> & {
 /** What holds for all mailboxes that are handed over together. */
 export type SharingBatch = { snapshot: SyncSession; server: Discovery };
 type BatchMember = SharingBatch & { expectedManagedProfile?: string | undefined };
-type Logins = { imapUsername?: string; smtpUsername?: string };
 
 type Dependencies = ProfileStore & { client: CloudMailClient; discovery: MailDiscovery };
 
@@ -55,12 +49,8 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     const snapshot = batch?.snapshot ?? (await requireSession());
     const server = batch?.server ?? (await discovery.refresh());
     const { previous, displayName } = input;
-    const own = input.servers ? personalImapServers(input.servers) : previous?.cloudConnection?.imapServers;
     const domain = domainOf(email);
-    const isPersonal =
-      (previous !== undefined && isPresetAppPassword(previous)) ||
-      own !== undefined ||
-      !server?.capabilities.imapDomains?.includes(domain);
+    const { isPersonal, own } = serversOf(input, server, domain);
     const ownerId = server?.ownerId;
     if (!server || !isIdentifier(ownerId) || (isPersonal && !server.capabilities.personalImap)) {
       throw cloudError('Подключение на всех устройствах недоступно для этого почтового домена.', 'PROVIDER');
@@ -70,21 +60,16 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     if (batch) checkBatchSession(profile, batch);
     if (previous?.cloudConnection && previous.cloudConnection.ownerId !== ownerId) throw signIn();
 
-    const namesake = profile.accounts.find((account) => sameAddress(account.email, email));
-    const saved = previous ?? namesake;
-    const settings = isPersonal
-      ? personalImapServers(own ?? (saved && savedPersonalServers(saved)))
-      : undefined;
-    if (
-      previous &&
-      isPresetAppPassword(previous) &&
-      !isDeepStrictEqual(savedPersonalServers(previous), settings)
-    ) {
-      throw cloudError('Для переноса используйте сохранённые серверы IMAP и SMTP.', 'CREDENTIALS');
-    }
+    const settings = isPersonal ? personalSettings(profile, previous, email, own) : undefined;
     const kind = { provider: 'custom', ...(settings && { imapServers: settings }) } as const;
     const matched = checkPrevious(profile, previous, email, kind);
-    const logins = chooseLogins({ input, email, settings, matched, isBatch: batch !== undefined });
+    const logins = chooseLogins({
+      typed: input.login,
+      email,
+      settings,
+      matched,
+      isBatch: batch !== undefined,
+    });
     const expectedManagedProfile =
       !settings && !input.password && previous?.password
         ? requiredProfile(server, domain, email, matched, batch?.expectedManagedProfile)
@@ -151,92 +136,29 @@ export type ManagedImap = ReturnType<typeof createManagedImap>;
 
 const domainOf = (email: string) => email.toLowerCase().split('@').at(-1) ?? '';
 
-/** Names the servers and the login of a saved account in the way in which the service names its own profiles. */
-export function savedManagedImapFingerprint(
-  account: MailAccount,
-  address: string,
-  domain: string,
-): string | undefined {
-  const { provider, username, imap, smtp } = account;
-  const imapHost = mailServerHostname(imap?.host);
-  const smtpHost = mailServerHostname(smtp?.host);
-  const isUsual = provider === 'custom' && username === address && imap?.secure && smtp;
-  if (!isUsual || !imapHost || !smtpHost) return undefined;
-  const parts =
-    imap.port === 993 && smtp.port === 587 && !smtp.secure
-      ? [1, domain, imapHost, smtpHost]
-      : [3, domain, imapHost, imap.port, smtpHost, smtp.port, smtp.secure ? 'tls' : 'starttls'];
-  return hash('sha256', JSON.stringify(parts));
+/** Where the mailbox is: at servers of its own, or at those that the service knows for its domain. */
+function serversOf({ previous, servers }: ManagedImapInput, server: Discovery | undefined, domain: string) {
+  const own = servers ? personalImapServers(servers) : previous?.cloudConnection?.imapServers;
+  const isPersonal =
+    (previous !== undefined && isPresetAppPassword(previous)) ||
+    own !== undefined ||
+    !server?.capabilities.imapDomains?.includes(domain);
+  return { isPersonal, own };
 }
 
-export function personalLogin(input: unknown): Logins {
-  if (input === undefined) return {};
-  const invalid = () => cloudError('Проверьте имена пользователей для IMAP и SMTP.', 'VALIDATION');
-  if (!isRecord(input)) throw invalid();
-  const logins: Logins = {};
-  for (const [name, value] of Object.entries(input)) {
-    const isLogin =
-      typeof value === 'string' && Buffer.byteLength(value) <= MAX_LOGIN_BYTES && !CONTROL.test(value);
-    if ((name !== 'imapUsername' && name !== 'smtpUsername') || !isLogin) throw invalid();
-    if (value.trim()) logins[name] = value.trim();
-  }
-  return logins;
-}
-
-type LoginChoice = {
-  input: ManagedImapInput;
-  email: string;
-  settings: PersonalImapServers | undefined;
-  matched: MailAccount | undefined;
-  isBatch: boolean;
-};
-
-/** Which user names go to the service, and whether the saved password belongs to them. */
-function chooseLogins({ input, email, settings, matched, isBatch }: LoginChoice) {
-  const address = email.toLowerCase();
-  const isSameServer = matched && settings && isDeepStrictEqual(savedPersonalServers(matched), settings);
-  const saved = isSameServer ? matched.username : undefined;
-  const isDefault = isBatch ? saved === address : saved?.toLowerCase() === address;
-  const toSend: Logins = {
-    ...(saved && !isDefault && { imapUsername: saved, smtpUsername: saved }),
-    ...personalLogin(input.login),
-  };
-  if (!settings && Object.keys(toSend).length > 0) {
-    throw cloudError('Отдельные имена пользователей доступны для личного IMAP.', 'VALIDATION');
-  }
-  const effective = [toSend.imapUsername ?? address, toSend.smtpUsername ?? address];
-  const canReusePassword =
-    !settings ||
-    (saved !== undefined && effective.every((login) => login === saved || (isDefault && login === address)));
-  return { toSend, canReusePassword };
-}
-
-/** A saved password may only go to the servers that it was saved for. */
-function requiredProfile(
-  { imapProfileFingerprints }: Discovery,
-  domain: string,
+function personalSettings(
+  { accounts }: ProfileDocument,
+  previous: MailAccount | undefined,
   email: string,
-  matched: MailAccount | undefined,
-  fallback: string | undefined,
-): string | undefined {
-  const published = imapProfileFingerprints.get(domain);
-  if (published === undefined) return fallback;
-  if (!matched || savedManagedImapFingerprint(matched, email.toLowerCase(), domain) !== published) {
-    throw cloudError(
-      'Сохранённые настройки не совпадают с профилем почтового сервера Velmora Sync.',
-      'CONFLICT',
-    );
+  own: PersonalImapServers | undefined,
+): PersonalImapServers {
+  const saved = previous ?? accounts.find((account) => sameAddress(account.email, email));
+  const settings = personalImapServers(own ?? (saved && savedPersonalServers(saved)));
+  const mustStay = previous !== undefined && isPresetAppPassword(previous);
+  if (mustStay && !isDeepStrictEqual(savedPersonalServers(previous), settings)) {
+    throw cloudError('Для переноса используйте сохранённые серверы IMAP и SMTP.', 'CREDENTIALS');
   }
-  return published;
-}
-
-function usablePassword(given: string | undefined, settings: PersonalImapServers | undefined): string {
-  const { imap, smtp } = PRESETS.gmail;
-  const isGmail = settings?.imapHost === imap.host && settings.smtpHost === smtp.host;
-  const password = isGmail && GROUPED_PASSWORD.test(given ?? '') ? given?.replaceAll(' ', '') : given;
-  const isUsable = password && Buffer.byteLength(password) <= MAX_PASSWORD_BYTES && !CONTROL.test(password);
-  if (!isUsable) throw cloudError('Введите пароль для почтовой программы.', 'CREDENTIALS');
-  return password;
+  return settings;
 }
 
 type Expected = {

@@ -9,12 +9,8 @@ import type { CloudMailClient } from './cloud-mail-client.ts';
 import { cloudError, signIn } from './cloud-mail-errors.ts';
 import type { Discovery, MailDiscovery } from './discovery.ts';
 import { sameAddress } from './mail-connection.ts';
-import {
-  MAX_LOGIN_BYTES,
-  type ManagedImap,
-  type SharingBatch,
-  savedManagedImapFingerprint,
-} from './managed-imap.ts';
+import type { ManagedImap, SharingBatch } from './managed-imap.ts';
+import { MAX_LOGIN_BYTES, savedManagedImapFingerprint } from './managed-imap-credentials.ts';
 import { isPresetAppPassword, savedPersonalServers } from './sign-in-family.ts';
 
 const MAX_BATCH_MAILBOXES = 15;

@@ -1,0 +1,105 @@
+import { hash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
+import type { MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
+import { PRESETS } from '../../shared/accounts/presets.ts';
+import { isRecord } from '../../shared/records.ts';
+import { mailServerHostname } from '../accounts/mail-servers.ts';
+import { cloudError } from './cloud-mail-errors.ts';
+import type { Discovery } from './discovery.ts';
+import { savedPersonalServers } from './sign-in-family.ts';
+
+const GROUPED_PASSWORD = /^[A-Za-z0-9]{4}(?: [A-Za-z0-9]{4}){3}$/;
+const CONTROL = /[\u0000-\u001f\u007f]/;
+const MAX_PASSWORD_BYTES = 4_096;
+export const MAX_LOGIN_BYTES = 320;
+
+type Logins = { imapUsername?: string; smtpUsername?: string };
+
+/** Names the servers and the login of a saved account in the way in which the service names its own profiles. */
+export function savedManagedImapFingerprint(
+  account: MailAccount,
+  address: string,
+  domain: string,
+): string | undefined {
+  const { provider, username, imap, smtp } = account;
+  const imapHost = mailServerHostname(imap?.host);
+  const smtpHost = mailServerHostname(smtp?.host);
+  const isUsual = provider === 'custom' && username === address && imap?.secure && smtp;
+  if (!isUsual || !imapHost || !smtpHost) return undefined;
+  const parts =
+    imap.port === 993 && smtp.port === 587 && !smtp.secure
+      ? [1, domain, imapHost, smtpHost]
+      : [3, domain, imapHost, imap.port, smtpHost, smtp.port, smtp.secure ? 'tls' : 'starttls'];
+  return hash('sha256', JSON.stringify(parts));
+}
+
+function personalLogin(input: unknown): Logins {
+  if (input === undefined) return {};
+  const invalid = () => cloudError('Проверьте имена пользователей для IMAP и SMTP.', 'VALIDATION');
+  if (!isRecord(input)) throw invalid();
+  const logins: Logins = {};
+  for (const [name, value] of Object.entries(input)) {
+    const isLogin =
+      typeof value === 'string' && Buffer.byteLength(value) <= MAX_LOGIN_BYTES && !CONTROL.test(value);
+    if ((name !== 'imapUsername' && name !== 'smtpUsername') || !isLogin) throw invalid();
+    if (value.trim()) logins[name] = value.trim();
+  }
+  return logins;
+}
+
+type LoginChoice = {
+  /** The user names that were typed in. */
+  typed: unknown;
+  email: string;
+  settings: PersonalImapServers | undefined;
+  matched: MailAccount | undefined;
+  isBatch: boolean;
+};
+
+/** Which user names go to the service, and whether the saved password belongs to them. */
+export function chooseLogins({ typed, email, settings, matched, isBatch }: LoginChoice) {
+  const address = email.toLowerCase();
+  const isSameServer = matched && settings && isDeepStrictEqual(savedPersonalServers(matched), settings);
+  const saved = isSameServer ? matched.username : undefined;
+  const isDefault = isBatch ? saved === address : saved?.toLowerCase() === address;
+  const toSend: Logins = {
+    ...(saved && !isDefault && { imapUsername: saved, smtpUsername: saved }),
+    ...personalLogin(typed),
+  };
+  if (!settings && Object.keys(toSend).length > 0) {
+    throw cloudError('Отдельные имена пользователей доступны для личного IMAP.', 'VALIDATION');
+  }
+  const effective = [toSend.imapUsername ?? address, toSend.smtpUsername ?? address];
+  const canReusePassword =
+    !settings ||
+    (saved !== undefined && effective.every((login) => login === saved || (isDefault && login === address)));
+  return { toSend, canReusePassword };
+}
+
+/** A saved password may only go to the servers that it was saved for. */
+export function requiredProfile(
+  { imapProfileFingerprints }: Discovery,
+  domain: string,
+  email: string,
+  matched: MailAccount | undefined,
+  fallback: string | undefined,
+): string | undefined {
+  const published = imapProfileFingerprints.get(domain);
+  if (published === undefined) return fallback;
+  if (!matched || savedManagedImapFingerprint(matched, email.toLowerCase(), domain) !== published) {
+    throw cloudError(
+      'Сохранённые настройки не совпадают с профилем почтового сервера Velmora Sync.',
+      'CONFLICT',
+    );
+  }
+  return published;
+}
+
+export function usablePassword(given: string | undefined, settings: PersonalImapServers | undefined): string {
+  const { imap, smtp } = PRESETS.gmail;
+  const isGmail = settings?.imapHost === imap.host && settings.smtpHost === smtp.host;
+  const password = isGmail && GROUPED_PASSWORD.test(given ?? '') ? given?.replaceAll(' ', '') : given;
+  const isUsable = password && Buffer.byteLength(password) <= MAX_PASSWORD_BYTES && !CONTROL.test(password);
+  if (!isUsable) throw cloudError('Введите пароль для почтовой программы.', 'CREDENTIALS');
+  return password;
+}
