@@ -26,6 +26,14 @@ const FILES: Record<string, string> = {
 };
 const table = { getState() {}, saveDraft() {}, sendMessage() {} } as unknown as OperationTable;
 
+/** Runs in the page. What is to be opened is worked off in turn, so this frame comes after all that was asked for. */
+export const AFTER_ALL_OPENED = `new Promise((loaded) => {
+  const frame = document.createElement('iframe');
+  frame.srcdoc = 'x';
+  frame.onload = () => loaded(frame.remove());
+  document.body.append(frame);
+})`;
+
 /** What the program relies on in every window, whatever shows it. Gives the calls that its page makes. */
 export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
   const served: string[] = [];
@@ -149,13 +157,7 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
       `location.reload()`,
     ]) {
       await inPage(attempt);
-      // What is to be opened is worked off in turn, so this frame comes after whatever the attempt led to.
-      await inPage(`new Promise((loaded) => {
-        const frame = document.createElement('iframe');
-        frame.srcdoc = 'x';
-        frame.onload = () => loaded(frame.remove());
-        document.body.append(frame);
-      })`);
+      await inPage(AFTER_ALL_OPENED);
     }
     expect(await inPage('mark')).toBe('kept');
     expect(window.page()?.address).toBe(address);

@@ -8,7 +8,7 @@ import type { DesktopWindow, WindowOptions } from '../../main/shell/desktop-shel
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { type BrowserWindow, openBrowserWindow } from '../../main/shell/linux/browser-window.ts';
 import { temporaryFolder } from '../owned-process.ts';
-import { testWindowContract } from '../shell-contract.ts';
+import { AFTER_ALL_OPENED, testWindowContract } from '../shell-contract.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
 const folder = temporaryFolder('window');
@@ -131,13 +131,7 @@ test('links, keys and dropped files leave the page where it is', async () => {
     `mail.contentDocument.links[0].click()`,
   ]) {
     await inPage(attempt);
-    // The browser works off what is to be opened in turn, so this frame comes after whatever the attempt led to.
-    await inPage(`new Promise((loaded) => {
-      const frame = document.createElement('iframe');
-      frame.srcdoc = 'x';
-      frame.onload = () => loaded(frame.remove());
-      document.body.append(frame);
-    })`);
+    await inPage(AFTER_ALL_OPENED);
   }
   await inPage(`void addEventListener('keydown', ({ key }) => { globalThis.lastKey = key; })`);
   press('ctrl+n', 'ctrl+t', 'ctrl+shift+n', 'F5', 'ctrl+u', 'ctrl+h', 'F12', 'alt+Left');

@@ -19,6 +19,7 @@ import {
   type DraftSettings,
   draftIn,
   type Letter,
+  MAX_FILES,
   type Message,
   type Outcome,
   sharedDrafts,
@@ -27,7 +28,6 @@ import { sendThrough } from './mail-gateway.ts';
 import type { MailSettings } from './mail-settings.ts';
 import type { User } from './users.ts';
 
-const MAX_FILES = 20;
 const MAX_FILES_BYTES = 20 * 1024 * 1024;
 
 export function readMessage(value: unknown): Message {

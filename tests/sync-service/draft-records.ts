@@ -2,6 +2,9 @@ import { Refusal } from '../stand-ins/forms.ts';
 import { mailConnections } from './connections.ts';
 import { perUser, type User } from './users.ts';
 
+/** Of one letter. */
+export const MAX_FILES = 20;
+
 type Receipt = { rejectedCount: number; sentCopySaved: boolean };
 export type Draft = {
   id: string;

@@ -11,7 +11,14 @@ import {
 import type { Call, Chapter } from './chapter.ts';
 import { mailConnections } from './connections.ts';
 import { createDeliveries, sendLetter } from './draft-delivery.ts';
-import { type Draft, type DraftSettings, draftIn, type Letter, sharedDrafts } from './draft-records.ts';
+import {
+  type Draft,
+  type DraftSettings,
+  draftIn,
+  type Letter,
+  MAX_FILES,
+  sharedDrafts,
+} from './draft-records.ts';
 import { draftScheduleRoutes } from './draft-schedule.ts';
 import type { MailSettings } from './mail-settings.ts';
 import { onePage } from './paging.ts';
@@ -19,7 +26,6 @@ import type { User } from './users.ts';
 
 /** A nonce and a tag: what sealing adds. */
 const SEAL_BYTES = 28;
-const MAX_FILES = 20;
 const MAX_FILE_BYTES = 20 * 1024 * 1024 + SEAL_BYTES;
 const MAX_MANIFEST_BYTES = 20 * 1024 * 1024;
 
