@@ -39,20 +39,22 @@ export async function historyPage(
     throw error;
   });
   const { historyId, records } = readHistory(reply, start);
-  const ids = new Set<string>();
-  const arrivals = new Set<string>();
-  for (const record of records) {
-    for (const kind of CHANGES) {
-      for (const { message, labelIds } of changesOf(record, kind)) {
-        const id = isRecord(message) ? message.id : undefined;
-        if (!isGmailId(id)) throw invalidResponse();
-        ids.add(id);
-        const isInInbox = kind === 'labelsAdded' && Array.isArray(labelIds) && labelIds.includes('INBOX');
-        if (kind === 'messagesAdded' || isInInbox) arrivals.add(id);
-      }
-    }
-  }
-  return { ids: [...ids], arrivals, historyId, nextPageToken: nextPage(reply, token) };
+  const changes = records.flatMap((record) =>
+    CHANGES.flatMap((kind) => changesOf(record, kind).map((change) => readChange(change, kind))),
+  );
+  return {
+    ids: [...new Set(changes.map(({ id }) => id))],
+    arrivals: new Set(changes.filter(({ isArrival }) => isArrival).map(({ id }) => id)),
+    historyId,
+    nextPageToken: nextPage(reply, token),
+  };
+}
+
+function readChange({ message, labelIds }: JsonRecord, kind: string) {
+  const id = isRecord(message) ? message.id : undefined;
+  if (!isGmailId(id)) throw invalidResponse();
+  const isInInbox = kind === 'labelsAdded' && Array.isArray(labelIds) && labelIds.includes('INBOX');
+  return { id, isArrival: kind === 'messagesAdded' || isInInbox };
 }
 
 type HistoryRecord = JsonRecord & { id: string };
