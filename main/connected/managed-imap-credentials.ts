@@ -11,9 +11,18 @@ import { savedPersonalServers } from './sign-in-family.ts';
 const GROUPED_PASSWORD = /^[A-Za-z0-9]{4}(?: [A-Za-z0-9]{4}){3}$/;
 const CONTROL = /[\u0000-\u001f\u007f]/;
 const MAX_PASSWORD_BYTES = 4_096;
-export const MAX_LOGIN_BYTES = 320;
+const MAX_LOGIN_BYTES = 320;
 
 type Logins = { imapUsername?: string; smtpUsername?: string };
+
+const isPlainText = (value: string, maxBytes: number) =>
+  Buffer.byteLength(value) <= maxBytes && !CONTROL.test(value);
+
+/** Whether the service takes what is saved here for signing in. */
+export function hasPlainLogin({ username, password }: MailAccount): boolean {
+  if (!username || !password) return false;
+  return isPlainText(username, MAX_LOGIN_BYTES) && isPlainText(password, MAX_PASSWORD_BYTES);
+}
 
 /** Names the servers and the login of a saved account in the way in which the service names its own profiles. */
 export function savedManagedImapFingerprint(
@@ -39,8 +48,7 @@ function personalLogin(input: unknown): Logins {
   if (!isRecord(input)) throw invalid();
   const logins: Logins = {};
   for (const [name, value] of Object.entries(input)) {
-    const isLogin =
-      typeof value === 'string' && Buffer.byteLength(value) <= MAX_LOGIN_BYTES && !CONTROL.test(value);
+    const isLogin = typeof value === 'string' && isPlainText(value, MAX_LOGIN_BYTES);
     if ((name !== 'imapUsername' && name !== 'smtpUsername') || !isLogin) throw invalid();
     if (value.trim()) logins[name] = value.trim();
   }
@@ -99,7 +107,8 @@ export function usablePassword(given: string | undefined, settings: PersonalImap
   const { imap, smtp } = PRESETS.gmail;
   const isGmail = settings?.imapHost === imap.host && settings.smtpHost === smtp.host;
   const password = isGmail && GROUPED_PASSWORD.test(given ?? '') ? given?.replaceAll(' ', '') : given;
-  const isUsable = password && Buffer.byteLength(password) <= MAX_PASSWORD_BYTES && !CONTROL.test(password);
-  if (!isUsable) throw cloudError('Введите пароль для почтовой программы.', 'CREDENTIALS');
+  if (!password || !isPlainText(password, MAX_PASSWORD_BYTES)) {
+    throw cloudError('Введите пароль для почтовой программы.', 'CREDENTIALS');
+  }
   return password;
 }

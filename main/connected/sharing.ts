@@ -10,13 +10,11 @@ import { cloudError, signIn } from './cloud-mail-errors.ts';
 import type { Discovery, MailDiscovery } from './discovery.ts';
 import { sameAddress } from './mail-connection.ts';
 import type { ManagedImap, SharingBatch } from './managed-imap.ts';
-import { MAX_LOGIN_BYTES, savedManagedImapFingerprint } from './managed-imap-credentials.ts';
+import { hasPlainLogin, savedManagedImapFingerprint } from './managed-imap-credentials.ts';
 import { isPresetAppPassword, savedPersonalServers } from './sign-in-family.ts';
 
 const MAX_BATCH_MAILBOXES = 15;
-const MAX_PASSWORD_BYTES = 4_096;
 const PRIVATE_HOST = /\.(?:localhost|local|internal|lan|home\.arpa|onion)$/;
-const CONTROL = /[\u0000-\u001f\u007f]/;
 
 type SharingPlan = { expectedManagedProfile?: string; servers?: PersonalImapServers };
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -104,12 +102,8 @@ export function savedSharingPlan(
   server: Discovery,
 ): SharingPlan | undefined {
   if (!account || account.oauth || account.cloudConnection) return undefined;
-  const { provider, password, username, email } = account;
-  const isSuited =
-    (provider === 'custom' || isPresetAppPassword(account)) &&
-    isPlainText(password, MAX_PASSWORD_BYTES) &&
-    isPlainText(username, MAX_LOGIN_BYTES);
-  const address = email.toLowerCase();
+  const isSuited = (account.provider === 'custom' || isPresetAppPassword(account)) && hasPlainLogin(account);
+  const address = account.email.toLowerCase();
   if (!isSuited || server.activeMailboxAddresses.has(address)) return undefined;
   const domain = address.split('@').at(-1) ?? '';
   const published = server.imapProfileFingerprints.get(domain);
@@ -120,9 +114,6 @@ export function savedSharingPlan(
   const isPublic = servers && ![servers.imapHost, servers.smtpHost].some((host) => PRIVATE_HOST.test(host));
   return server.capabilities.personalImap && isPublic ? { servers } : undefined;
 }
-
-const isPlainText = (value: string | undefined, maxBytes: number) =>
-  Boolean(value) && Buffer.byteLength(value ?? '') <= maxBytes && !CONTROL.test(value ?? '');
 
 function checkedChoice(input: unknown): { accountIds: string[]; syncOwner: string } {
   const { accountIds, syncOwner, ...others } = isRecord(input) ? input : {};
