@@ -91,6 +91,7 @@ export function createAutomation(dependencies: Dependencies) {
     load,
     queue,
     notify: desktop.showReminder,
+    isEnding: desktop.isEnding,
     local: createLocalMailReminders({
       load,
       mutate,

@@ -13,10 +13,12 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   cloud: ReturnType<typeof createCloudMailReminders>;
   queue: Pick<MailMutationQueue, 'resolveReference'>;
   notify(notice: MailReminderNotice): unknown;
+  /** The program is about to end: a notice that is marked as shown now would never be seen. */
+  isEnding(): boolean;
 };
 
 /** All reminders, whoever keeps them: this computer, or the sync service for the mailboxes connected there. */
-export function createMailReminders({ load, local, cloud, queue, notify }: Dependencies) {
+export function createMailReminders({ load, local, cloud, queue, notify, isEnding }: Dependencies) {
   const keeper = ({ syncOwner }: { syncOwner: string }) =>
     syncOwner === LOCAL_MAIL_REMINDER_SCOPE ? local.operations : cloud.operations;
 
@@ -38,7 +40,8 @@ export function createMailReminders({ load, local, cloud, queue, notify }: Depen
   return {
     /** Fails for nothing: what was missed is seen the next time. */
     async poll(isCurrent: () => boolean): Promise<void> {
-      const canNotify = (profile: ProfileDocument) => !isQuietTime(preferencesOf(profile), new Date());
+      const canNotify = (profile: ProfileDocument) =>
+        !isEnding() && !isQuietTime(preferencesOf(profile), new Date());
       const options = { notify: publish, isCurrent, canNotify };
       await Promise.allSettled([local.poll(options), cloud.poll(options)]);
     },

@@ -4,9 +4,7 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
-import type { SyncRequest } from './sync-transport.ts';
-
-export const DATA_KEY_PATH = '/v1/account/data-key';
+import { DATA_KEY_PATH, type SyncRequest } from './sync-transport.ts';
 
 /** What a new session holds before the service has said how its data key stands. */
 export type UnsettledSession = SyncSession & { email: string };

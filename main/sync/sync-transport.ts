@@ -8,7 +8,7 @@ import { transportProblem } from './transport-problem.ts';
 const REQUEST_TIMEOUT_MS = 20_000;
 const RETRY_TIMEOUTS_MS = [8_000, 8_000, 12_000];
 const RETRY_DELAYS_MS = [250, 750];
-const DATA_KEY_PATH = '/v1/account/data-key';
+export const DATA_KEY_PATH = '/v1/account/data-key';
 const PASSWORD_RECOVERY_PATH = '/v1/auth/recovery/request';
 const CREATES_SESSION = /^\/v1\/auth\/(?:login|register)$/;
 

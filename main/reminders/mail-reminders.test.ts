@@ -1,0 +1,48 @@
+import { expect, test, vi } from 'vitest';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import { createCloudMailReminders } from './cloud-mail-reminders.ts';
+import { createLocalMailReminders } from './local-mail-reminders.ts';
+import { createMailReminders } from './mail-reminders.ts';
+
+test('a reminder that falls due while the program ends is announced by the next start', async () => {
+  const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });
+  const { load, mutate } = createProfileInMemory({ accounts: [account] });
+  let time = Date.now();
+  let isEnding = true;
+  const shown = vi.fn();
+  const reminders = createMailReminders({
+    load,
+    local: createLocalMailReminders({
+      load,
+      mutate,
+      resolve: async () => {},
+      markUnread: async () => ({ ok: true }),
+      now: () => time,
+    }),
+    cloud: createCloudMailReminders({
+      load,
+      mutate,
+      origin: 'https://sync.example',
+      fetchImpl: fetch,
+      gmail: { reminderEmailId: vi.fn(), resolveMailReminder: vi.fn() },
+      enabled: () => false,
+    }),
+    queue: { resolveReference: (_profile, _account, place) => place },
+    // As the desktop does it: a window that is closing tells the user nothing any more.
+    notify: ({ showNative }) => !isEnding && showNative && shown(),
+    isEnding: () => isEnding,
+  });
+  await reminders.operations.createMailReminder({
+    syncOwner: ':local',
+    id: crypto.randomUUID(),
+    dueAt: new Date(time + 60_000).toISOString(),
+    message: { accountId: 'a', folder: 'INBOX', uid: 1, uidValidity: '7' },
+  });
+  time += 120_000;
+  await reminders.poll(() => true);
+  isEnding = false;
+  await reminders.poll(() => true);
+  await reminders.poll(() => true);
+  expect(shown).toHaveBeenCalledOnce();
+});
