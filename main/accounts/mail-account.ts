@@ -32,8 +32,9 @@ type Identity = Pick<MailAccount, 'id' | 'provider' | 'email' | 'displayName' | 
 export function validateAccount(input: unknown): MailAccount {
   if (!isRecord(input)) return fail('Некорректный почтовый аккаунт');
   const identity = accountIdentity(input);
-  if (identity.provider === 'custom' && isGiven(input.cloudConnection))
+  if (identity.provider === 'custom' && isGiven(input.cloudConnection)) {
     return managedAccount(identity, input);
+  }
   return isGiven(input.oauth) ? oauthAccount(identity, input) : passwordAccount(identity, input);
 }
 
@@ -47,8 +48,9 @@ export function publicAccount(input: unknown): PublicMailAccount {
   }
   if (!oauth) return view;
   const authType = mailOAuthType(account.provider);
-  if (authType)
+  if (authType) {
     return { ...view, authType, authRequired: !oauth.refreshToken && !hasFreshAccessToken(oauth) };
+  }
   return { ...view, oauth: { ...microsoftConfiguration(oauth), needsAuthorization: !oauth.refreshToken } };
 }
 

@@ -83,8 +83,9 @@ export function newPathOf({ folderChange: plan }: FolderJob, path: string): stri
   if (pair) return pair[1];
   // Folders that were unknown when the change was planned go with the others.
   const { previousPath, path: newPath, delimiter } = plan;
-  if (previousPath === undefined || newPath === undefined || !isBelow(path, previousPath, delimiter))
+  if (previousPath === undefined || newPath === undefined || !isBelow(path, previousPath, delimiter)) {
     return undefined;
+  }
   return rebasePath(path, previousPath, newPath, delimiter);
 }
 
@@ -93,8 +94,9 @@ export function oldPathOf({ folderChange: plan }: FolderJob, path: string): stri
   const pair = plan.renamedPaths.find(([, newPath]) => newPath === path);
   if (pair) return pair[0];
   const { previousPath, path: newPath, delimiter } = plan;
-  if (previousPath === undefined || newPath === undefined || !isBelow(path, newPath, delimiter))
+  if (previousPath === undefined || newPath === undefined || !isBelow(path, newPath, delimiter)) {
     return undefined;
+  }
   return rebasePath(path, newPath, previousPath, delimiter);
 }
 

@@ -52,8 +52,9 @@ function moveRuleDestinations(
 ): void {
   let changed = false;
   for (const rule of profile.mailRules ?? []) {
-    if (!isRecord(rule) || rule.accountId !== accountId || rule.action !== 'move' || !rule.destination)
+    if (!isRecord(rule) || rule.accountId !== accountId || rule.action !== 'move' || !rule.destination) {
       continue;
+    }
     const destination = newPath(rule.destination);
     changed ||= destination !== rule.destination;
     rule.destination = destination;

@@ -31,8 +31,9 @@ test('a change is tried again after growing pauses and holds only those behind i
   const runs: string[] = [];
   const { queue, star } = open(async (account, { input }) => {
     runs.push(`${account.id}${'uid' in input ? input.uid : ''} ${Math.round((Date.now() - start) / 1000)}`);
-    if (account.id === 'a')
+    if (account.id === 'a') {
       throw Object.assign(new Error('busy'), runs.length > 4 && { retryAfterMs: 60_000 });
+    }
     return { ok: true };
   });
   await star('a', 1);

@@ -116,7 +116,8 @@ export function refusalError(status: number, code: string, kind: RequestKind): U
   if (Object.hasOwn(SERVICE_CODES, code)) return SERVICE_CODES[code]?.() ?? invalidResponse();
   if (status === 404) return cloudError('Подключение к почте недоступно в этом профиле.', 'NOT_FOUND');
   if (status === 429) return cloudError('Слишком много запросов. Повторите чуть позже.', 'UNAVAILABLE');
-  if (status === 409)
+  if (status === 409) {
     return cloudError('Подключение изменилось. Обновите настройки и повторите.', 'CONFLICT');
+  }
   return cloudError('Velmora Sync не смог выполнить подключение к почте. Повторите попытку.', 'UNAVAILABLE');
 }

@@ -20,8 +20,9 @@ export function canAttach(
   { provider, mailbox = 'personal', tenantId, imapServers }: MailboxKind,
 ): boolean {
   if (!previous) return true;
-  if (provider === 'custom' && isPresetAppPassword(previous))
+  if (provider === 'custom' && isPresetAppPassword(previous)) {
     return matchesPersonalImap(previous, imapServers);
+  }
   if (previous.provider !== provider || previous.cloudConnection) return false;
   if (provider !== 'outlook' || !previous.oauth) return true;
   if (previous.oauth.mailbox !== mailbox) return false;

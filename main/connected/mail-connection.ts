@@ -33,8 +33,9 @@ export function cloudAccount(
   const isManaged = provider === 'custom';
   if (!isManaged && !BROWSER_PROVIDERS.includes(provider)) throw invalidResponse();
   const { id, status, revision, methodEpoch, methodSwitch, archiveMailboxId, imapServers } = connection;
-  if (methodSwitch && methodSwitch.provider !== mailMethodProvider(provider, imapServers))
+  if (methodSwitch && methodSwitch.provider !== mailMethodProvider(provider, imapServers)) {
     throw invalidResponse();
+  }
   const displayName = typedName ?? previous?.displayName ?? (isManaged ? connection.displayName : undefined);
   return validateAccount(
     withoutAbsent({

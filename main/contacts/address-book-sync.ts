@@ -31,8 +31,9 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
     const { token, userId, vaultKey, credentialVersion, legacyCopy, dataKeyLocked, serverUrl } = sync;
     if (owner !== undefined && owner !== userId) throw addressBookError('ADDRESS_BOOK_OWNER_CHANGED');
     const isSignedIn = token && userId && serverUrl === origin && !isExpired(sync);
-    if (!isSignedIn || credentialVersion !== 2 || legacyCopy)
+    if (!isSignedIn || credentialVersion !== 2 || legacyCopy) {
       throw addressBookError('ADDRESS_BOOK_UNAVAILABLE');
+    }
     if (!vaultKey || dataKeyLocked) throw addressBookError('ADDRESS_BOOK_LOCKED');
     return sync;
   }

@@ -130,8 +130,9 @@ export function createCloudMailReminders(dependencies: Dependencies) {
     const { sync: session } = profile;
     const isReady = (document: ProfileDocument) =>
       isCurrent() && canNotify(document) && document.sync !== undefined && enabled(document.sync);
-    if (!session || !isReady(profile) || !isUsable(session) || !validMailReminderOwner(session.userId))
+    if (!session || !isReady(profile) || !isUsable(session) || !validMailReminderOwner(session.userId)) {
       return;
+    }
     if (connectedMailboxes(profile, session).length === 0) return;
 
     const listed = await ask(session, 'GET');
@@ -143,8 +144,9 @@ export function createCloudMailReminders(dependencies: Dependencies) {
     let fresh: MailReminder[] = [];
     await changeIf(mutate, (document) => {
       const { sync, notifiedCloudMailReminders: notified } = document;
-      if (!isReady(document) || sync?.userId !== session.userId || sync?.token !== session.token)
+      if (!isReady(document) || sync?.userId !== session.userId || sync?.token !== session.token) {
         return false;
+      }
       const before = notified?.[owner] ?? [];
       const kept = before.filter((key) => keys.has(key));
       fresh = due.filter(

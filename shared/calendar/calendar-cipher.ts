@@ -55,8 +55,9 @@ export function createCalendarCipher(userId: string, vaultKey: string): Calendar
       }
     },
     async seal(revision, events) {
-      if (!isRevision(revision) || !Array.isArray(events) || events.length > maxCalendarEvents)
+      if (!isRevision(revision) || !Array.isArray(events) || events.length > maxCalendarEvents) {
         throw unreadable();
+      }
       const plaintext = new TextEncoder().encode(JSON.stringify(events));
       try {
         if (plaintext.length + OVERHEAD_BYTES > MAX_SEALED_BYTES) {

@@ -87,8 +87,9 @@ function readBlock(value: unknown, readText: TextReader): ComposeBlock {
   const block = readObject(value);
   const { type } = block;
   if (isTextType(type)) return { type, text: readText(block.text) };
-  if (isLinkType(type))
+  if (isLinkType(type)) {
     return { type, text: readText(block.text), url: readText(block.url, COMPOSE_URL_MAX) };
+  }
   switch (type) {
     case 'divider':
       return { type };

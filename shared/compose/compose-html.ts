@@ -21,8 +21,9 @@ const inlineTags = {
 /** The HTML of a normalised document. Mail programs drop style sheets, so every element carries its own style. */
 export function composeDocumentHtml(document: ComposeDocument): string {
   const html = `<div style="line-height:1.5;">${document.blocks.map(blockHtml).join('')}</div>`;
-  if (new TextEncoder().encode(html).length > MAX_HTML_BYTES)
+  if (new TextEncoder().encode(html).length > MAX_HTML_BYTES) {
     throw new UserError('Оформление письма превышает допустимый размер.');
+  }
   return html;
 }
 

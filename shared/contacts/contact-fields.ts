@@ -41,8 +41,9 @@ export function normalizeAddressBookContactFields(value: unknown): ContactFields
 
 export function cleanName(value: unknown, required = false): string {
   const name = cleanText(value);
-  if (name.length > MAX_NAME_LENGTH || (required && name === ''))
+  if (name.length > MAX_NAME_LENGTH || (required && name === '')) {
     throw addressBookError('ADDRESS_BOOK_INVALID');
+  }
   return name;
 }
 

@@ -32,8 +32,9 @@ export function readMailReminderLocator(value: unknown): MailReminderLocator {
     ...(methodEpoch !== undefined && { methodEpoch: Number(methodEpoch) }),
   };
   if (kind === 'gmail' && matches(emailId, GMAIL_ID)) return { ...place, kind, emailId };
-  if (kind === 'imap' && isUid(uid) && isUidValidity(uidValidity))
+  if (kind === 'imap' && isUid(uid) && isUidValidity(uidValidity)) {
     return { ...place, kind, uid, uidValidity };
+  }
   throw invalid();
 }
 

@@ -55,8 +55,9 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
   }
 
   async function connectMailbox(provider: string, previous?: MailAccount): Promise<PublicMailAccount> {
-    if (provider !== 'gmail' && provider !== 'yandex')
+    if (provider !== 'gmail' && provider !== 'yandex') {
       throw new UserError('Выберите Gmail или Яндекс Почту.');
+    }
     if (previous?.cloudConnection) throw connectedElsewhere();
     const profile = await load();
     const client = mailOAuth.configuration(profile, provider, previous?.oauth?.clientId);

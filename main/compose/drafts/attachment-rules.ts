@@ -21,8 +21,9 @@ export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
   return list.flatMap((entry: unknown) => {
     const { id, filename, size } = isRecord(entry) ? entry : {};
     if (!isAttachmentId(id)) return [];
-    if (typeof size !== 'number' || !Number.isInteger(size) || size < 0 || size > MAX_ATTACHMENT_BYTES)
+    if (typeof size !== 'number' || !Number.isInteger(size) || size < 0 || size > MAX_ATTACHMENT_BYTES) {
       return [];
+    }
     return [{ id, filename: safeFilename(filename), size }];
   });
 }

@@ -198,8 +198,9 @@ export function createScheduledMail(dependencies: Dependencies) {
             throw new UserError('Письмо переносится в Velmora Sync. Дождитесь подтверждения.');
           }
           // Normally it went with its sending.
-          if (item?.status === 'sent')
+          if (item?.status === 'sent') {
             profile.drafts = profile.drafts?.filter((entry) => entry.id !== id) ?? [];
+          }
           profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
         });
       },

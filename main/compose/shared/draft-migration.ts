@@ -94,8 +94,9 @@ export function createDraftMigration(dependencies: Dependencies) {
   ): Promise<Transfer | undefined> {
     return mutate((profile) => {
       const item = profile.scheduledMail?.find(({ draftId }) => draftId === found.draft.id);
-      if (!item || !isUnchanged(profile, session, found) || !isDeepStrictEqual(item, tested))
+      if (!item || !isUnchanged(profile, session, found) || !isDeepStrictEqual(item, tested)) {
         return undefined;
+      }
       const { connectionId } = found;
       item.cloudTransfer ??= { ownerId: session.userId, connectionId, operationId: randomUUID() };
       return item.cloudTransfer;
@@ -168,8 +169,9 @@ export function createDraftMigration(dependencies: Dependencies) {
       const isSameItem = item?.cloudTransfer?.operationId === transfer?.operationId && !item === !transfer;
       if (!isUnchanged(profile, session, found) || !isSameItem) return false;
       const kept = profile.draftRecovery?.find((draft) => draft.id === id);
-      if (kept && !isDeepStrictEqual(kept, found.draft))
+      if (kept && !isDeepStrictEqual(kept, found.draft)) {
         throw new UserError('Конфликт при переносе черновика.');
+      }
       if (!kept) profile.draftRecovery = [...(profile.draftRecovery ?? []), found.draft];
       profile.drafts = profile.drafts?.filter((draft) => draft.id !== id) ?? [];
       if (item) profile.scheduledMail = profile.scheduledMail?.filter((other) => other !== item) ?? [];

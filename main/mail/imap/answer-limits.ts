@@ -27,8 +27,9 @@ export class AnswerLimits {
     this.#lines += 1;
     const isNumbers = /^SEARCH$/i.test(response);
     if (isNumbers) this.#numbersBytes += line.length;
-    if (this.#lines > MAX_LINES || this.#numbersBytes > MAX_NUMBERS_BYTES)
+    if (this.#lines > MAX_LINES || this.#numbersBytes > MAX_NUMBERS_BYTES) {
       throw new Error('The answer has no end');
+    }
     if (/^(?:X?LIST|STATUS)$/i.test(response)) this.#folderLines += 1;
     if (this.#folderLines > MAX_FOLDER_LINES) return true;
     if (line.length <= MAX_LINE_BYTES || isNumbers) return false;

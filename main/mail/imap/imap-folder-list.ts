@@ -21,8 +21,9 @@ export async function listFolders(session: ImapSession, counts: boolean): Promis
   });
   const folders = withRoles(session, answer.folders);
   if (!counts) return folders;
-  if (answer.counts.size > 0)
+  if (answer.counts.size > 0) {
     return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
+  }
   const counted: ImapFolder[] = [];
   for (const [index, folder] of folders.entries()) {
     const known =

@@ -17,8 +17,9 @@ export async function moveMessages(
 ): Promise<CopiedUids> {
   const set = messageSet(uids);
   const target = encodePath(session, destination);
-  if (session.canMove)
+  if (session.canMove) {
     return withCopiedUids((untagged) => session.execute('UID MOVE', [set, target], untagged));
+  }
 
   const copied = await withCopiedUids((untagged) => session.execute('UID COPY', [set, target], untagged));
   try {

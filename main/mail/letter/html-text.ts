@@ -108,8 +108,9 @@ class TextWriter implements HtmlReader {
   }
 
   #endLine(keepsEmpty = true): void {
-    if (this.#line.length > 0 || (keepsEmpty && this.#gap === undefined))
+    if (this.#line.length > 0 || (keepsEmpty && this.#gap === undefined)) {
       this.#lines.push(this.#line.join('').trimEnd());
+    }
     this.#line = [];
     this.#isSpaced = false;
   }

@@ -38,8 +38,9 @@ export async function mailDocument(
   html: unknown,
   attachments: readonly ParsedAttachment[] = [],
 ): Promise<MailDocument | undefined> {
-  if (typeof html !== 'string' || !/\S/.test(html) || Buffer.byteLength(html) > MAX_HTML_BYTES)
+  if (typeof html !== 'string' || !/\S/.test(html) || Buffer.byteLength(html) > MAX_HTML_BYTES) {
     return undefined;
+  }
   const builder = new DocumentBuilder(inlineImages(attachments));
   const isWhole = await readHtml(html, builder);
   const { finished, document, appearance } = builder;
@@ -188,8 +189,9 @@ class DocumentBuilder implements HtmlReader {
       return { remoteImage, alt };
     }
     const image = src.length <= 1_024 ? this.#images.get(decodedContentId(src.slice(4))) : undefined;
-    if (!image || this.#left.inlineImages === 0 || image.bytes.length > this.#left.imageBytes)
+    if (!image || this.#left.inlineImages === 0 || image.bytes.length > this.#left.imageBytes) {
       return undefined;
+    }
     this.#left.inlineImages -= 1;
     this.#left.imageBytes -= image.bytes.length;
     return { image: `data:${image.type};base64,${image.bytes.toString('base64')}`, alt };

@@ -23,7 +23,7 @@ export type ElectronShell = DesktopShell & {
   profileChosen: Promise<void>;
 };
 
-/** Must be called before the file that the program starts with is worked off: the system is only ready afterwards. */
+/** Must be called while the program's first file still runs: the system becomes ready right after it. */
 export function createElectronShell({ preload }: { preload: string }): ElectronShell {
   prepareBrowser();
   const { promise: profileChosen, resolve: chooseProfile } = Promise.withResolvers<void>();

@@ -122,7 +122,7 @@ export async function openBrowserWindow(
       setZoom: createPageZoom(pipe, storage),
     });
     const loaded = session.next('Page.loadEventFired', () => frames.get(targetId) === expected);
-    // The browser works off these in turn. It already starts the page's own process while the scripts for it are
+    // The browser answers these in turn. It already starts the page's own process while the scripts for it are
     // still being put in place.
     const [{ errorText }] = await Promise.all([
       session.send('Page.navigate', { url: expected }),
@@ -147,8 +147,9 @@ export async function openBrowserWindow(
     },
     hide: () => setWindowState('minimized'),
     async setCloseAction(action) {
-      if (action === 'hide')
+      if (action === 'hide') {
         throw new Error('A closed window can be brought back only where there is a tray');
+      }
     },
 
     async close() {

@@ -136,8 +136,9 @@ function usableComposePreferences(
     try {
       const preferences = validatePreferences(entry);
       const isSet = preferences.signature !== '' || preferences.templates.length > 0;
-      if (!configured || configured.has(accountId) || isSet)
+      if (!configured || configured.has(accountId) || isSet) {
         entries.set(accountId, { accountId, ...preferences });
+      }
     } catch {
       // One damaged entry must not keep the others from travelling.
     }

@@ -257,8 +257,9 @@ test('three computers end with the same settings whatever happens on the way, lo
         const made = edits.filter(({ thing: edited }) => edited === name);
         const last = made.at(-1);
         const isOnesOwn = made.every(({ device: editor }) => editor === last?.device);
-        if (first && last && isOnesOwn)
+        if (first && last && isOnesOwn) {
           expect([name, thing.read(first)]).toEqual([name, thing.expected(last.value)]);
+        }
       }
 
       await expectSilence(service, devices);

@@ -16,8 +16,9 @@ export function remoteState(
   mailboxes: Mailboxes,
 ): SharedDocument {
   const next: SharedDocument = { ...document };
-  if ('appearance' in document || Object.keys(merged.appearance).length > 0)
+  if ('appearance' in document || Object.keys(merged.appearance).length > 0) {
     next.appearance = merged.appearance;
+  }
   if (!hasMailboxes(merged)) return next;
   const isOther = (id: unknown) => !mailboxes.has(String(id));
   const withOthers = (stored: unknown, entries: JsonRecord): JsonRecord => ({
