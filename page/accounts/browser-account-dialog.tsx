@@ -1,5 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useState } from 'react';
+import type { Badge } from '../../shared/accounts/badge.ts';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -70,6 +71,10 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
     }
   }
 
+  const [title, waitingLabel] = microsoft
+    ? ['Подключение Microsoft', 'Подключаем Microsoft…']
+    : [isSwitching ? `Вход через ${signInName}` : 'Настройки почтового аккаунта', 'Ожидаем входа…'];
+
   if (choosesPassword && provider) {
     return (
       <AppPasswordDialog
@@ -81,17 +86,7 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
     );
   }
   return (
-    <Modal
-      inPlace
-      title={
-        microsoft
-          ? 'Подключение Microsoft'
-          : isSwitching
-            ? `Вход через ${signInName}`
-            : 'Настройки почтового аккаунта'
-      }
-      onClose={close}
-    >
+    <Modal inPlace title={title} onClose={close}>
       <form className="account-form" onSubmit={signIn}>
         <p className="note">
           {account.email}
@@ -129,25 +124,20 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
               disabled={busy || displayName === ''}
               onClick={saveIdentity}
             >
-              {busy && !signingIn
-                ? 'Сохраняем…'
-                : badge.color !== undefined
-                  ? 'Сохранить оформление'
-                  : badge.emoji !== undefined
-                    ? 'Сохранить эмодзи'
-                    : 'Сохранить название'}
+              {busy && !signingIn ? 'Сохраняем…' : saveLabel(badge)}
             </button>
           )}
           <button type="submit" className="button primary" disabled={busy || displayName === ''}>
             {signingIn && <LoaderCircle className="spin" />}
-            {signingIn
-              ? microsoft
-                ? 'Подключаем Microsoft…'
-                : 'Ожидаем входа…'
-              : `Войти через ${signInName}`}
+            {signingIn ? waitingLabel : `Войти через ${signInName}`}
           </button>
         </div>
       </form>
     </Modal>
   );
+}
+
+function saveLabel({ emoji, color }: Badge): string {
+  if (color !== undefined) return 'Сохранить оформление';
+  return emoji !== undefined ? 'Сохранить эмодзи' : 'Сохранить название';
 }

@@ -8,7 +8,7 @@ import type { FolderChoice } from './contact-folder-rule.ts';
 import { type OpenBook, offersContactFolders } from './open-book.ts';
 
 /** Another device changed the entry too. `fresh` is how it stands there now; null when it was deleted. */
-export type Conflict<Entry> = { fresh?: Entry | null };
+type Conflict<Entry> = { fresh?: Entry | null };
 
 /** What a dialog does to one entry of the book, and what to do when another device was there before. */
 export function useBookAction<Entry>(

@@ -1,5 +1,6 @@
 import { Forward, Reply, ReplyAll } from 'lucide-react';
 import { Fragment } from 'react';
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailAddress } from '../../shared/mail/message.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { AttachmentList } from '../attachments/attachment-list.tsx';
@@ -23,9 +24,6 @@ export function Letter({ message }: { message: OpenMessage }) {
   const { workspace, state, view } = useWorkspace();
   const { highlightQuery, accounts } = view;
   const account = accounts.find(({ id }) => id === message.accountId);
-  const sender = message.from.name || message.from.address;
-  const senderQuery = view.search.options.from ?? '';
-  const recipients = message.to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
   const loading = state.reading === 'loading';
   const failed = state.reading === 'summary';
   const text = message.text || message.preview;
@@ -52,35 +50,7 @@ export function Letter({ message }: { message: OpenMessage }) {
           <HighlightedText text={message.subject || 'Без темы'} query={highlightQuery} />
         </h2>
       )}
-      <header className="letter-sender">
-        <span className="chip" style={{ '--chip': colorAt(message.uid) }}>
-          {accountInitials(sender)}
-        </span>
-        <div>
-          <p>
-            <b>
-              <HighlightedText text={sender} query={highlightQuery} secondaryQuery={senderQuery} />
-            </b>{' '}
-            <span>
-              &lt;
-              <HighlightedText
-                text={message.from.address}
-                query={highlightQuery}
-                secondaryQuery={senderQuery}
-              />
-              &gt;
-            </span>
-          </p>
-          <p>
-            <span>
-              Кому: <HighlightedText text={recipients || (account?.email ?? '')} query={highlightQuery} />
-            </span>
-          </p>
-        </div>
-        <time dateTime={message.date} title={message.date}>
-          {formatLetterDate(message.date)}
-        </time>
-      </header>
+      <LetterSender message={message} account={account} />
       {translation && <TranslationPanel translation={translation} />}
       <Fragment key={key}>
         {failed && (
@@ -142,6 +112,44 @@ export function Letter({ message }: { message: OpenMessage }) {
       <ReplyButtons message={message} />
       {!translated && <ImageLine message={message} />}
     </article>
+  );
+}
+
+type SenderProps = { message: OpenMessage; account: PublicMailAccount | undefined };
+
+/** Who wrote to whom, and when. */
+function LetterSender({ message, account }: SenderProps) {
+  const { highlightQuery, search } = useWorkspace().view;
+  const { from, to, date, uid } = message;
+  const sender = from.name || from.address;
+  const senderQuery = search.options.from ?? '';
+  const recipients = to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
+  return (
+    <header className="letter-sender">
+      <span className="chip" style={{ '--chip': colorAt(uid) }}>
+        {accountInitials(sender)}
+      </span>
+      <div>
+        <p>
+          <b>
+            <HighlightedText text={sender} query={highlightQuery} secondaryQuery={senderQuery} />
+          </b>{' '}
+          <span>
+            &lt;
+            <HighlightedText text={from.address} query={highlightQuery} secondaryQuery={senderQuery} />
+            &gt;
+          </span>
+        </p>
+        <p>
+          <span>
+            Кому: <HighlightedText text={recipients || (account?.email ?? '')} query={highlightQuery} />
+          </span>
+        </p>
+      </div>
+      <time dateTime={date} title={date}>
+        {formatLetterDate(date)}
+      </time>
+    </header>
   );
 }
 

@@ -12,7 +12,7 @@ type Measured = {
 export type Translator = Measured & {
   translate(text: string, options: { signal: AbortSignal }): Promise<unknown>;
 };
-export type LanguageDetector = Measured & {
+type LanguageDetector = Measured & {
   detect(
     text: string,
     options: { signal: AbortSignal },

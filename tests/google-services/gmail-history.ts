@@ -1,6 +1,6 @@
 import type { GmailMessage } from './gmail-mailbox.ts';
 
-export type ChangeKind = 'messagesAdded' | 'messagesDeleted' | 'labelsAdded' | 'labelsRemoved';
+type ChangeKind = 'messagesAdded' | 'messagesDeleted' | 'labelsAdded' | 'labelsRemoved';
 export type Change = {
   id: bigint;
   kind: ChangeKind;

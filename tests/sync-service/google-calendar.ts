@@ -16,7 +16,7 @@ type Connection = {
 };
 
 /** The Google account whose calendars the service reads for all devices of a person, if there is one. */
-export const googleConnection = perUser(() => ({ current: undefined as Connection | undefined }));
+const googleConnection = perUser(() => ({ current: undefined as Connection | undefined }));
 /** Events that were made, by connection, calendar and operation. */
 const creations = perUser(() => new Map<string, { asked: string; eventId: string }>());
 

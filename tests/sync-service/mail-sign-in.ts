@@ -21,7 +21,7 @@ const PATH = '/v1/mail-connections';
 const ATTEMPT = `${PATH}/attempts/{attemptId}`;
 
 /** Mailboxes that are being connected in the browser. */
-export const mailAttempts = perUser(() => new Map<string, Attempt>());
+const mailAttempts = perUser(() => new Map<string, Attempt>());
 
 type Dependencies = { now: () => number; origin: string; consents: Consents; settings: MailSettings };
 

@@ -1,7 +1,7 @@
 import { isRevision, Refusal, readForm } from '../stand-ins/forms.ts';
 
 /** A sealed text or record of which only the latest revision is kept. Never written is revision 0 with null. */
-export type RevisionedRecord<Payload> = { revision: number; payload: Payload | null };
+type RevisionedRecord<Payload> = { revision: number; payload: Payload | null };
 
 export const emptyRecord = <Payload>(): RevisionedRecord<Payload> => ({ revision: 0, payload: null });
 
