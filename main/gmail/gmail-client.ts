@@ -78,11 +78,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
         );
       });
       if (!reply.ok) {
-        const pieces = replyPieces(reply, { maxBytes: REFUSAL_BYTES, tooLarge: invalidResponse, onData });
-        const failure = refusalError(
-          reply,
-          reply.status === 403 ? await readJson(pieces).catch(() => undefined) : undefined,
-        );
+        const failure = await refusalOf(reply, onData);
         if (reply.status === 401) refusedTokens.set(failure, token);
         throw failure;
       }
@@ -114,6 +110,13 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
       if (token !== undefined) await rejectAccessToken?.(account, token).catch(() => {});
     },
   };
+}
+
+/** Only a refusal of access gives reasons that the user can do something about. */
+async function refusalOf(reply: Response, onData: () => void): Promise<Error> {
+  if (reply.status !== 403) return refusalError(reply, undefined);
+  const pieces = replyPieces(reply, { maxBytes: REFUSAL_BYTES, tooLarge: invalidResponse, onData });
+  return refusalError(reply, await readJson(pieces).catch(() => undefined));
 }
 
 function queryText(query: NonNullable<GmailRequest<unknown>['query']>): string {

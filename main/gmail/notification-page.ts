@@ -46,18 +46,7 @@ export async function inboxNotificationPage(
 
   const { reply, start, requested } = listing;
   const { historyId, records } = readHistory(reply, known);
-  let last = known;
-  /** The last record that tells of each message. */
-  const added = new Map<string, string>();
-  for (const record of records) {
-    const changes = changesOf(record, 'messagesAdded');
-    if (!isLaterHistory(record.id, last)) continue;
-    last = record.id;
-    for (const { message } of changes) {
-      const { id } = Object(message) as { id?: unknown };
-      if (isGmailId(id)) added.set(id, record.id);
-    }
-  }
+  const { last, added } = additions(records, known);
   const read = await parallelMap([...added.keys()], METADATA_AT_ONCE, (id) => getMetadata(ask, id));
   const isNews = (message: GmailMessage | null): message is GmailMessage =>
     message?.labelIds.includes('INBOX') === true && (includeRead || message.labelIds.includes('UNREAD'));
@@ -75,6 +64,22 @@ export async function inboxNotificationPage(
       ...arrivalOf(message),
     })),
   };
+}
+
+/** The last record that tells of each message, and the last of all. */
+function additions(records: ReturnType<typeof readHistory>['records'], known: string) {
+  const added = new Map<string, string>();
+  let last = known;
+  for (const record of records) {
+    const changes = changesOf(record, 'messagesAdded');
+    if (!isLaterHistory(record.id, last)) continue;
+    last = record.id;
+    for (const { message } of changes) {
+      const { id } = Object(message) as { id?: unknown };
+      if (isGmailId(id)) added.set(id, record.id);
+    }
+  }
+  return { last, added };
 }
 
 type KnownCursor = Partial<GmailNotificationCursor> & { historyId: string };

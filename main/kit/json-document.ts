@@ -87,12 +87,8 @@ function* jsonPieces(document: Record<string, unknown>, known: KnownTexts): Gene
   for (const [key, part] of Object.entries(document)) {
     const label = `${separator}${JSON.stringify(key)}:`;
     if (Array.isArray(part) && part.length > 0) {
-      yield Buffer.from(`${label}[`);
-      for (const [index, entry] of part.entries()) {
-        if (index > 0) yield COMMA;
-        yield entryBytes(entry, known);
-      }
-      yield Buffer.from(']');
+      yield Buffer.from(label);
+      yield* listPieces(part, known);
     } else {
       const text = JSON.stringify(part);
       if (text === undefined) continue;
@@ -104,6 +100,15 @@ function* jsonPieces(document: Record<string, unknown>, known: KnownTexts): Gene
 }
 
 const COMMA = Buffer.from(',');
+
+function* listPieces(entries: readonly unknown[], known: KnownTexts): Generator<Buffer> {
+  yield Buffer.from('[');
+  for (const [index, entry] of entries.entries()) {
+    if (index > 0) yield COMMA;
+    yield entryBytes(entry, known);
+  }
+  yield Buffer.from(']');
+}
 
 function entryBytes(entry: unknown, known: KnownTexts): Buffer {
   if (!isObject(entry)) return Buffer.from(JSON.stringify(entry) ?? 'null');
