@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { readLimited } from '../sync/read-limited.ts';
 import { isExpired } from '../sync/session-keeper.ts';
@@ -61,16 +62,13 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       credentials: 'omit',
       cache: 'no-store',
       signal: signal ? AbortSignal.any([deadline, signal]) : deadline,
-    }).catch((cause: unknown) => {
-      throw Object.assign(
-        cloudError('Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.', 'UNAVAILABLE'),
-        { cause },
-      );
-    });
+    }).catch(connectionLost);
     const { status } = response;
     try {
       if (status === 204) return undefined;
-      if (response.ok) return await readLimited(response, REPLY_LIMITS[kind ?? 'ordinary']);
+      if (response.ok) {
+        return await readLimited(response, REPLY_LIMITS[kind ?? 'ordinary']).catch(connectionLost);
+      }
       // An older service that has nothing to do with mail.
       if (kind === 'discovery' && (status === 404 || status === 405)) return undefined;
       const refusal = await readLimited(response, REFUSAL_LIMIT).catch(() => undefined);
@@ -121,3 +119,10 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
 }
 
 export type CloudMailClient = ReturnType<typeof createCloudMailClient>;
+
+function connectionLost(cause: unknown): never {
+  // An answer that came whole and can't be read.
+  if (cause instanceof UserError) throw cause;
+  const text = 'Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.';
+  throw Object.assign(cloudError(text, 'UNAVAILABLE'), { cause });
+}

@@ -106,6 +106,18 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
 });
 
+test('an answer that breaks off in the middle is told as a lost connection', async () => {
+  const { connectManagedImap, mail, first } = computer();
+  await connectManagedImap({ ...anna, servers });
+  const account = await first();
+  const body = new ReadableStream({ pull: (answer) => answer.error(new TypeError('terminated')) });
+  service.next('POST /v1/mail-connections/{id}/operation', () => new Response(body));
+  await expect(mail.listFolders?.(account)).rejects.toMatchObject({
+    code: 'MAIL_CLOUD_UNAVAILABLE',
+    message: 'Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.',
+  });
+});
+
 test('saved mailboxes are handed over together, and one that is refused keeps its password', async () => {
   const saved = (id: string, host = 'example.com', password = anna.password) =>
     validateAccount({

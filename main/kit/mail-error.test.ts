@@ -26,6 +26,8 @@ test.each([
   [Object.assign(new Error('connect EHOSTUNREACH'), { code: 'EHOSTUNREACH', syscall: 'connect' }), NETWORK],
   [Object.assign(new Error('EROFS: read-only file system'), { code: 'EROFS', syscall: 'open' }), UNKNOWN],
   [new Error('Socket closed'), NETWORK],
+  [new TypeError('fetch failed'), NETWORK],
+  [new TypeError('terminated'), NETWORK],
   [new Error('Письмо не найдено'), 'Письмо не найдено'],
   [new Error(''), UNKNOWN],
   ['thrown text', UNKNOWN],

@@ -5,6 +5,8 @@ const KEEPS_ITS_TEXT =
 const NAMES_ITS_SERVER = /^(?:MAIL_CONNECTION_CHECK|MAIL_SMTP_SEND|mail_delivery_unconfirmed)$/;
 const SIGN_IN_REFUSED = /auth|login|credential/i;
 const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|socket/i;
+/** All that `fetch` says when a connection can't be made, or breaks while the answer arrives. */
+const BROKEN_REQUEST = /^(?:fetch failed|terminated)$/;
 const FAILED = 'Не удалось выполнить операцию.';
 
 /** The one text that the user sees for a failure of any origin. */
@@ -20,7 +22,7 @@ export function mailError(error: unknown): string {
   if (failure.authenticationFailed || SIGN_IN_REFUSED.test(code)) {
     return 'Почтовый сервер отклонил вход. Проверьте пароль приложения и доступ IMAP.';
   }
-  if (UNREACHABLE.test(`${code} ${message}`)) {
+  if (UNREACHABLE.test(`${code} ${message}`) || BROKEN_REQUEST.test(message)) {
     return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
   }
   // The system's own texts are English and name paths.
