@@ -1,3 +1,5 @@
+import { randomUUID } from 'node:crypto';
+import { readdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../tests/secrets-in-memory.ts';
@@ -17,13 +19,13 @@ afterEach(() => {
 
 function controllerOn(
   { archive, directory }: TestArchive,
-  { read, write }: Pick<Vault, 'read' | 'write'>,
+  { read, write, exists = async () => true }: Pick<Vault, 'read' | 'write'> & Partial<Pick<Vault, 'exists'>>,
   service?: SyncService,
 ) {
   const vaultAt = (name: string) =>
     createVault({ path: join(directory, `${name}.vault`), secrets: createSecretsInMemory() });
   return createController({
-    vault: { read, write, exists: async () => true, clear: async () => {} },
+    vault: { read, write, exists, clear: async () => {} },
     draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
     archive,
     gmailArchive: createMailArchive({
@@ -111,6 +113,18 @@ test('the program waits for what is being written also when the archive can not 
 });
 
 const account = { email: 'anna@example.org', password: 'очень длинный пароль' };
+
+test('attachments outlast a start without the file that has their drafts, and not one without the drafts', async () => {
+  await using computer = await openTestArchive();
+  const files = join(computer.directory, 'draft-attachments');
+  await createDraftAttachmentStore(files).write(randomUUID(), Buffer.from('смета'), Buffer.alloc(32));
+  const start = (exists: boolean) =>
+    controllerOn(computer, { ...vaultInMemory(), exists: async () => exists }).operations.getState?.();
+  await start(false);
+  expect(await readdir(files)).toHaveLength(1);
+  await start(true);
+  expect(await readdir(files)).toHaveLength(0);
+});
 
 function vaultInMemory(): Pick<Vault, 'read' | 'write'> {
   let document: VaultData = { accounts: [] };

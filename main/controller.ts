@@ -106,7 +106,8 @@ export function createController(options: ControllerOptions): Controller {
     vault,
     async restore(stored) {
       const profile = restoreSyncProfile(stored, syncOrigin);
-      await draftAttachments.prune(profileDrafts(profile));
+      // A profile whose file is missing may get it back, and then its drafts need what belongs to them.
+      if (await vault.exists()) await draftAttachments.prune(profileDrafts(profile));
       return profile;
     },
     rules: PROFILE_RULES,
