@@ -125,31 +125,50 @@ export function TransferReviewDialog({ preview, onBack, onClose }: Props) {
         })}
       </ul>
       {settings && (
-        <section className="transfer-settings">
-          <h3>Настройки из серверной копии</h3>
-          <ul className="sync-words">
-            {settings.map((label) => (
-              <li key={label}>{label}</li>
-            ))}
-          </ul>
-          <div className="transfer-choice">
-            Какие настройки использовать
-            <ChoiceGroup
-              label="Какие настройки использовать"
-              value={applySettings}
-              disabled={busy}
-              choices={[
-                { value: true, label: 'Взять из копии' },
-                { value: false, label: 'Оставить текущие' },
-              ]}
-              onChange={setApplySettings}
-            />
-          </div>
-        </section>
+        <SettingsChoice
+          labels={settings}
+          applies={applySettings}
+          disabled={busy}
+          onChange={setApplySettings}
+        />
       )}
       {busy && <ProgressLine>Применяем настройки…</ProgressLine>}
       {failure && <InlineError>{failure}</InlineError>}
     </Modal>
+  );
+}
+
+type SettingsProps = {
+  /** Which settings the copy holds, in words. */
+  labels: readonly string[];
+  applies: boolean;
+  disabled: boolean;
+  onChange: (applies: boolean) => void;
+};
+
+function SettingsChoice({ labels, applies, disabled, onChange }: SettingsProps) {
+  return (
+    <section className="transfer-settings">
+      <h3>Настройки из серверной копии</h3>
+      <ul className="sync-words">
+        {labels.map((label) => (
+          <li key={label}>{label}</li>
+        ))}
+      </ul>
+      <div className="transfer-choice">
+        Какие настройки использовать
+        <ChoiceGroup
+          label="Какие настройки использовать"
+          value={applies}
+          disabled={disabled}
+          choices={[
+            { value: true, label: 'Взять из копии' },
+            { value: false, label: 'Оставить текущие' },
+          ]}
+          onChange={onChange}
+        />
+      </div>
+    </section>
   );
 }
 

@@ -1,4 +1,4 @@
-import { Copy, Inbox, Pencil, Plus, Settings, Star, StarOff } from 'lucide-react';
+import { Inbox, Pencil, Plus, Star } from 'lucide-react';
 import { useRef, useState } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
@@ -12,6 +12,7 @@ import { collectGroupAccountIds } from '../../model/account-groups.ts';
 import { sumUnreadCounts, type UnreadCounts } from '../../model/unread-counts.ts';
 import { AccountEntry, type RailAccount, railAccounts } from './account-entry.tsx';
 import { AccountGroupTree } from './account-group-tree.tsx';
+import { accountMenuActions } from './account-menu.ts';
 import { type FavoriteChange, useFavoriteAccounts } from './favorite-accounts.ts';
 import { RailUnreadBadge, railUnreadText, type UnreadMode } from './rail-unread.tsx';
 import { SectionToggle } from './section-toggle.tsx';
@@ -61,34 +62,19 @@ export function AccountRailNavigation(props: Props) {
   const groupMenu = (group: AccountGroup) =>
     openMenuWith([{ label: 'Редактировать группу', icon: Pencil, run: () => props.onEditGroup(group) }]);
 
-  function accountMenu(account: RailAccount, inFavorites = false) {
-    const { onEditAccount, onCopyEmail } = props;
-    const actions: ContextMenuAction[] = [];
-    if (onEditAccount) {
-      actions.push({ label: 'Настройки аккаунта', icon: Settings, run: () => onEditAccount(account) });
-    }
-    if (onCopyEmail) {
-      actions.push({ label: 'Скопировать email', icon: Copy, run: () => onCopyEmail(account) });
-    }
-    if (favoriteIds.has(account.id)) {
-      actions.push({
-        label: 'Убрать из избранного',
-        icon: StarOff,
-        run() {
+  const accountMenu = (account: RailAccount, inFavorites = false) =>
+    openMenuWith(
+      accountMenuActions(account, {
+        onEdit: props.onEditAccount,
+        onCopyEmail: props.onCopyEmail,
+        isFavorite: favoriteIds.has(account.id),
+        onFavorite(favorite) {
           // The entry that had the focus goes away.
           if (inFavorites) favoritesHeading.current?.focus();
-          changeFavorite(account.id, false);
+          changeFavorite(account.id, favorite);
         },
-      });
-    } else {
-      actions.push({
-        label: 'Добавить в избранное',
-        icon: Star,
-        run: () => changeFavorite(account.id, true),
-      });
-    }
-    return openMenuWith(actions);
-  }
+      }),
+    );
 
   const accountEntry = (account: RailAccount, inFavorites = false) => (
     <AccountEntry

@@ -1,0 +1,23 @@
+import { Copy, Settings, Star, StarOff } from 'lucide-react';
+import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
+import type { ContextMenuAction } from '../../kit/context-menu.tsx';
+
+type Options = {
+  /** What is missing isn't offered. */
+  onEdit: ((account: PublicMailAccount) => void) | undefined;
+  onCopyEmail: ((account: PublicMailAccount) => void) | undefined;
+  isFavorite: boolean;
+  onFavorite: (favorite: boolean) => void;
+};
+
+/** What the menu of an account offers, wherever in the rail it is listed. */
+export function accountMenuActions(account: PublicMailAccount, options: Options): ContextMenuAction[] {
+  const { onEdit, onCopyEmail, isFavorite, onFavorite } = options;
+  return [
+    ...(onEdit ? [{ label: 'Настройки аккаунта', icon: Settings, run: () => onEdit(account) }] : []),
+    ...(onCopyEmail ? [{ label: 'Скопировать email', icon: Copy, run: () => onCopyEmail(account) }] : []),
+    isFavorite
+      ? { label: 'Убрать из избранного', icon: StarOff, run: () => onFavorite(false) }
+      : { label: 'Добавить в избранное', icon: Star, run: () => onFavorite(true) },
+  ];
+}
