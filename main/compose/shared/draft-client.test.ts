@@ -76,6 +76,11 @@ test('the service can not pass off an older revision or another file', async () 
   );
 });
 
+test('an answer that is no answer of the service is told in plain words', async () => {
+  service.next('GET /v1/shared-drafts', refused(200, '<html>Wi-Fi</html>'));
+  await expect(client.list()).rejects.toThrow('Операция с общим черновиком не выполнена.');
+});
+
 test('lost answers while saving double nothing and are no change by somebody else', async () => {
   service.next('PUT /v1/shared-drafts/{id}/attachments/{fileId}', lost);
   const id = randomUUID();

@@ -37,6 +37,9 @@ export async function askService(
 }
 
 export async function readReply(response: Response): Promise<JsonRecord> {
-  const reply: unknown = await response.json();
+  const reply: unknown = await response.json().catch((error: unknown) => {
+    // Perhaps the page of a network that wants a sign-in first.
+    throw error instanceof SyntaxError ? new SharedDraftError(undefined, 502) : error;
+  });
   return isRecord(reply) ? reply : {};
 }
