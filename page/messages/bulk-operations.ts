@@ -6,7 +6,7 @@ import { flagChangesOf } from '../model/flag-changes.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { isCollecting } from '../model/selection.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';
-import { closeReaderOf } from '../workspace/navigation.ts';
+import { closeReaderOf, dropRetained } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { runBatchMessages, toMutationSummary } from './batch-messages.ts';
@@ -71,12 +71,9 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
           listedNow.filter((message) => !removed.has(messageKey(message))).map(changed),
         );
       }
-      const { openMessage: open, retained, selection } = get();
+      const { openMessage: open, selection } = get();
       if (!closeReaderOf(workspace, removed) && open) set({ openMessage: changed(open) });
-      if (retained) {
-        const stay = retained.messages.filter((message) => !removed.has(messageKey(message)));
-        set({ retained: { ...retained, messages: stay } });
-      }
+      dropRetained(workspace, removed);
       if (selection) {
         const leaving = succeeded.size === actions.length ? removed : removed.union(succeeded);
         set({ selection: shrinkSelection(selection, messages, leaving, changed, workspace.view()) });

@@ -4,7 +4,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import type { FlagChanges } from '../model/flag-changes.ts';
 import { messageKey, messageRef } from '../model/message-keys.ts';
 import { sameFolderPath } from '../model/standard-folders.ts';
-import { closeReaderOf, withoutPreview } from '../workspace/navigation.ts';
+import { closeReaderOf, dropRetained, withoutPreview } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
@@ -154,6 +154,7 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       if (message.accountId === get().scope.accountId) workspace.reloadFolders();
     }
     closeReaderOf(workspace, new Set([key]));
+    dropRetained(workspace, new Set([key]));
     workspace.showToast(done);
   }
 

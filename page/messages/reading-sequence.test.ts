@@ -63,6 +63,28 @@ test('the arrow keys walk a group of unread letters, also back to those that wer
   expect(workspace.get().openMessage?.uid).toBe(5);
 });
 
+test('a letter that goes away after the reader went on is not gone back to', async () => {
+  const moved = Promise.withResolvers<void>();
+  const workspace = await openInGroups(by(anna, 5, 3), {
+    readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
+    moveMessage: async () => {
+      await moved.promise;
+      return { ok: true, destination: 'Archive' };
+    },
+  });
+  workspace.search.toggleQuickFilter('unread');
+  await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 2);
+  const [first] = workspace.view().messages as [MessageSummary];
+  workspace.selection.activateRow(first, press(''));
+  await until(() => workspace.get().reading === 'complete');
+  const moving = workspace.messages.moveOpenMessage(first, 'archive');
+  workspace.messages.openNext();
+  moved.resolve();
+  await moving;
+  expect(workspace.get().openMessage?.uid).toBe(3);
+  expect(readingPosition(workspace.get(), workspace.view()).previous).toBeUndefined();
+});
+
 test.each([
   { name: 'the page that holds it', later: [by(boris, 4), by(anna, 3)], opened: 3, toast: '' },
   { name: 'letters that arrived earlier and are dated later', later: [by(anna, 8, 2)], opened: 8, toast: '' },

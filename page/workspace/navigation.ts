@@ -36,6 +36,14 @@ export function closeReaderOf({ get, set }: WorkspaceCore, keys: ReadonlySet<str
   return true;
 }
 
+/** These messages have left their place: nobody goes back to them in the reading sequence. */
+export function dropRetained({ get, set }: WorkspaceCore, keys: ReadonlySet<string>): void {
+  const { retained } = get();
+  if (!retained) return;
+  const messages = retained.messages.filter((message) => !keys.has(messageKey(message)));
+  set({ retained: { ...retained, messages } });
+}
+
 /** What a turn to another list always leaves behind. */
 export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
   return { ...readerClosed(state), selection: undefined, rowMenu: undefined, errorText: '' };
