@@ -1,6 +1,5 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ListPosition } from '../../../shared/mail/listing.ts';
-import { parallelMap } from '../../kit/parallel-map.ts';
 import { hasFilters } from '../../mail/listing-filters.ts';
 import type {
   AcrossFoldersOptions,
@@ -24,8 +23,6 @@ import type { TextSearch } from './text-search.ts';
 import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
 
 const FOLDER_PAGE = 20;
-/** So that the threads that search texts have something to do while the next folder is looked up. */
-const FOLDERS_AT_ONCE = 3;
 
 /** How much has to be stored before the archive answers, and what for. */
 type Completeness = {
@@ -102,21 +99,23 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const selected = catalog.filter(({ path }) => !paths || paths.has(path));
       const states = await Promise.all(selected.map(({ path }) => localState(local, account, path)));
       if (!allowsPartial && !states.every((state) => state && isCompleteFolder(state))) return null;
-      const present = selected.flatMap(({ path }, index) => {
+      const pages: FolderPage[] = [];
+      for (const [index, { path }] of selected.entries()) {
         const state = states[index];
         const position = options.positionFor(path);
         const isOfOtherVersion = position && position.uidValidity !== state?.uidValidity;
-        return !state?.ready || (isFallback && isOfOtherVersion) ? [] : [{ path, state, position }];
-      });
-      const ofFolder = { ...options, limit: FOLDER_PAGE };
-      const pages = await parallelMap(
-        present,
-        FOLDERS_AT_ONCE,
-        async ({ path, state, position }): Promise<FolderPage> => {
-          if (position === null) return { path, position };
-          return { path, position, page: await page(account, { catalog, path, state }, ofFolder, position) };
-        },
-      );
+        if (!state?.ready || (isFallback && isOfOtherVersion)) continue;
+        if (position === null) {
+          pages.push({ path, position });
+          continue;
+        }
+        const ofFolder = { ...options, limit: FOLDER_PAGE };
+        pages.push({
+          path,
+          position,
+          page: await page(account, { catalog, path, state }, ofFolder, position),
+        });
+      }
       if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;
       const listing = { account, options, archived: { catalog }, onChange };
       return {
