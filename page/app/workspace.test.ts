@@ -223,6 +223,14 @@ test('archiving several messages shows what was done, lets the user undo it and 
   expect(workspace.get()).toMatchObject({ toast: 'Возвращено писем: 2 из 2', undo: undefined });
 });
 
+test('a letter that is archived by itself leaves the selection of all letters of its sender', async () => {
+  const workspace = await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
+  await workspace.selection.selectAllFromSender(third, third.from.address);
+  expect(workspace.get().selection?.keys.size).toBe(3);
+  await workspace.messages.moveOpenMessage(third, 'archive');
+  expect(workspace.get().selection?.keys.size).toBe(2);
+});
+
 test('a list that has to wait for four unanswered ones says so, and loads when the user tries again', async () => {
   const { listMessages } = scriptedBridge(messages);
   const slow = Promise.withResolvers<void>();

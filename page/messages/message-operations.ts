@@ -9,6 +9,7 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
+import { shrinkSelection } from './selection-shrink.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
 
@@ -153,9 +154,19 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       );
       if (message.accountId === get().scope.accountId) workspace.reloadFolders();
     }
-    closeReaderOf(workspace, new Set([key]));
-    dropRetained(workspace, new Set([key]));
+    leaveScreen(message);
     workspace.showToast(done);
+  }
+
+  /** Nothing on the screen refers any longer to a message that has left its place. */
+  function leaveScreen(message: OpenMessage): void {
+    const gone = new Set([messageKey(message)]);
+    closeReaderOf(workspace, gone);
+    dropRetained(workspace, gone);
+    const { selection } = get();
+    // The other kind of selection follows the list by itself.
+    if (!selection?.sender?.messages) return;
+    set({ selection: shrinkSelection(selection, [message], gone, (kept) => kept, workspace.view()) });
   }
 
   return {
