@@ -31,3 +31,20 @@ test('a search is saved under a name; a refused name stays to be changed, and Es
   await expect.element(field).not.toBeInTheDocument();
   expect(onSave.mock.calls).toEqual([['Счета'], ['Счета 2']]);
 });
+
+test('a search that is saved late leaves the keyboard where the user is by then', async () => {
+  const saved = Promise.withResolvers<void>();
+  await render(
+    <>
+      <SaveSearchControl suggestedName="Счета" onSave={() => saved.promise} disabled={false} />
+      <button type="button">Отправленные</button>
+    </>,
+  );
+  await trigger.click();
+  await userEvent.keyboard('{Enter}');
+  const elsewhere = page.getByRole('button', { name: 'Отправленные' });
+  await elsewhere.click();
+  saved.resolve();
+  await expect.element(field).not.toBeInTheDocument();
+  await expect.element(elsewhere).toHaveFocus();
+});

@@ -4,6 +4,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
+import { isFocusLost } from '../kit/kept-focus.ts';
 import { SAVED_SEARCH_NAME_MAX } from '../model/search-criteria.ts';
 import './search.css';
 
@@ -36,7 +37,8 @@ export function SaveSearchControl({ suggestedName, onSave, disabled }: Props) {
   }, [isOpen, isSaving]);
 
   function close() {
-    trigger.current?.focus();
+    // Saving may take a while, and whoever went on to something else stays there.
+    if (isFocusLost() || control.current?.contains(document.activeElement)) trigger.current?.focus();
     setOpen(false);
   }
 
