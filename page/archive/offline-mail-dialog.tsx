@@ -1,9 +1,10 @@
-import { useEffect, useState } from 'react';
+import { useState } from 'react';
 import type { OfflineMessage } from '../../shared/archive/operations.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { handleGridArrowKeys } from '../kit/grid-keys.ts';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useLoaded } from '../kit/loaded.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -11,20 +12,13 @@ import './archive.css';
 
 /** The letters opened last, as texts that are there without any server. */
 export default function OfflineMailDialog({ onClose }: DialogProps<'offline'>) {
-  const [messages, setMessages] = useState<OfflineMessage[]>();
+  const { value: messages, failure } = useLoaded(async () => requireDesktopBridge().listOfflineMessages());
   const [chosen, setChosen] = useState<OfflineMessage>();
-  const [failure, setFailure] = useState('');
-
-  useEffect(() => {
-    requireDesktopBridge()
-      .listOfflineMessages()
-      .then(setMessages, (error) => setFailure(errorMessage(error)));
-  }, []);
 
   return (
     <Modal title="Офлайн-письма" wide onClose={onClose}>
-      {failure && <InlineError>{failure}</InlineError>}
-      {!messages && !failure && <ProgressLine>Загружаем офлайн-кэш…</ProgressLine>}
+      {failure !== undefined && <InlineError>{errorMessage(failure)}</InlineError>}
+      {!messages && failure === undefined && <ProgressLine>Загружаем офлайн-кэш…</ProgressLine>}
       {messages?.length === 0 && (
         <p>Откройте письмо, когда есть связь. Оно появится здесь для чтения без сети.</p>
       )}

@@ -1,4 +1,4 @@
-import { type FormEvent, useEffect, useEffectEvent, useState } from 'react';
+import type { FormEvent } from 'react';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { colorAt } from '../accounts/account-colors.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
@@ -7,6 +7,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
+import { useLoaded } from '../kit/loaded.ts';
 import { Modal } from '../kit/modal.tsx';
 import { isMacPlatform } from '../kit/platform.ts';
 import { ProgressLine } from '../kit/progress-line.tsx';
@@ -20,24 +21,15 @@ import './notification-settings.css';
 export default function NotificationSettingsDialog(props: DialogProps<'notificationSettings'>) {
   const { workspace, onClose } = props;
   const { accounts, mailboxAppearance } = useWorkspace().state.snapshot;
-  const [preferences, setPreferences] = useState<NotificationPreferences>();
-  const { busy, failure, setFailure, run } = useSingleAction();
-
-  async function load() {
-    setFailure('');
-    try {
-      setPreferences(await requireDesktopBridge().getNotificationPreferences());
-    } catch (error) {
-      setFailure(errorMessage(error));
-    }
-  }
-  const loadFirst = useEffectEvent(load);
-  useEffect(() => void loadFirst(), []);
+  const loaded = useLoaded(async () => requireDesktopBridge().getNotificationPreferences());
+  const preferences = loaded.value;
+  const { busy, failure: saveFailure, run } = useSingleAction();
+  const failure = saveFailure || (loaded.failure === undefined ? '' : errorMessage(loaded.failure));
 
   const { quietEnabled, quietStart, quietEnd, accountIds = [], showPreview } = preferences ?? {};
   const isWholeDay = quietEnabled === true && quietStart === quietEnd;
   const change = (part: Partial<NotificationPreferences>) =>
-    setPreferences((current) => current && { ...current, ...part });
+    preferences && loaded.set({ ...preferences, ...part });
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -122,7 +114,7 @@ export default function NotificationSettingsDialog(props: DialogProps<'notificat
         )}
         {failure && <InlineError>{failure}</InlineError>}
         {failure && !preferences && (
-          <button type="button" className="link-button" onClick={load}>
+          <button type="button" className="link-button" onClick={loaded.reload}>
             Повторить
           </button>
         )}
