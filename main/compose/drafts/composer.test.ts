@@ -19,7 +19,8 @@ const DELIVERED: Delivery = {
   sentCopySaved: true,
 };
 const PNG = 'iVBORw0KGgo=';
-const ASKS_TO_LOOK = 'Прошлая отправка не подтверждена. Проверьте папку «Отправленные»';
+const ASKS_TO_LOOK =
+  'Прошлая отправка не подтверждена. Письмо могло уйти, даже если его нет в папке «Отправленные».';
 
 let folder: string;
 let profile: ReturnType<typeof createProfileInMemory>;

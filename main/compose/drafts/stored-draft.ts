@@ -90,10 +90,14 @@ export function assertNotScheduled(profile: ProfileDocument, draftId: string): v
 /** The page asks before it sends such a letter again. */
 export const UNCONFIRMED_CODE = 'mail_delivery_unconfirmed';
 
-/** Nobody knows how the last sending of the draft has ended. */
+/**
+ * Nobody knows how the last sending of the draft has ended. The Sent folder proves nothing: where this program files the
+ * copy itself, one that was killed after the letter had left never came to it.
+ */
 export function unconfirmedSending(): UserError {
   const message =
-    'Прошлая отправка не подтверждена. Проверьте папку «Отправленные» перед повторной отправкой.';
+    'Прошлая отправка не подтверждена. Письмо могло уйти, даже если его нет в папке «Отправленные». ' +
+    'Уточните у получателя, прежде чем отправлять его снова.';
   return new UserError(message, { code: UNCONFIRMED_CODE });
 }
 
