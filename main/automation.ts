@@ -9,7 +9,7 @@ import { createNotificationPreferenceOperations } from './notices/notification-p
 import { createReleasePoll } from './notices/release-poll.ts';
 import { createRuleOutcomes } from './notices/rule-outcomes.ts';
 import type { ProfileStore } from './profile/profile-document.ts';
-import { createCloudMailReminders, type GmailReminders } from './reminders/cloud-mail-reminders.ts';
+import { createDesktopMailReminders, type GmailReminders } from './reminders/desktop-mail-reminders.ts';
 import { createLocalMailReminders } from './reminders/local-mail-reminders.ts';
 import { createMailReminders } from './reminders/mail-reminders.ts';
 import type { MailReminderNotice } from './reminders/reminder-poll.ts';
@@ -18,7 +18,9 @@ import { createMailRuleView } from './rules/mail-rule-view.ts';
 import type { AccountSync } from './sync/account-sync.ts';
 import { createSharedMailRules } from './sync/shared-rules/shared-mail-rules.ts';
 import type { SyncSession } from './sync/sync-session.ts';
-import { createMailTranslation } from './translation/mail-translation.ts';
+import { createDesktopMailTranslation } from './translation/mail-translation.ts';
+
+const PRODUCT_NOTIFICATION_INTERVAL = 300_000;
 
 export type AutomationNotices = {
   /** Whether this desktop shows notices at all. */
@@ -27,7 +29,7 @@ export type AutomationNotices = {
   isEnding(): boolean;
   showNewMail(notice: NewMailNotice): Promise<void>;
   showReminder(notice: MailReminderNotice): Promise<void>;
-  showAnnouncement(announcement: Omit<ProductAnnouncement, 'id'>): Promise<void>;
+  showProductNotification(announcement: Omit<ProductAnnouncement, 'id'>): Promise<void>;
 };
 
 type Dependencies = ProfileStore & {
@@ -52,7 +54,7 @@ const SILENT: AutomationNotices = {
   isEnding: () => false,
   showNewMail: quiet,
   showReminder: quiet,
-  showAnnouncement: quiet,
+  showProductNotification: quiet,
 };
 
 /** Mail that looks after itself: rules, notices, reminders and translation. */
@@ -68,9 +70,9 @@ export function createAutomation(dependencies: Dependencies) {
     mutate,
     fetchImpl,
     origin,
-    onHandoff: () => newMail.wake(),
+    onHandoff: () => notifier.wake(),
   });
-  const newMail = createPeriodicLoop(
+  const notifier = createPeriodicLoop(
     createNotificationPoll({
       readState: sharedRules.notificationState,
       mail: mailbox.notificationMail,
@@ -98,7 +100,7 @@ export function createAutomation(dependencies: Dependencies) {
       markUnread: mailbox.markUnread,
       resolve: resolveMessage,
     }),
-    cloud: createCloudMailReminders({
+    cloud: createDesktopMailReminders({
       load,
       mutate,
       fetchImpl,
@@ -107,7 +109,7 @@ export function createAutomation(dependencies: Dependencies) {
       enabled: (session) => capabilities(session).mailReminders === true,
     }),
   });
-  const reminderLoop = createPeriodicLoop(reminders.poll, 15_000);
+  const reminderNotifier = createPeriodicLoop(reminders.poll, 15_000);
 
   const { request, authGeneration } = accountSync;
   const pollAnnouncements = createAnnouncementPoll({
@@ -116,26 +118,32 @@ export function createAutomation(dependencies: Dependencies) {
     request,
     authGeneration,
     canNotify: desktop.supported,
-    notify: desktop.showAnnouncement,
+    notify: desktop.showProductNotification,
   });
   const unlessEnding = (isCurrent: () => boolean) => () => isCurrent() && !desktop.isEnding();
-  const announcements = createPeriodicLoop(
+  const announcementNotifier = createPeriodicLoop(
     (isCurrent) => pollAnnouncements(unlessEnding(isCurrent)),
-    300_000,
+    PRODUCT_NOTIFICATION_INTERVAL,
   );
-  const loops = [newMail, reminderLoop, announcements];
+  const loops = [notifier, reminderNotifier, announcementNotifier];
   if (version !== undefined) {
-    const poll = createReleasePoll({ load, mutate, fetchImpl, version, notify: desktop.showAnnouncement });
+    const pollRelease = createReleasePoll({
+      load,
+      mutate,
+      fetchImpl,
+      version,
+      notify: desktop.showProductNotification,
+    });
     const whereShown = async (isCurrent: () => boolean) => {
-      if (await desktop.supported()) await poll(unlessEnding(isCurrent));
+      if (await desktop.supported()) await pollRelease(unlessEnding(isCurrent));
     };
-    loops.push(createPeriodicLoop(whereShown, 300_000));
+    loops.push(createPeriodicLoop(whereShown, PRODUCT_NOTIFICATION_INTERVAL));
   }
 
   return {
-    wakeNewMail: newMail.wake,
-    wakeReminders: reminderLoop.wake,
-    wakeAnnouncements: announcements.wake,
+    wakeNewMail: notifier.wake,
+    wakeReminders: reminderNotifier.wake,
+    wakeAnnouncements: announcementNotifier.wake,
     start() {
       for (const loop of loops) loop.start();
     },
@@ -149,16 +157,16 @@ export function createAutomation(dependencies: Dependencies) {
         queue,
         withLocalRuleOutcomes: ruleView.withLocalRuleOutcomes,
         saveRules: sharedRules.save,
-        notificationsChanged: newMail.wake,
+        notificationsChanged: notifier.wake,
       }),
       ...createNotificationPreferenceOperations({
         load,
         mutate,
-        notificationsChanged: newMail.wake,
-        wakeAnnouncements: announcements.wake,
+        notificationsChanged: notifier.wake,
+        wakeAnnouncements: announcementNotifier.wake,
       }),
       ...reminders.operations,
-      ...createMailTranslation({
+      ...createDesktopMailTranslation({
         load,
         fetchImpl,
         origin,

@@ -6,7 +6,7 @@ import { createVault } from './accounts/vault.ts';
 import { createMailArchive } from './archive/store/create-mail-archive.ts';
 import { createOfflineMail } from './archive/store/offline-mail.ts';
 import type { createChangeEvents } from './bridge/page-events.ts';
-import { MAX_CACHE_BYTES } from './calendar/google/month-cache.ts';
+import { MAX_CACHE_BYTES } from './calendar/google/google-calendar-cache.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { type Controller, createController } from './controller.ts';
 import { PROGRAM_ROOT } from './kit/program-root.ts';

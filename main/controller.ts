@@ -34,7 +34,7 @@ import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
-import { createDirectMailOnUse } from './mail/direct-mail-on-use.ts';
+import { createMailServiceOnUse } from './mail/mail-service-on-use.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
@@ -46,7 +46,7 @@ import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/d
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
 import { createSyncConnectivity } from './sync/connectivity.ts';
-import { createSharedSettings } from './sync/shared-settings/shared-settings.ts';
+import { createDesktopWorkspace } from './sync/shared-settings/desktop-workspace.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
 import { createWriting } from './writing.ts';
@@ -138,7 +138,7 @@ export function createController(options: ControllerOptions): Controller {
     openExternal: openAddress,
     // The account that is tried has no connection yet, so its route would lead to IMAP for Gmail, too.
     testConnection: (account, ...access) =>
-      (account.provider === 'gmail' ? gmail.mail : liveMail).testConnection(account, ...access),
+      (account.provider === 'gmail' ? gmail.mail : remoteMail).testConnection(account, ...access),
     invalidateSession: (session) => accountSync.clearSession(session),
   });
   const gmail = createGmailOnUse({
@@ -150,14 +150,14 @@ export function createController(options: ControllerOptions): Controller {
   });
   const routes = createMailboxRoutes({
     load,
-    directMail: createDirectMailOnUse,
+    directMail: createMailServiceOnUse,
     mailOAuth,
     microsoftOAuth,
     cloudMail,
     gatewayMail: createGatewayMail(cloudMail.operation),
     gmailMail: gmail.mail,
   });
-  const { liveMail } = routes;
+  const { remoteMail } = routes;
   const localArchive = createLocalArchive({
     load,
     current: store.current,
@@ -165,7 +165,7 @@ export function createController(options: ControllerOptions): Controller {
     gmailArchive,
     archiveChanged,
     gmail: gmail.archiveSource,
-    mail: liveMail,
+    mail: remoteMail,
   });
   const { mail, sync: archiveSync } = localArchive;
   const calendar = createCalendar({
@@ -200,7 +200,7 @@ export function createController(options: ControllerOptions): Controller {
       void syncMailboxChanges();
     },
   });
-  const sharedSettings = createSharedSettings({
+  const sharedSettings = createDesktopWorkspace({
     load,
     mutate,
     fetchImpl,
@@ -250,7 +250,7 @@ export function createController(options: ControllerOptions): Controller {
     mailbox,
     fetchImpl,
     syncOrigin,
-    resolveMessage: liveMail.resolveMailReminder,
+    resolveMessage: remoteMail.resolveMailReminder,
     gmailReminders: gmail.reminders,
     capabilities: cloudMail.capabilities,
     accountSync,
@@ -271,7 +271,7 @@ export function createController(options: ControllerOptions): Controller {
     mailbox.queue.wake();
     writing.start();
     automation.start();
-    accountRemoval.clearRemovedAccounts().catch(() => {});
+    accountRemoval.clearRemovedArchives().catch(() => {});
   }
 
   return {
@@ -290,9 +290,16 @@ export function createController(options: ControllerOptions): Controller {
         localSchedules: publicSchedule,
         offersLocalReminders: true,
       }),
-      ...createAccountOperations({ load, mutate, mail: liveMail, clipboard, mailOAuth, syncMailboxChanges }),
+      ...createAccountOperations({
+        load,
+        mutate,
+        mail: remoteMail,
+        clipboard,
+        mailOAuth,
+        syncMailboxChanges,
+      }),
       ...accountRemoval.operations,
-      ...createBrowserSignIn({ load, mutate, mail: liveMail, mailOAuth, microsoftOAuth }),
+      ...createBrowserSignIn({ load, mutate, mail: remoteMail, mailOAuth, microsoftOAuth }),
       ...createAccountGroups({
         async mutate(change) {
           const result = await mutate(change);
@@ -346,7 +353,7 @@ export function createController(options: ControllerOptions): Controller {
         mutate,
         offlineMail,
         archiveSync,
-        clearRemovedAccounts: accountRemoval.clearRemovedAccounts,
+        clearRemovedArchives: accountRemoval.clearRemovedArchives,
       }),
       ...createMailBackup({ dialogs, mail, account: async (id) => findAccount(await load(), id) }),
       ...writing.operations,

@@ -9,8 +9,8 @@ import {
   type AuthorizationServer,
   startAuthorizationServer,
 } from '../../tests/sign-in/authorization-server.ts';
-import { createDirectMail } from '../mail/direct-mail.ts';
 import { createImapClient } from '../mail/imap/imap-client.ts';
+import { createMailService } from '../mail/mail-service.ts';
 import { createAccountOperations } from './account-operations.ts';
 import { validateAccount } from './mail-account.ts';
 import { createBrowserSignIn } from './sign-in/browser-sign-in.ts';
@@ -37,7 +37,7 @@ afterAll(async () => {
 
 /** Every mail server that an account may name is the one of this test. */
 function localMail(connecting = () => {}) {
-  return createDirectMail({
+  return createMailService({
     createImap(settings, provider) {
       connecting();
       return createImapClient({ ...settings, host: imap.host, port: imap.port }, provider);
@@ -47,7 +47,7 @@ function localMail(connecting = () => {}) {
   });
 }
 
-function createOperations(accounts: MailAccount[] = [], mail = createDirectMail()) {
+function createOperations(accounts: MailAccount[] = [], mail = createMailService()) {
   const profile = createProfileInMemory({ accounts });
   const copied: string[] = [];
   const operations = createAccountOperations({

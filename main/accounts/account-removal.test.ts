@@ -26,7 +26,7 @@ test('a removed account takes everything of it along, and what was locked is del
   const groupId = '0b1c2d3e-0000-4000-8000-00000000000a';
   const group = { id: groupId, name: 'Работа', parentId: null };
   const of = (accountId: string) => ({ accountId });
-  const { removeAccount, clearRemovedAccounts, store, copies, disk, forgotten } = createRemoval({
+  const { removeAccount, clearRemovedArchives, store, copies, disk, forgotten } = createRemoval({
     accounts: [account('a'), account('b')],
     drafts: [of('a'), of('b')],
     mailMutations: [of('b'), of('a')],
@@ -51,8 +51,8 @@ test('a removed account takes everything of it along, and what was locked is del
   expect(forgotten).toEqual(['a']);
 
   disk.locked = false;
-  await Promise.all([clearRemovedAccounts(), removeAccount('b')]);
-  await clearRemovedAccounts();
+  await Promise.all([clearRemovedArchives(), removeAccount('b')]);
+  await clearRemovedArchives();
   expect([...copies]).toEqual([]);
   expect(await store.load()).toMatchObject({ accounts: [], archivePendingRemovals: [] });
 });

@@ -18,7 +18,7 @@ export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dep
    * Deletes the local copies of removed accounts. What cannot be deleted now, for example because a file is locked,
    * stays noted in the profile for the next call.
    */
-  function clearRemovedAccounts(): Promise<void> {
+  function clearRemovedArchives(): Promise<void> {
     running ??= clearAll().finally(() => {
       running = undefined;
     });
@@ -59,11 +59,11 @@ export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dep
         forgetAccount(profile, accountId);
       });
       for (const signIn of signIns) signIn.forget(accountId);
-      await clearRemovedAccounts().catch(() => {});
+      await clearRemovedArchives().catch(() => {});
     },
   } satisfies OperationTable;
 
-  return { operations, clearRemovedAccounts };
+  return { operations, clearRemovedArchives };
 }
 
 function forgetAccount(profile: ProfileDocument, accountId: string): void {

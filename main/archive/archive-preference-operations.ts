@@ -14,12 +14,12 @@ type Dependencies = ProfileStore & {
   };
   archiveSync?: Pick<MailArchiveWorker, 'pauseChanged' | 'status' | 'wake'>;
   /** Deletes what is left on this computer of removed accounts. */
-  clearRemovedAccounts: () => Promise<void>;
+  clearRemovedArchives: () => Promise<void>;
 };
 
 /** What of the mail is kept on this computer. Offers only what this build can keep. */
 export function createArchivePreferenceOperations(dependencies: Dependencies) {
-  const { load, mutate, offlineMail, archiveSync, clearRemovedAccounts } = dependencies;
+  const { load, mutate, offlineMail, archiveSync, clearRemovedArchives } = dependencies;
   return {
     ...(offlineMail && {
       async setOfflineReading(enabled: boolean) {
@@ -48,7 +48,7 @@ export function createArchivePreferenceOperations(dependencies: Dependencies) {
       getMailArchiveStatus: () => archiveSync.status(),
       async retryMailArchive() {
         archiveSync.wake(undefined, undefined, { retryFailures: true });
-        clearRemovedAccounts().catch(() => {});
+        clearRemovedArchives().catch(() => {});
       },
     }),
   } satisfies OperationTable;

@@ -6,11 +6,11 @@ import { mailProviderThrough } from '../mail/mail-provider-through.ts';
 const PATIENCE_MS = 5_000;
 
 /** The mail servers as the user asks them, and a way for the background work to let those questions go first. */
-export function createUserFirst(liveMail: MailProvider) {
+export function createUserFirst(remoteMail: MailProvider) {
   const asked = new Set<Promise<unknown>>();
 
   const mail = mailProviderThrough((_account, call) => {
-    const answer = call(liveMail);
+    const answer = call(remoteMail);
     asked.add(answer);
     const forget = () => asked.delete(answer);
     answer.then(forget, forget);

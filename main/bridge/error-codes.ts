@@ -1,6 +1,6 @@
 import { isContactProviderImportErrorCode } from '../../shared/contacts/provider-import-error.ts';
 
-const CODES: ReadonlySet<string> = new Set([
+const bridgeErrorCodes: ReadonlySet<string> = new Set([
   'draft_conflict',
   'draft_sending',
   'draft_delivery_unknown',
@@ -48,5 +48,5 @@ const CODES: ReadonlySet<string> = new Set([
 
 /** Whether the page reacts to failures with this code. Of every other one it only learns the text. */
 export function reachesPage(code: string | undefined): code is string {
-  return code !== undefined && (CODES.has(code) || isContactProviderImportErrorCode(code));
+  return code !== undefined && (bridgeErrorCodes.has(code) || isContactProviderImportErrorCode(code));
 }

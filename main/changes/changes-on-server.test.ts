@@ -6,7 +6,7 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createDirectMail } from '../mail/direct-mail.ts';
+import { createMailService } from '../mail/mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 let server: Dovecot;
@@ -41,7 +41,7 @@ function letter(subject: string) {
 function startProgram() {
   const account = testAccount(user, server);
   const store = createProfileInMemory({ accounts: [account] });
-  const directMail = createDirectMail();
+  const directMail = createMailService();
   const open = () => openMailPage(store, directMail);
   const program = {
     account,

@@ -6,14 +6,14 @@ import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { type Answer, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createDirectMail } from '../mail/direct-mail.ts';
+import { createMailService } from '../mail/mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 type Server = Parameters<typeof testAccount>[1];
 
 function startProgram(server: Server) {
   const account = testAccount(user, server);
-  const page = openMailPage(createProfileInMemory({ accounts: [account] }), createDirectMail());
+  const page = openMailPage(createProfileInMemory({ accounts: [account] }), createMailService());
   return {
     account,
     page,

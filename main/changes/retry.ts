@@ -7,7 +7,7 @@ const FIRST_RETRY_DELAY = 2_000;
 const MAX_RETRY_DELAY = 900_000;
 
 /** The server has answered for good: trying again would only hold up the changes behind. */
-const FINAL_ERRORS: ReadonlySet<string | undefined> = new Set([
+const terminalErrors: ReadonlySet<string | undefined> = new Set([
   'MAIL_CLOUD_METHOD_CHANGED',
   'MAIL_MUTATION_FAILED',
   'MAIL_MUTATION_INVALID',
@@ -28,7 +28,7 @@ const FINAL_ERRORS: ReadonlySet<string | undefined> = new Set([
 ]);
 
 export function isFinal(error: unknown): boolean {
-  return FINAL_ERRORS.has(errorCode(error)) || isRefusedChange(error);
+  return terminalErrors.has(errorCode(error)) || isRefusedChange(error);
 }
 
 /**

@@ -62,7 +62,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
     if (!server || !isOffered) {
       throw cloudError(
         'Подключение этого провайдера на всех устройствах пока недоступно на сервере.',
-        'PROVIDER',
+        'MAIL_CLOUD_PROVIDER',
       );
     }
     const connection = previous?.cloudConnection;
@@ -96,7 +96,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
       if (status !== 'pending') throw invalidResponse();
       await wait(POLL_MS, undefined, { signal });
     }
-    throw cloudError('Время для входа истекло. Начните подключение заново.', 'EXPIRED');
+    throw cloudError('Время для входа истекло. Начните подключение заново.', 'MAIL_CLOUD_EXPIRED');
   }
 
   /** Nothing is replaced here before the new sign-in is seen to work. */
@@ -198,16 +198,21 @@ export function createBrowserConnection(dependencies: Dependencies) {
           (previous.provider === provider &&
             (previous.cloudConnection || canAttach(previous, { provider, ...(mailbox && { mailbox }) }))));
       if (!isPossible) {
-        throw cloudError('Для этого ящика подключение на всех устройствах недоступно.', 'PROVIDER');
+        throw cloudError(
+          'Для этого ящика подключение на всех устройствах недоступно.',
+          'MAIL_CLOUD_PROVIDER',
+        );
       }
-      if (running) throw cloudError('Завершите или отмените текущий вход в почту.', 'PENDING');
+      if (running) throw cloudError('Завершите или отмените текущий вход в почту.', 'MAIL_CLOUD_PENDING');
       const cancellation = new AbortController();
       running = cancellation;
       isSent = false;
       try {
         return await run(input, mailbox, cancellation.signal);
       } catch (error) {
-        throw cancellation.signal.aborted ? cloudError('Подключение почты отменено.', 'CANCELLED') : error;
+        throw cancellation.signal.aborted
+          ? cloudError('Подключение почты отменено.', 'MAIL_CLOUD_CANCELLED')
+          : error;
       } finally {
         if (running === cancellation) running = undefined;
       }
@@ -243,15 +248,22 @@ function repliedConnection(reply: unknown): MailConnection {
 }
 
 function attemptFailed(code: unknown) {
-  if (code === 'mail_wrong_account') return cloudError('В браузере выбран другой почтовый ящик.', 'MISMATCH');
+  if (code === 'mail_wrong_account')
+    return cloudError('В браузере выбран другой почтовый ящик.', 'MAIL_CLOUD_MISMATCH');
   if (code === 'mail_authorization_cancelled') {
-    return cloudError('Подключение почты отменено в браузере.', 'CANCELLED');
+    return cloudError('Подключение почты отменено в браузере.', 'MAIL_CLOUD_CANCELLED');
   }
   if (code === 'mail_permissions_missing') {
-    return cloudError('Разрешите Velmora читать и отправлять почту в браузере.', 'CONSENT');
+    return cloudError('Разрешите Velmora читать и отправлять почту в браузере.', 'MAIL_CLOUD_CONSENT');
   }
   if (code === 'mail_provider_unavailable') {
-    return cloudError('Почтовый провайдер временно недоступен. Повторите подключение позже.', 'UNAVAILABLE');
+    return cloudError(
+      'Почтовый провайдер временно недоступен. Повторите подключение позже.',
+      'MAIL_CLOUD_UNAVAILABLE',
+    );
   }
-  return cloudError('Провайдер не подтвердил доступ к почте. Повторите вход в браузере.', 'CONSENT');
+  return cloudError(
+    'Провайдер не подтвердил доступ к почте. Повторите вход в браузере.',
+    'MAIL_CLOUD_CONSENT',
+  );
 }

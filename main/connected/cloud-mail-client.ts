@@ -124,5 +124,5 @@ function connectionLost(cause: unknown): never {
   // An answer that came whole and can't be read.
   if (cause instanceof UserError) throw cause;
   const text = 'Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.';
-  throw Object.assign(cloudError(text, 'UNAVAILABLE'), { cause });
+  throw Object.assign(cloudError(text, 'MAIL_CLOUD_UNAVAILABLE'), { cause });
 }

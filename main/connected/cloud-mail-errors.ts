@@ -1,16 +1,16 @@
 import { UserError } from '../../shared/user-error.ts';
 
-/** A failure of the client for connected mailboxes. `code` follows on "MAIL_CLOUD_". */
-export const cloudError = (text: string, code: string): UserError =>
-  new UserError(text, { code: `MAIL_CLOUD_${code}` });
+/** A failure of the client for connected mailboxes. */
+export const cloudError = (text: string, code: string): UserError => new UserError(text, { code });
 
 export const invalidResponse = () =>
-  cloudError('Velmora Sync вернул неверные данные подключения к почте.', 'RESPONSE');
-export const signIn = () => cloudError('Войдите в Velmora Sync, чтобы пользоваться этим ящиком.', 'SESSION');
+  cloudError('Velmora Sync вернул неверные данные подключения к почте.', 'MAIL_CLOUD_RESPONSE');
+export const signIn = () =>
+  cloudError('Войдите в Velmora Sync, чтобы пользоваться этим ящиком.', 'MAIL_CLOUD_SESSION');
 export const reconnect = () =>
-  cloudError('Почта требует повторного подключения. Откройте настройки этого ящика.', 'RECONNECT');
+  cloudError('Почта требует повторного подключения. Откройте настройки этого ящика.', 'MAIL_CLOUD_RECONNECT');
 export const methodChanged = () =>
-  cloudError('Способ входа в почту изменился. Обновите список писем.', 'METHOD_CHANGED');
+  cloudError('Способ входа в почту изменился. Обновите список писем.', 'MAIL_CLOUD_METHOD_CHANGED');
 
 const INVALID_OPERATION = 'Некорректные параметры работы с почтой.';
 
@@ -61,45 +61,53 @@ export type RequestKind = 'discovery' | 'gateway' | 'mutation' | undefined;
 /** The codes that mean the same for every request. */
 const SERVICE_CODES: Readonly<Record<string, () => UserError>> = {
   mail_imap_domain_unavailable: () =>
-    cloudError('Подключение на всех устройствах недоступно для этого почтового домена.', 'PROVIDER'),
+    cloudError(
+      'Подключение на всех устройствах недоступно для этого почтового домена.',
+      'MAIL_CLOUD_PROVIDER',
+    ),
   mail_imap_managed_connection: () =>
     cloudError(
       'Ящик уже подключён через серверы домена. Для переподключения откройте настройки ящика и оставьте серверы домена.',
-      'CONFLICT',
+      'MAIL_CLOUD_CONFLICT',
     ),
   mail_address_already_connected: () =>
     cloudError(
       'Этот ящик уже подключён на всех устройствах. Используйте его текущее подключение.',
-      'CONFLICT',
+      'MAIL_CLOUD_CONFLICT',
     ),
   mail_imap_servers_invalid: () =>
     cloudError(
       'Проверьте имена серверов IMAP и SMTP. Нужны публичные адреса почтового провайдера.',
-      'SERVER',
+      'MAIL_CLOUD_SERVER',
     ),
   mail_imap_verification_timeout: () =>
     cloudError(
       'Почтовый сервер не ответил вовремя. Проверьте настройки IMAP и SMTP и повторите подключение.',
-      'VERIFICATION',
+      'MAIL_CLOUD_VERIFICATION',
     ),
   mail_imap_credentials_invalid: () =>
-    cloudError('Почтовый сервер отклонил вход. Проверьте пароль для почтовой программы.', 'CREDENTIALS'),
+    cloudError(
+      'Почтовый сервер отклонил вход. Проверьте пароль для почтовой программы.',
+      'MAIL_CLOUD_CREDENTIALS',
+    ),
   mail_account_verification_failed: () =>
     cloudError(
       'Почтовый сервер не подтвердил чтение и отправку почты. Проверьте доступ по IMAP и SMTP.',
-      'VERIFICATION',
+      'MAIL_CLOUD_VERIFICATION',
     ),
-  mail_operation_too_large: () => cloudError('Письмо или вложение превышает допустимый размер.', 'SIZE'),
+  mail_operation_too_large: () =>
+    cloudError('Письмо или вложение превышает допустимый размер.', 'MAIL_CLOUD_SIZE'),
 };
 const FIRST_CODES: Readonly<Record<string, () => UserError>> = {
   mail_reconnect_required: reconnect,
   mail_connection_changed: methodChanged,
   mail_method_epoch_changed: methodChanged,
-  mail_attempt_expired: () => cloudError('Время для входа истекло. Начните подключение заново.', 'EXPIRED'),
+  mail_attempt_expired: () =>
+    cloudError('Время для входа истекло. Начните подключение заново.', 'MAIL_CLOUD_EXPIRED'),
   mail_enrollment_paused: () =>
     cloudError(
       'Подключение новых почтовых ящиков временно приостановлено. Попробуйте позже.',
-      'ENROLLMENT_PAUSED',
+      'MAIL_CLOUD_ENROLLMENT_PAUSED',
     ),
 };
 
@@ -107,17 +115,22 @@ const FIRST_CODES: Readonly<Record<string, () => UserError>> = {
 export function refusalError(status: number, code: string, kind: RequestKind): UserError {
   if (Object.hasOwn(FIRST_CODES, code)) return FIRST_CODES[code]?.() ?? invalidResponse();
   if (kind === 'mutation' && code === 'mail_mutation_not_found') {
-    return cloudError('Velmora Sync не нашёл изменение.', 'MUTATION_NOT_FOUND');
+    return cloudError('Velmora Sync не нашёл изменение.', 'MAIL_CLOUD_MUTATION_NOT_FOUND');
   }
   if (kind === 'mutation' && Object.hasOwn(MUTATION_ERRORS, code)) return mutationFailed(code);
   if (kind === 'gateway' && Object.hasOwn(GATEWAY_ERRORS, code)) {
     return new UserError(GATEWAY_ERRORS[code] ?? '', { code });
   }
   if (Object.hasOwn(SERVICE_CODES, code)) return SERVICE_CODES[code]?.() ?? invalidResponse();
-  if (status === 404) return cloudError('Подключение к почте недоступно в этом профиле.', 'NOT_FOUND');
-  if (status === 429) return cloudError('Слишком много запросов. Повторите чуть позже.', 'UNAVAILABLE');
+  if (status === 404)
+    return cloudError('Подключение к почте недоступно в этом профиле.', 'MAIL_CLOUD_NOT_FOUND');
+  if (status === 429)
+    return cloudError('Слишком много запросов. Повторите чуть позже.', 'MAIL_CLOUD_UNAVAILABLE');
   if (status === 409) {
-    return cloudError('Подключение изменилось. Обновите настройки и повторите.', 'CONFLICT');
+    return cloudError('Подключение изменилось. Обновите настройки и повторите.', 'MAIL_CLOUD_CONFLICT');
   }
-  return cloudError('Velmora Sync не смог выполнить подключение к почте. Повторите попытку.', 'UNAVAILABLE');
+  return cloudError(
+    'Velmora Sync не смог выполнить подключение к почте. Повторите попытку.',
+    'MAIL_CLOUD_UNAVAILABLE',
+  );
 }

@@ -156,14 +156,15 @@ export function checkPrevious(
       sameJson(withoutAccountGrant(current), withoutAccountGrant(previous)) &&
       current.cloudConnection?.id === previous.cloudConnection?.id &&
       (current.cloudConnection !== undefined || canAttach(current, kind));
-    if (!isUnchanged) throw cloudError('Настройки ящика изменились. Откройте их заново.', 'CONFLICT');
+    if (!isUnchanged)
+      throw cloudError('Настройки ящика изменились. Откройте их заново.', 'MAIL_CLOUD_CONFLICT');
     return current;
   }
   if (!canAttach(namesake, kind)) {
-    throw cloudError('Эта почта уже добавлена. Откройте настройки ящика.', 'CONFLICT');
+    throw cloudError('Эта почта уже добавлена. Откройте настройки ящика.', 'MAIL_CLOUD_CONFLICT');
   }
   if (!namesake && accounts.length >= MAX_ACCOUNTS) {
-    throw cloudError('Достигнут предел количества почтовых ящиков.', 'CONFLICT');
+    throw cloudError('Достигнут предел количества почтовых ящиков.', 'MAIL_CLOUD_CONFLICT');
   }
   return namesake;
 }

@@ -39,14 +39,14 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
   }
 
   return {
-    async getAccessToken(account: MailAccount, refusedToken?: string): Promise<string> {
+    async getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string> {
       const { session, connection } = await begin(account);
       if (connection.status !== 'connected') throw reconnect();
       if (account.provider === 'yandex' || account.provider === 'custom') throw invalidResponse();
       const body = {
         ...epochOf(connection),
-        ...(tokenValue(refusedToken) && {
-          rejectedAccessTokenHash: hash('sha256', refusedToken),
+        ...(tokenValue(rejectedToken) && {
+          rejectedAccessTokenHash: hash('sha256', rejectedToken),
         }),
       };
       let reply: unknown;

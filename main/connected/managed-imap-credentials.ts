@@ -44,7 +44,7 @@ export function savedManagedImapFingerprint(
 
 function personalLogin(input: unknown): Logins {
   if (input === undefined) return {};
-  const invalid = () => cloudError('Проверьте имена пользователей для IMAP и SMTP.', 'VALIDATION');
+  const invalid = () => cloudError('Проверьте имена пользователей для IMAP и SMTP.', 'MAIL_CLOUD_VALIDATION');
   if (!isRecord(input)) throw invalid();
   const logins: Logins = {};
   for (const [name, value] of Object.entries(input)) {
@@ -75,7 +75,7 @@ export function chooseLogins({ typed, email, settings, matched, isBatch }: Login
     ...personalLogin(typed),
   };
   if (!settings && Object.keys(toSend).length > 0) {
-    throw cloudError('Отдельные имена пользователей доступны для личного IMAP.', 'VALIDATION');
+    throw cloudError('Отдельные имена пользователей доступны для личного IMAP.', 'MAIL_CLOUD_VALIDATION');
   }
   const effective = [toSend.imapUsername ?? address, toSend.smtpUsername ?? address];
   const canReusePassword =
@@ -97,7 +97,7 @@ export function requiredProfile(
   if (!matched || savedManagedImapFingerprint(matched, email.toLowerCase(), domain) !== published) {
     throw cloudError(
       'Сохранённые настройки не совпадают с профилем почтового сервера Velmora Sync.',
-      'CONFLICT',
+      'MAIL_CLOUD_CONFLICT',
     );
   }
   return published;
@@ -108,7 +108,7 @@ export function usablePassword(given: string | undefined, settings: PersonalImap
   const isGmail = settings?.imapHost === imap.host && settings.smtpHost === smtp.host;
   const password = isGmail && GROUPED_PASSWORD.test(given ?? '') ? given?.replaceAll(' ', '') : given;
   if (!password || !isPlainText(password, MAX_PASSWORD_BYTES)) {
-    throw cloudError('Введите пароль для почтовой программы.', 'CREDENTIALS');
+    throw cloudError('Введите пароль для почтовой программы.', 'MAIL_CLOUD_CREDENTIALS');
   }
   return password;
 }

@@ -53,7 +53,10 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     const { isPersonal, own } = serversOf(input, server, domain);
     const ownerId = server?.ownerId;
     if (!server || !isIdentifier(ownerId) || (isPersonal && !server.capabilities.personalImap)) {
-      throw cloudError('Подключение на всех устройствах недоступно для этого почтового домена.', 'PROVIDER');
+      throw cloudError(
+        'Подключение на всех устройствах недоступно для этого почтового домена.',
+        'MAIL_CLOUD_PROVIDER',
+      );
     }
     const profile = await load();
     checkSession(profile, snapshot, ownerId);
@@ -116,12 +119,14 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
     async connectManagedImap(input: ManagedImapInput, batch?: BatchMember): Promise<PublicMailAccount> {
       const { previous, email = '' } = input;
       const address = previous?.email ?? email;
-      if (!ADDRESS.test(address)) throw cloudError('Укажите корректный почтовый адрес.', 'VALIDATION');
+      if (!ADDRESS.test(address))
+        throw cloudError('Укажите корректный почтовый адрес.', 'MAIL_CLOUD_VALIDATION');
       if (previous && previous.provider !== 'custom' && !isPresetAppPassword(previous)) {
-        throw cloudError('Этот ящик использует другой способ подключения к почте.', 'PROVIDER');
+        throw cloudError('Этот ящик использует другой способ подключения к почте.', 'MAIL_CLOUD_PROVIDER');
       }
       const key = address.toLowerCase();
-      if (running.has(key)) throw cloudError('Дождитесь проверки этого почтового ящика.', 'PENDING');
+      if (running.has(key))
+        throw cloudError('Дождитесь проверки этого почтового ящика.', 'MAIL_CLOUD_PENDING');
       running.add(key);
       try {
         return await handOver(input, address, batch);
@@ -156,7 +161,7 @@ function personalSettings(
   const settings = personalImapServers(own ?? (saved && savedPersonalServers(saved)));
   const mustStay = previous !== undefined && isPresetAppPassword(previous);
   if (mustStay && !isDeepStrictEqual(savedPersonalServers(previous), settings)) {
-    throw cloudError('Для переноса используйте сохранённые серверы IMAP и SMTP.', 'CREDENTIALS');
+    throw cloudError('Для переноса используйте сохранённые серверы IMAP и SMTP.', 'MAIL_CLOUD_CREDENTIALS');
   }
   return settings;
 }

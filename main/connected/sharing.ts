@@ -51,7 +51,7 @@ export function createSharing({ load, client, discovery, managedImap }: Dependen
     const link = now?.cloudConnection;
     const isThere = link?.ownerId === batch.server.ownerId && link?.status === 'connected';
     if (before && now && sameAddress(before.email, now.email) && isThere) return 'already-connected';
-    if (!sameJson(before, now)) throw cloudError('', 'CONFLICT');
+    if (!sameJson(before, now)) throw cloudError('', 'MAIL_CLOUD_CONFLICT');
     const plan = savedSharingPlan(before, batch.server);
     if (!plan) throw notSuited();
     const { expectedManagedProfile, servers } = plan;
@@ -76,7 +76,8 @@ export function createSharing({ load, client, discovery, managedImap }: Dependen
 
     async shareMailboxes(input: { accountIds: string[]; syncOwner: string }): Promise<MailboxShareResult[]> {
       const { accountIds, syncOwner } = checkedChoice(input);
-      if (isRunning) throw cloudError('Дождитесь завершения подключения выбранных ящиков.', 'PENDING');
+      if (isRunning)
+        throw cloudError('Дождитесь завершения подключения выбранных ящиков.', 'MAIL_CLOUD_PENDING');
       isRunning = true;
       try {
         const preparing = prepare(syncOwner);
@@ -125,11 +126,12 @@ function checkedChoice(input: unknown): { accountIds: string[]; syncOwner: strin
     accountIds.length <= MAX_BATCH_MAILBOXES &&
     accountIds.every(isIdentifier) &&
     new Set(accountIds).size === accountIds.length;
-  if (!isValid) throw cloudError('Выберите от 1 до 15 разных почтовых ящиков.', 'VALIDATION');
+  if (!isValid) throw cloudError('Выберите от 1 до 15 разных почтовых ящиков.', 'MAIL_CLOUD_VALIDATION');
   return { accountIds, syncOwner };
 }
 
-const notSuited = () => cloudError('Ящик нельзя подключить с сохранёнными настройками.', 'PROVIDER');
+const notSuited = () =>
+  cloudError('Ящик нельзя подключить с сохранёнными настройками.', 'MAIL_CLOUD_PROVIDER');
 
 const SHARING_TEXTS: Readonly<Record<string, string>> = {
   MAIL_CLOUD_SESSION: 'Аккаунт Velmora Sync изменился. Откройте список ящиков заново.',

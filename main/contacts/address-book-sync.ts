@@ -11,7 +11,7 @@ import { sameJson } from '../kit/json-document.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { isExpired, sameSession } from '../sync/session-keeper.ts';
 import { createDocumentClient, DocumentRequestError } from '../sync/shared-settings/document-client.ts';
-import type { SharedDocument } from '../sync/shared-settings/sealed-document.ts';
+import type { WorkspaceDocument } from '../sync/shared-settings/sealed-workspace.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 
 const MAX_ATTEMPTS = 3;
@@ -47,7 +47,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
 
   async function attempt<Result>(
     session: SyncSession,
-    work: (document: SharedDocument) => Result,
+    work: (document: WorkspaceDocument) => Result,
   ): Promise<Result> {
     await requireSame(session);
     const { revision, document } = await client.read(session);
@@ -64,7 +64,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
 
   async function withBook<Result>(
     owner: unknown,
-    work: (document: SharedDocument) => Result,
+    work: (document: WorkspaceDocument) => Result,
   ): Promise<Result> {
     const session = await usableSession(owner);
     for (let count = 0; count < MAX_ATTEMPTS; count += 1) {

@@ -5,7 +5,13 @@ import type { GmailArchiveSource } from './archive-source.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, letterTooLarge, messageGone } from './gmail-errors.ts';
 import { archiveFolder, folderQuery, folderSummary, inArchiveFolder } from './gmail-folders.ts';
-import { currentHistory, historyPage, nextPage, pageExpired, requestedPage } from './gmail-history.ts';
+import {
+  archivePageToken,
+  currentHistory,
+  historyPage,
+  nextArchivePage,
+  pageExpired,
+} from './gmail-history.ts';
 import { listedIds } from './gmail-listing.ts';
 import { getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { BeginOperation } from './gmail-operation.ts';
@@ -15,7 +21,7 @@ import { isGmailId, isHistoryId } from './gmail-values.ts';
 
 const PAGE_SIZE = 32;
 const MAX_PAGE_SIZE = 100;
-const LARGE_LETTER = 4 * 1024 * 1024;
+const largeArchiveMessageBytes = 4 * 1024 * 1024;
 /** Gmail takes its time before it begins with a large letter. */
 const LARGE_SILENCE_MS = 120_000;
 
@@ -34,7 +40,7 @@ export function createArchiveFeed({ begin, folders }: Dependencies): GmailArchiv
 
     async archivePage(account, request, signal) {
       const folder = archiveFolder(request.folder);
-      const pageToken = requestedPage(request.pageToken);
+      const pageToken = archivePageToken(request.pageToken);
       const limit = Number.isInteger(request.limit) ? Number(request.limit) : PAGE_SIZE;
       const maxResults = Math.min(MAX_PAGE_SIZE, Math.max(1, limit));
       const operation = await begin(account, { signal });
@@ -52,7 +58,7 @@ export function createArchiveFeed({ begin, folders }: Dependencies): GmailArchiv
         messages: members.flatMap((message) =>
           message ? messageSummary(operation, folder, message, uids.get(message.id)) : [],
         ),
-        nextPageToken: nextPage(reply, pageToken),
+        nextPageToken: nextArchivePage(reply, pageToken),
       };
     },
 
@@ -93,7 +99,7 @@ export function createArchiveFeed({ begin, folders }: Dependencies): GmailArchiv
       if (size > MAX_MESSAGE_BYTES) throw letterTooLarge();
       const operation = await begin(account, { signal });
       const { id, folder } = await messageRef(folders, operation, message);
-      const isSmall = Number.isInteger(size) && size > 0 && size < LARGE_LETTER;
+      const isSmall = Number.isInteger(size) && size > 0 && size < largeArchiveMessageBytes;
       const raw = await fetchRaw(operation.ask, id, isSmall ? undefined : LARGE_SILENCE_MS);
       if (!inArchiveFolder(raw.message.labelIds, folder)) throw messageGone();
       return { stream: letterStream(raw), size: raw.size };

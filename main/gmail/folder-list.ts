@@ -1,7 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath } from '../../shared/mail/message.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
-import { ALL_MAIL, foldersOf, type GmailFolder, systemFolder } from './gmail-folders.ts';
+import { allMail, foldersOf, type GmailFolder, systemFolder } from './gmail-folders.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 
 const KEPT_MS = 20_000;
@@ -40,7 +40,7 @@ export function createFolderList() {
     /** The folder of this name. Only those of the user's own have to be asked for. */
     async find(asker: Asker, name = 'INBOX', exact = false): Promise<GmailFolder> {
       if (!isFolderPath(name)) throw gmailError('Некорректная почтовая папка.');
-      if (name === ALL_MAIL.path) return ALL_MAIL;
+      if (name === allMail.path) return allMail;
       const folder = systemFolder(name, exact) ?? (await list.read(asker)).find(({ path }) => path === name);
       if (!folder) throw folderMissing();
       return folder;

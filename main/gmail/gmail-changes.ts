@@ -1,11 +1,11 @@
 import { errorCode } from '../../shared/user-error.ts';
-import { ACTION_FOLDERS } from '../mail/mail-folder-roles.ts';
+import { moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchResult, MailProvider } from '../mail/mail-provider.ts';
-import { FLAG_CHANGES } from '../mailbox/change-submission.ts';
+import { flagChanges } from '../mailbox/change-submission.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone } from './gmail-errors.ts';
-import { ALL_MAIL } from './gmail-folders.ts';
-import { LABEL_FIELDS } from './gmail-message.ts';
+import { allMail } from './gmail-folders.ts';
+import { labelFields } from './gmail-message.ts';
 import type { BeginOperation } from './gmail-operation.ts';
 import { checkedMessage } from './gmail-references.ts';
 import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
@@ -30,12 +30,12 @@ export function createGmailChanges({ begin, folders }: Dependencies) {
       const operation = await begin(account, { signal });
       const { ask } = operation;
       const { id, folder: from, labels } = await checkedMessage(folders, operation, input);
-      const target = input.destination ?? ACTION_FOLDERS[input.action ?? ''];
-      const to = target ? await folders.find(operation, target, input.exactDestination) : ALL_MAIL;
-      if (to === ALL_MAIL) throw gmailError('Укажите целевую папку.');
+      const target = input.destination ?? moveTargets[input.action ?? ''];
+      const to = target ? await folders.find(operation, target, input.exactDestination) : allMail;
+      if (to === allMail) throw gmailError('Укажите целевую папку.');
       requireOtherFolder(from, to, 'GMAIL_API');
       const moveTrash = (name: 'trash' | 'untrash') =>
-        ask(`/messages/${id}/${name}`, { method: 'POST', query: { fields: LABEL_FIELDS } });
+        ask(`/messages/${id}/${name}`, { method: 'POST', query: { fields: labelFields } });
       if (to.label === 'TRASH') {
         await moveTrash('trash');
       } else {
@@ -47,7 +47,7 @@ export function createGmailChanges({ begin, folders }: Dependencies) {
     },
 
     async batchMessages(account, { uids, action, destination, ...place }, signal): Promise<BatchResult> {
-      const flags = FLAG_CHANGES[action];
+      const flags = flagChanges[action];
       const result: BatchResult & { missing: number[] } = {
         applied: [],
         missing: [],

@@ -5,8 +5,8 @@ import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts
 import { readJson, replyPieces } from './gmail-replies.ts';
 
 const MAILBOX = 'https://gmail.googleapis.com/gmail/v1/users/me';
-const REPLY_BYTES = 1_000_000;
-const REFUSAL_BYTES = 16_384;
+const metadataBytes = 1_000_000;
+const errorDetailBytes = 16_384;
 /** How long Gmail may be silent. A letter that keeps flowing is never cut off, however slow the line. */
 const SILENCE_MS = 20_000;
 
@@ -18,7 +18,7 @@ type GmailRequest<Reply> = {
   query?: Record<string, QueryValue | readonly string[] | null | undefined>;
   body?: object;
   maxBytes?: number;
-  tooLarge?: () => UserError;
+  oversized?: () => UserError;
   silenceMs?: number;
   read?: (pieces: AsyncIterable<Uint8Array>) => Promise<Reply>;
 };
@@ -53,7 +53,13 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
     endpoint: string,
     request: GmailRequest<Reply>,
   ): Promise<Reply> {
-    const { method = 'GET', query = {}, body, maxBytes = REPLY_BYTES, tooLarge = invalidResponse } = request;
+    const {
+      method = 'GET',
+      query = {},
+      body,
+      maxBytes = metadataBytes,
+      oversized = invalidResponse,
+    } = request;
     const silence = new AbortController();
     const timer = setTimeout(() => silence.abort(), request.silenceMs ?? SILENCE_MS);
     const onData = () => void timer.refresh();
@@ -84,7 +90,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
       }
       if (reply.status === 204 || method === 'DELETE') return {} as Reply;
       const read = request.read ?? (readJson as NonNullable<typeof request.read>);
-      return await read(replyPieces(reply, { maxBytes, tooLarge, onData }));
+      return await read(replyPieces(reply, { maxBytes, oversized, onData }));
     } catch (error) {
       signal?.throwIfAborted();
       throw error;
@@ -115,7 +121,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
 /** Only a refusal of access gives reasons that the user can do something about. */
 async function refusalOf(reply: Response, onData: () => void): Promise<Error> {
   if (reply.status !== 403) return refusalError(reply, undefined);
-  const pieces = replyPieces(reply, { maxBytes: REFUSAL_BYTES, tooLarge: invalidResponse, onData });
+  const pieces = replyPieces(reply, { maxBytes: errorDetailBytes, oversized: invalidResponse, onData });
   return refusalError(reply, await readJson(pieces).catch(() => undefined));
 }
 

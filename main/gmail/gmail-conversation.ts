@@ -4,7 +4,7 @@ import type { AccountMessageRef } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, messageGone } from './gmail-errors.ts';
 import { inFolder, messageFolder } from './gmail-folders.ts';
-import { asGmailMessage, messageSummary, SUMMARY_FIELDS } from './gmail-message.ts';
+import { asGmailMessage, messageSummary, summaryFields } from './gmail-message.ts';
 import type { BeginOperation } from './gmail-operation.ts';
 import { messageRef } from './gmail-references.ts';
 import { isGmailId } from './gmail-values.ts';
@@ -29,7 +29,7 @@ export async function listThread(
   if (!isGmailId(anchor.threadId)) throw invalidResponse();
 
   const { messages } = await ask(`/threads/${anchor.threadId}`, {
-    query: { format: 'full', fields: `messages(${SUMMARY_FIELDS})` },
+    query: { format: 'full', fields: `messages(${summaryFields})` },
     maxBytes: MAX_REPLY_BYTES,
   });
   if (!Array.isArray(messages)) throw invalidResponse();

@@ -35,7 +35,7 @@ export function refusalError({ status, headers }: Response, body: unknown): User
 type Guidance = { reasons: readonly string[]; code: string; text: string };
 
 /** The first that fits is told: whoever has to change a setting need not hear of a limit. */
-const FORBIDDEN_GUIDANCE: readonly Guidance[] = [
+const forbiddenGuidance: readonly Guidance[] = [
   {
     reasons: ['SERVICE_DISABLED', 'accessNotConfigured'],
     code: 'GMAIL_API_DISABLED',
@@ -71,7 +71,7 @@ const FORBIDDEN_GUIDANCE: readonly Guidance[] = [
 
 function forbiddenError(body: unknown, retryAt: number): UserError {
   const given = forbiddenReasons(body);
-  const guidance = FORBIDDEN_GUIDANCE.find(({ reasons }) => reasons.some((reason) => given.includes(reason)));
+  const guidance = forbiddenGuidance.find(({ reasons }) => reasons.some((reason) => given.includes(reason)));
   if (!guidance) return gmailError('Gmail ограничил это действие для данного ящика.', 'GMAIL_API_FORBIDDEN');
   const { code, text } = guidance;
   return code === 'GMAIL_API_RATE' ? rateLimited(retryAt, text) : gmailError(text, code);

@@ -13,7 +13,7 @@ export type GmailFolder = {
   name?: string;
 };
 
-export const ALL_MAIL: GmailFolder = { path: '@gmail/all' };
+export const allMail: GmailFolder = { path: '@gmail/all' };
 export const INBOX = { path: 'INBOX', label: 'INBOX' } as const satisfies GmailFolder;
 export const ARCHIVE = {
   path: 'Archive',
@@ -33,14 +33,14 @@ const SYSTEM_FOLDERS: readonly GmailFolder[] = [
 ];
 
 /** Finds the messages of the archive, which have no label to ask for. */
-const ARCHIVE_QUERY = '-in:inbox -in:spam -in:trash -in:drafts';
+const archiveQuery = '-in:inbox -in:spam -in:trash -in:drafts';
 const NOT_ARCHIVED: readonly string[] = ['INBOX', 'SPAM', 'TRASH', 'DRAFT'];
 
 /** What a folder's messages are asked for by. */
 export function folderQuery({ label }: GmailFolder) {
   return {
     labelIds: label && label !== ARCHIVE.label ? [label] : [],
-    q: label === ARCHIVE.label ? ARCHIVE_QUERY : '',
+    q: label === ARCHIVE.label ? archiveQuery : '',
     includeSpamTrash: label === undefined || label === 'SPAM' || label === 'TRASH',
   };
 }
@@ -76,7 +76,7 @@ export function systemFolder(name: string, exact: boolean): GmailFolder | undefi
 /** The folders of a mailbox with these labels, as Gmail lists them. */
 export function foldersOf(labels: readonly unknown[]): GmailFolder[] {
   const folders = [...SYSTEM_FOLDERS];
-  const taken = new Set([ALL_MAIL, ...folders].map(({ path }) => path));
+  const taken = new Set([allMail, ...folders].map(({ path }) => path));
   for (const entry of labels) {
     const { id, name, type } = Object(entry) as Record<string, unknown>;
     if (type !== 'user' || !isGmailId(id) || !isFolderPath(name)) continue;
@@ -121,7 +121,7 @@ export function archiveFolder({ path, labelId }: { path: string; labelId: string
   const system = systemFolder(path, true);
   const isFit = system
     ? system.label === labelId
-    : isGmailId(labelId) && path !== ALL_MAIL.path && !SYSTEM_FOLDERS.some(({ label }) => label === labelId);
+    : isGmailId(labelId) && path !== allMail.path && !SYSTEM_FOLDERS.some(({ label }) => label === labelId);
   if (!isFit) throw invalidResponse();
   return system ?? { path, label: labelId };
 }

@@ -29,7 +29,7 @@ export async function historyPage(
   pageToken?: string | null,
 ): Promise<GmailHistoryPage> {
   if (!isHistoryId(start)) throw historyExpired();
-  const token = requestedPage(pageToken);
+  const token = archivePageToken(pageToken);
   const query = { startHistoryId: start, pageToken: token, maxResults: RECORDS_PER_PAGE, fields: FIELDS };
   const reply = await ask('/history', { query }).catch((error) => {
     if (errorCode(error) === 'NOT_FOUND') throw historyExpired();
@@ -46,7 +46,7 @@ export async function historyPage(
     ids: [...new Set(changes.map(({ id }) => id))],
     arrivals: new Set(changes.filter(({ isArrival }) => isArrival).map(({ id }) => id)),
     historyId,
-    nextPageToken: nextPage(reply, token),
+    nextPageToken: nextArchivePage(reply, token),
   };
 }
 
@@ -83,14 +83,14 @@ export const pageExpired = (text = 'Позиция загрузки архива
   gmailError(text, 'GMAIL_ARCHIVE_PAGE_EXPIRED');
 
 /** A page token out of a stored position. */
-export function requestedPage(pageToken: string | null | undefined): string | undefined {
+export function archivePageToken(pageToken: string | null | undefined): string | undefined {
   const token = pageToken ?? undefined;
   if (token !== undefined && !isPageToken(token)) throw pageExpired();
   return token;
 }
 
 /** Null after the last page. A page that leads to itself would never end. */
-export function nextPage({ nextPageToken }: JsonRecord, requested: string | undefined): string | null {
+export function nextArchivePage({ nextPageToken }: JsonRecord, requested: string | undefined): string | null {
   if (nextPageToken === undefined) return null;
   if (!isPageToken(nextPageToken) || nextPageToken === requested) throw invalidResponse();
   return nextPageToken;

@@ -9,12 +9,12 @@ import { currentHistory } from './gmail-history.ts';
 import { listPage } from './gmail-listing.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
 import { isHistoryId } from './gmail-values.ts';
-import { INBOX_METADATA_AT_ONCE, refreshInbox } from './inbox-refresh.ts';
+import { inboxMetadataConcurrency, refreshInbox } from './inbox-refresh.ts';
 
-const PAGE_SIZE = 20;
-const RETRY_MS = 60_000;
-const MAX_RETRY_MS = 300_000;
-const MAX_SNAPSHOTS = 64;
+const inboxPageSize = 20;
+const inboxRetryMs = 60_000;
+const maxInboxRetryMs = 300_000;
+const maxInboxSnapshots = 64;
 const MAX_PAUSES = 500;
 
 type Pause = { delay: number; until: number };
@@ -22,7 +22,7 @@ type Snapshot = { at: number; page: ListedPage };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
 /** The list that the page asks for again and again: the inbox without a search or a filter. */
-export function isOrdinaryInbox(options: ListingOptions): boolean {
+export function ordinaryInbox(options: ListingOptions): boolean {
   const { folder = 'INBOX', stable, query, exactSender, starredOnly, unreadOnly, filters } = options;
   const isSearch = query || exactSender || starredOnly || unreadOnly || hasFilters(filters);
   return folder === 'INBOX' && stable === true && !isSearch;
@@ -37,9 +37,9 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
   const pending = new Map<string, Promise<ListedPage>>();
   const snapshots = new Map<string, Snapshot>();
 
-  async function load(operation: GmailOperation, options: ListingOptions): Promise<ListedPage> {
+  async function loadInbox(operation: GmailOperation, options: ListingOptions): Promise<ListedPage> {
     const { gmailHistoryId: start, position } = options;
-    const inboxOptions = { ...options, atOnce: INBOX_METADATA_AT_ONCE };
+    const inboxOptions = { ...options, atOnce: inboxMetadataConcurrency };
     if (position || start === undefined) return listPage({ folders }, operation, INBOX, inboxOptions);
     if (start !== null) {
       const delta = await refreshInbox(operation, start, options).catch((error) => {
@@ -60,16 +60,23 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
     const pause = pauses.get(key);
     const now = Date.now();
     const factor = pause && pause.until > now ? 1 : 2;
-    const delay = Math.min(MAX_RETRY_MS, (pause?.delay ?? RETRY_MS / 2) * factor);
+    const delay = Math.min(maxInboxRetryMs, (pause?.delay ?? inboxRetryMs / 2) * factor);
     if (!pause) makeRoom(pauses, MAX_PAUSES);
     pauses.set(key, { delay, until: Math.max(now + delay, pause?.until ?? 0, retryAt) });
   }
 
   return {
-    async list(account: MailAccount, options: ListingOptions, signal?: AbortSignal): Promise<ListedPage> {
+    async listInbox(
+      account: MailAccount,
+      options: ListingOptions,
+      signal?: AbortSignal,
+    ): Promise<ListedPage> {
       const { gmailHistoryId, position, inboxStatus, verifyMessages } = options;
       if (typeof gmailHistoryId === 'string' && !isHistoryId(gmailHistoryId)) throw invalidResponse();
-      const limit = Math.min(PAGE_SIZE, Number.isInteger(options.limit) ? Number(options.limit) : PAGE_SIZE);
+      const limit = Math.min(
+        inboxPageSize,
+        Number.isInteger(options.limit) ? Number(options.limit) : inboxPageSize,
+      );
       const { ownerId, id, revision } = account.cloudConnection ?? {};
       const mailboxKey = JSON.stringify([account.id, ownerId, id, revision]);
       const snapshotKey = JSON.stringify([mailboxKey, limit, inboxStatus]);
@@ -78,14 +85,14 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       const snapshot = gmailHistoryId === null && !position ? snapshots.get(snapshotKey) : undefined;
       const pause = pauses.get(mailboxKey);
       const isLimited = pause !== undefined && pause.until > now;
-      if (snapshot && now - snapshot.at < (isLimited ? MAX_RETRY_MS : RETRY_MS)) {
+      if (snapshot && now - snapshot.at < (isLimited ? maxInboxRetryMs : inboxRetryMs)) {
         // A mailbox that can't be used any more must not look as if it could.
         await begin(account, { signal });
-        return isLimited ? offline(snapshot.page) : snapshot.page;
+        return isLimited ? offlineInbox(snapshot.page) : snapshot.page;
       }
       if (isLimited) throw rateLimited(pause.until);
 
-      const start = async () => load(await begin(account, { signal }), { ...options, limit });
+      const start = async () => loadInbox(await begin(account, { signal }), { ...options, limit });
       const isShared = !signal && (gmailHistoryId !== undefined || !verifyMessages?.length);
       const loadKey = JSON.stringify([snapshotKey, gmailHistoryId, position]);
       try {
@@ -93,14 +100,14 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
         if (pauses.get(mailboxKey) === pause) pauses.delete(mailboxKey);
         if (page.gmailHistoryId && !page.gmailHistoryDelta) {
           snapshots.delete(snapshotKey);
-          makeRoom(snapshots, MAX_SNAPSHOTS);
+          makeRoom(snapshots, maxInboxSnapshots);
           snapshots.set(snapshotKey, { at: Date.now(), page: { ...page, reset: false } });
         }
         return page;
       } catch (error) {
         if (errorCode(error) !== 'GMAIL_API_RATE') throw error;
         extendPause(mailboxKey, Number((error as { retryAt?: number }).retryAt ?? 0));
-        if (snapshot && Date.now() - snapshot.at < MAX_RETRY_MS) return offline(snapshot.page, error);
+        if (snapshot && Date.now() - snapshot.at < maxInboxRetryMs) return offlineInbox(snapshot.page, error);
         throw error;
       }
     },
@@ -111,7 +118,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
   };
 }
 
-const offline = (page: ListedPage, error: unknown = rateLimited()): ListedPage => ({
+const offlineInbox = (page: ListedPage, error: unknown = rateLimited()): ListedPage => ({
   ...page,
   cached: true,
   offline: true,

@@ -5,7 +5,7 @@ import { parallelMap } from '../kit/parallel-map.ts';
 import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse } from './gmail-errors.ts';
-import { ALL_MAIL, folderQuery, type GmailFolder, inArchiveFolder, messageFolder } from './gmail-folders.ts';
+import { allMail, folderQuery, type GmailFolder, inArchiveFolder, messageFolder } from './gmail-folders.ts';
 import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 import { isPageToken } from './gmail-values.ts';
@@ -45,7 +45,7 @@ export async function listPage(
   );
   // Gmail lists the newest first, and newer messages get higher numbers.
   const uids = numbers.assign(kept.map(({ id }) => id).reverse());
-  const grouped = options.groupByFolder && folder === ALL_MAIL ? await folders.read(operation) : undefined;
+  const grouped = options.groupByFolder && folder === allMail ? await folders.read(operation) : undefined;
   const messages = kept
     .flatMap((message) =>
       shownFolders(message, folder, grouped).map((shown) =>

@@ -18,8 +18,8 @@ const payloadFields = Array.from({ length: PART_LEVELS }).reduce<string>(
   PART,
 );
 /** All that a summary is made of, and no text of the letter. */
-export const SUMMARY_FIELDS = `id,threadId,labelIds,internalDate,snippet,sizeEstimate,payload(${payloadFields})`;
-export const LABEL_FIELDS = 'id,labelIds';
+export const summaryFields = `id,threadId,labelIds,internalDate,snippet,sizeEstimate,payload(${payloadFields})`;
+export const labelFields = 'id,labelIds';
 
 const MAX_RECIPIENTS = 100;
 const MAX_RECIPIENTS_LENGTH = 32_000;
@@ -45,8 +45,8 @@ export async function getMetadata(
 ): Promise<GmailMessage | null> {
   if (!isGmailId(id)) throw invalidResponse();
   const query = summary
-    ? { format: 'full', fields: SUMMARY_FIELDS }
-    : { format: 'minimal', fields: LABEL_FIELDS };
+    ? { format: 'full', fields: summaryFields }
+    : { format: 'minimal', fields: labelFields };
   try {
     const message = asGmailMessage(await ask(`/messages/${id}`, { query }));
     if (message.id !== id) throw invalidResponse();

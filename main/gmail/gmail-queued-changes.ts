@@ -2,27 +2,29 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { validPath } from '../../shared/mail/folder.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { FlagInput } from '../changes/mail-mutation.ts';
-import { ACTION_FOLDERS } from '../mail/mail-folder-roles.ts';
+import { moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
-import { FLAG_CHANGES } from '../mailbox/change-submission.ts';
-import type { GmailMail } from '../mailbox/mailbox-route.ts';
+import { flagChanges } from '../mailbox/change-submission.ts';
+import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
-import { ALL_MAIL, type GmailFolder, systemFolder } from './gmail-folders.ts';
+import { allMail, type GmailFolder, systemFolder } from './gmail-folders.ts';
 import type { MailboxNumbers } from './identity-index.ts';
 import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
 
-/** A change of labels as the sync service carries it out. It knows labels of the user's own by their folders. */
-type GmailMove = {
+/** What the sync service is given to change labels. It knows labels of the user's own by their folders. */
+type GmailMutationInput = {
+  ids: string[];
+  addLabelIds?: string[];
+  removeLabelIds?: string[];
+  addFolder?: string;
+  removeFolder?: string;
+  untrash?: true;
+};
+type GmailMoveDescriptor = {
   mutation: 'gmailModify' | 'gmailTrash';
   destination: string;
-  options: {
-    addLabelIds?: string[];
-    removeLabelIds?: string[];
-    addFolder?: string;
-    removeFolder?: string;
-    untrash?: true;
-  };
+  options: Omit<GmailMutationInput, 'ids'>;
 };
 
 type Dependencies = {
@@ -34,7 +36,7 @@ type Dependencies = {
 export function createQueuedChanges({
   numbersOf,
   folders,
-}: Dependencies): GmailMail['executeQueuedMutation'] {
+}: Dependencies): GmailApiMail['executeQueuedMutation'] {
   return async (account, operation, input, enqueue) => {
     if (operation !== 'batchMessages' && operation !== 'updateFlags') {
       const result = await enqueue(operation, [input]);
@@ -44,10 +46,10 @@ export function createQueuedChanges({
     const job = input as BatchInput | FlagInput;
     const numbers = await numbersOf(account);
     if (job.uidValidity && job.uidValidity !== numbers.epoch) throw staleMailbox();
-    const changes = 'action' in job ? FLAG_CHANGES[job.action] : job;
+    const changes = 'action' in job ? flagChanges[job.action] : job;
     const { mutation, destination, options } =
       'action' in job && !changes
-        ? moveDescriptor(job.folder, job.destination ?? ACTION_FOLDERS[job.action])
+        ? moveDescriptor(job.folder, job.destination ?? moveTargets[job.action])
         : { mutation: 'gmailModify', destination: undefined, options: flagLabels(changes ?? {}) };
 
     const uids = [...new Set('uids' in job ? job.uids : [job.uid])];
@@ -75,16 +77,16 @@ export function createQueuedChanges({
 }
 
 /** A move in labels, told from the names of the folders alone. */
-export function moveDescriptor(source: string, target: string | undefined): GmailMove {
+export function moveDescriptor(source: string, target: string | undefined): GmailMoveDescriptor {
   const [from, to] = [folderAt(source), folderAt(target)];
-  if (to === ALL_MAIL) throw gmailError('Укажите целевую папку.', 'VALIDATION');
+  if (to === allMail) throw gmailError('Укажите целевую папку.', 'VALIDATION');
   requireOtherFolder(from, to, 'VALIDATION');
   const destination = to.path;
   if (to.label === 'TRASH') return { mutation: 'gmailTrash', destination, options: {} };
   const isTrashed = from.label === 'TRASH';
   // In all mail a message may be spam as well as not.
-  const { add, remove } = movedLabels(from, to, { isTrashed, isSpam: isTrashed || from === ALL_MAIL });
-  const isOwn = (folder: GmailFolder) => folder.label === undefined && folder !== ALL_MAIL;
+  const { add, remove } = movedLabels(from, to, { isTrashed, isSpam: isTrashed || from === allMail });
+  const isOwn = (folder: GmailFolder) => folder.label === undefined && folder !== allMail;
   return {
     mutation: 'gmailModify',
     destination,
@@ -101,5 +103,5 @@ export function moveDescriptor(source: string, target: string | undefined): Gmai
 /** Queued changes name their folders exactly. One of the user's own has no label here. */
 function folderAt(path: unknown): GmailFolder {
   const valid = validPath(path);
-  return valid === ALL_MAIL.path ? ALL_MAIL : (systemFolder(valid, true) ?? { path: valid });
+  return valid === allMail.path ? allMail : (systemFolder(valid, true) ?? { path: valid });
 }

@@ -14,7 +14,7 @@ import { messageRef } from './gmail-references.ts';
 import { modify } from './modify-labels.ts';
 import { MAX_RAW_REPLY_BYTES, readRawReply } from './raw-reply.ts';
 
-const RAW_FIELDS = 'id,threadId,labelIds,internalDate,sizeEstimate,raw';
+const rawFields = 'id,threadId,labelIds,internalDate,sizeEstimate,raw';
 const HEADER_BYTES = 128_000;
 
 type RawLetter = { message: GmailMessage; letter: Buffer[]; size: number };
@@ -22,10 +22,10 @@ type RawLetter = { message: GmailMessage; letter: Buffer[]; size: number };
 /** The letter as it was sent. */
 export async function fetchRaw(ask: AskGmail, id: string, silenceMs?: number): Promise<RawLetter> {
   const { reply, letter, size } = await ask(`/messages/${id}`, {
-    query: { format: 'raw', fields: RAW_FIELDS },
+    query: { format: 'raw', fields: rawFields },
     ...(silenceMs && { silenceMs }),
     maxBytes: MAX_RAW_REPLY_BYTES,
-    tooLarge: letterTooLarge,
+    oversized: letterTooLarge,
     read: readRawReply,
   });
   const message = asGmailMessage(reply);
@@ -47,7 +47,7 @@ export function createGmailReading({ begin, folders }: Dependencies) {
     const { id, folder } = await messageRef(folders, operation, ref);
     const raw = await fetchRaw(operation.ask, id);
     if (!inFolder(raw.message.labelIds, folder)) throw messageGone();
-    const header = readHeader(headerSection(raw.letter));
+    const header = readHeader(rawHeaders(raw.letter));
     return { ...raw, id, summary: messageSummary(operation, folder, raw.message, ref.uid, header) };
   }
 
@@ -77,7 +77,7 @@ export function createGmailReading({ begin, folders }: Dependencies) {
 }
 
 /** What comes before the first empty line. */
-function headerSection(letter: readonly Buffer[]): Buffer {
+function rawHeaders(letter: readonly Buffer[]): Buffer {
   let size = 0;
   const first = letter.filter((piece) => {
     const isWanted = size < HEADER_BYTES;

@@ -4,7 +4,7 @@ import { invalidResponse, networkFailure } from './gmail-errors.ts';
 
 type Limits = {
   maxBytes: number;
-  tooLarge: () => UserError;
+  oversized: () => UserError;
   /** Called whenever something has arrived. */
   onData: () => void;
 };
@@ -12,20 +12,20 @@ type Limits = {
 /** The content of a reply piece by piece, no more of it than is allowed. */
 export async function* replyPieces(
   { headers, body }: Response,
-  { maxBytes, tooLarge, onData }: Limits,
+  { maxBytes, oversized, onData }: Limits,
 ): AsyncGenerator<Uint8Array> {
   if (!body) throw invalidResponse();
   let size = Number(headers.get('content-length'));
   if (size > maxBytes) {
     await body.cancel();
-    throw tooLarge();
+    throw oversized();
   }
   size = 0;
   try {
     for await (const piece of body) {
       onData();
       size += piece.length;
-      if (size > maxBytes) throw tooLarge();
+      if (size > maxBytes) throw oversized();
       yield piece;
     }
   } catch (error) {

@@ -1,12 +1,12 @@
 import type { MailProvider } from '../mail/mail-provider.ts';
-import type { GmailMail } from '../mailbox/mailbox-route.ts';
+import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import { createArchiveFeed } from './archive-feed.ts';
 import { createFolderList } from './folder-list.ts';
 import { createGmailChanges } from './gmail-changes.ts';
 import type { AskGmail } from './gmail-client.ts';
 import { listThread } from './gmail-conversation.ts';
-import { ALL_MAIL, folderSummary } from './gmail-folders.ts';
-import { createGmailInbox, isOrdinaryInbox } from './gmail-inbox.ts';
+import { allMail, folderSummary } from './gmail-folders.ts';
+import { createGmailInbox, ordinaryInbox } from './gmail-inbox.ts';
 import { inboxUnreadCount, listPage } from './gmail-listing.ts';
 import { type BeginOperation, createGmailOperations, type OperationDependencies } from './gmail-operation.ts';
 import { createQueuedChanges } from './gmail-queued-changes.ts';
@@ -56,7 +56,7 @@ export function createGmail(dependencies: OperationDependencies) {
     getInboxUnreadCount: async (account) => inboxUnreadCount(await begin(account)),
 
     async listMessages(account, options, signal) {
-      if (isOrdinaryInbox(options)) return inbox.list(account, options, signal);
+      if (ordinaryInbox(options)) return inbox.listInbox(account, options, signal);
       const operation = await begin(account, { signal });
       const folder = await folders.find(operation, options.folder, options.exactFolder);
       return listPage(shared, operation, folder, options);
@@ -64,7 +64,7 @@ export function createGmail(dependencies: OperationDependencies) {
 
     /** Gmail can list all mail at once, so that all folders are one scope here. */
     async listAcrossFolders(account, { positionFor, position: _, ...options }, signal) {
-      const { path } = ALL_MAIL;
+      const { path } = allMail;
       const position = positionFor(path);
       const operation = await begin(account, { signal });
       if (position === null) {
@@ -72,7 +72,7 @@ export function createGmail(dependencies: OperationDependencies) {
         return { pages: [{ path, position }], inboxUnread };
       }
       const start = { ...options, limit: 60, ...(position && { position }) };
-      const page = await listPage(shared, operation, ALL_MAIL, start);
+      const page = await listPage(shared, operation, allMail, start);
       return { pages: [{ path, position, page }], inboxUnread: page.inboxUnread };
     },
   };
@@ -83,7 +83,7 @@ export function createGmail(dependencies: OperationDependencies) {
       noteAccessFailure,
       sendRawMessage: (account, letter) => sendRawMessage(begin, account, letter),
       executeQueuedMutation: createQueuedChanges(shared),
-    } satisfies GmailMail,
+    } satisfies GmailApiMail,
     archiveSource: createArchiveFeed({ ...shared, begin: beginReporting }),
     reminders: createGmailReminders({ ...shared, begin: beginReporting }),
 

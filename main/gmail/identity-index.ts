@@ -4,7 +4,7 @@ import { dirname } from 'node:path';
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid, MAX_UID } from '../../shared/mail/message.ts';
-import { openRecord, sealRecord } from '../archive/store/sealed-record.ts';
+import { decryptMetadata, encryptMetadata } from '../archive/store/sealed-record.ts';
 import { missingProtection } from '../kit/sealed-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
@@ -110,7 +110,7 @@ function mailboxNumbers(
       if (uidOf(digest) !== undefined) continue;
       if (uid >= MAX_UID) throw gmailError('Локальный индекс Gmail достиг предела.', 'GMAIL_INDEX_FULL');
       uid += 1;
-      const sealed = sealRecord(key, sealedAs(uid), id);
+      const sealed = encryptMetadata(key, sealedAs(uid), id);
       sql.run`INSERT INTO gmail_index_messages VALUES (${mailbox}, ${uid}, ${digest}, ${sealed})`;
     }
     sql.run`UPDATE gmail_index_mailboxes SET last_uid = ${uid} WHERE id = ${mailbox}`;
@@ -139,7 +139,7 @@ function mailboxNumbers(
         SELECT digest, provider_id FROM gmail_index_messages WHERE mailbox = ${mailbox} AND uid = ${uid}`;
       if (!row) return undefined;
       try {
-        const id = openRecord(key, sealedAs(uid), row.provider_id as Uint8Array);
+        const id = decryptMetadata(key, sealedAs(uid), row.provider_id as Uint8Array);
         if (isGmailId(id) && messageDigest(id) === row.digest) return id;
       } catch {
         // Told below, like an id that opens and is another message's.

@@ -8,10 +8,10 @@ import { inboxUnreadCount } from './gmail-listing.ts';
 import { flagsOf, getMetadata, messageSummary } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 
-export const INBOX_METADATA_AT_ONCE = 2;
-const MAX_HISTORY_PAGES = 4;
+export const inboxMetadataConcurrency = 2;
+const maxInboxHistoryPages = 4;
 /** With more of them a whole page costs Gmail less. */
-const MAX_CHANGES = 60;
+const maxInboxChanges = 60;
 
 type Changes = { changed: Map<string, { hasArrived: boolean }>; historyId: string };
 
@@ -25,7 +25,7 @@ export async function refreshInbox(
   if (!changes) return undefined;
   const { account, ask, numbers } = operation;
   const changed = [...changes.changed];
-  const read = await parallelMap(changed, INBOX_METADATA_AT_ONCE, ([id, { hasArrived }]) =>
+  const read = await parallelMap(changed, inboxMetadataConcurrency, ([id, { hasArrived }]) =>
     getMetadata(ask, id, { summary: hasArrived }),
   );
   const known = changed.map(([id]) => numbers.uidFor(id));
@@ -60,14 +60,14 @@ async function readChanges({ ask, numbers }: GmailOperation, start: string): Pro
   let pageToken: string | null = null;
   /** Of the first page: the later ones need not tell what happens meanwhile. */
   let historyId: string | undefined;
-  for (let count = 0; count < MAX_HISTORY_PAGES; count += 1) {
+  for (let count = 0; count < maxInboxHistoryPages; count += 1) {
     const page = await historyPage(ask, start, pageToken);
     historyId ??= page.historyId;
     for (const id of page.ids) {
       const hasArrived = page.arrivals.has(id) || changed.get(id)?.hasArrived === true;
       if (hasArrived || numbers.uidFor(id) !== undefined) changed.set(id, { hasArrived });
     }
-    if (changed.size > MAX_CHANGES) return undefined;
+    if (changed.size > maxInboxChanges) return undefined;
     pageToken = page.nextPageToken;
     if (pageToken === null) return { changed, historyId };
     if (seenTokens.has(pageToken)) throw invalidResponse();

@@ -3,7 +3,7 @@ import { type FolderPathChange, isBelow, validPath } from '../../shared/mail/fol
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
-import { ALL_MAIL, type GmailFolder } from './gmail-folders.ts';
+import { allMail, type GmailFolder } from './gmail-folders.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
 import { isGmailId } from './gmail-values.ts';
 
@@ -100,7 +100,7 @@ function labelLeaf(name: unknown): string {
 /** Gmail tells names apart without regard to case, and a label can't come between others and their parent. */
 function availableLabelPath(others: readonly GmailFolder[], target: string): void {
   const name = validPath(target).toLowerCase();
-  const isTaken = [ALL_MAIL, ...others].some((other) => {
+  const isTaken = [allMail, ...others].some((other) => {
     const taken = nameOf(other).toLowerCase();
     return taken === name || isBelow(taken, name, DELIMITER);
   });

@@ -1,5 +1,5 @@
 import type { AskGmail } from './gmail-client.ts';
-import { LABEL_FIELDS } from './gmail-message.ts';
+import { labelFields } from './gmail-message.ts';
 
 type LabelChange = { add?: readonly string[]; remove?: readonly string[] };
 
@@ -12,7 +12,7 @@ export async function modify(
   if (add.length === 0 && remove.length === 0) return;
   await ask(`/messages/${id}/modify`, {
     method: 'POST',
-    query: { fields: LABEL_FIELDS },
+    query: { fields: labelFields },
     body: { addLabelIds: add, removeLabelIds: remove },
   });
 }

@@ -3,7 +3,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
 import { INBOX } from './gmail-folders.ts';
-import { changesOf, currentHistory, nextPage, readHistory } from './gmail-history.ts';
+import { changesOf, currentHistory, nextArchivePage, readHistory } from './gmail-history.ts';
 import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
 import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-values.ts';
@@ -54,7 +54,7 @@ export async function inboxNotificationPage(
   const uids = numbers.assign(news.map(({ id }) => id));
 
   const head = cursor(historyId);
-  const pageToken = nextPage(reply, requested);
+  const pageToken = nextArchivePage(reply, requested);
   return {
     position: pageToken ? { ...cursor(last), startHistoryId: start, pageToken } : head,
     head,

@@ -2,7 +2,7 @@ import type { MessageRef, ObservedMessage } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import type { FolderList } from './folder-list.ts';
-import { ALL_MAIL, type GmailFolder, inArchiveFolder } from './gmail-folders.ts';
+import { allMail, type GmailFolder, inArchiveFolder } from './gmail-folders.ts';
 import { flagsOf, getMetadata, METADATA_AT_ONCE } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
 
@@ -25,7 +25,7 @@ export async function observe(
   const { account, ask, numbers } = operation;
   const eligible = refs
     .filter(({ uidValidity }) => uidValidity === numbers.epoch)
-    .filter((ref) => folder === ALL_MAIL || ref.folder === folder.path)
+    .filter((ref) => folder === allMail || ref.folder === folder.path)
     .slice(0, MAX_OBSERVED);
   const known = eligible.flatMap((ref) => {
     const id = numbers.lookup(ref.uid);
@@ -37,7 +37,7 @@ export async function observe(
 
   /** Null when the folder is gone. */
   async function folderOf(path: string): Promise<GmailFolder | null> {
-    if (folder !== ALL_MAIL) return folder;
+    if (folder !== allMail) return folder;
     if (grouped) return grouped.find((entry) => entry.path === path) ?? null;
     return folders.find(operation, path, true).catch((error) => {
       if (errorCode(error) === 'FOLDER_MISSING') return null;

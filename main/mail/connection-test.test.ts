@@ -9,11 +9,11 @@ import { freePort } from '../../tests/mail-servers/free-port.ts';
 import { type Smtp, startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { testConnection } from './connection-test.ts';
-import { directMailContext } from './direct-mail-context.ts';
 import { createImapClient } from './imap/imap-client.ts';
+import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 
 let imap: Dovecot;
 let smtp: Smtp;
@@ -81,7 +81,7 @@ test('a server that accepts the connection and says nothing', async () => {
   await once(silent, 'listening');
   const { port } = silent.address() as AddressInfo;
   // A silent server is given up on after 20 s; the test has less patience.
-  const hasty = directMailContext({
+  const hasty = mailServiceContext({
     createImap: (settings, provider) => createImapClient({ ...settings, connectionTimeout: 300 }, provider),
   });
   expect(await failure({ imap: at(port) }, hasty)).toBe(

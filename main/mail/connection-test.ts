@@ -1,9 +1,9 @@
 import type { MailAccount, PublicMailAccount, ServerConfig } from '../../shared/accounts/account.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import { authRejected } from './imap/imap-values.ts';
 import { type DirectAccount, directAccount, withClient } from './mail-connection.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 import { smtpTransport } from './smtp/smtp-connection.ts';
 
 type Protocol = 'IMAP' | 'SMTP';
@@ -20,7 +20,7 @@ class ConnectionCheckError extends UserError {
 
 /** Signs in to both servers of an account, without sending or changing anything. */
 export async function testConnection(
-  context: DirectMailContext,
+  context: MailServiceContext,
   input: MailAccount,
   accessToken?: string,
   signal?: AbortSignal,
@@ -43,7 +43,7 @@ export async function testConnection(
 }
 
 async function verifySmtp(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: DirectAccount,
   accessToken: string | undefined,
   signal: AbortSignal | undefined,

@@ -5,14 +5,14 @@ import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { directMailContext } from './direct-mail-context.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages } from './mail-change.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary } from './mail-provider.ts';
 import { withRawMessages } from './mail-read.ts';
+import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 let server: Dovecot;
 let account: PasswordAccount;
 
@@ -60,7 +60,7 @@ test('small messages are fetched together, and the next pass goes on with the sa
   ]);
   await server.addMessages(user.email, 'Another', [letter('four')]);
   let signIns = 0;
-  const counting = directMailContext({
+  const counting = mailServiceContext({
     createImap(...args) {
       signIns += 1;
       return context.createImap(...args);

@@ -2,14 +2,14 @@ import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid, isUidValidity } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
-import { parseLetter } from './letter/parse-letter.ts';
+import { parseMail } from './letter/parse-mail.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import { ARCHIVE_FETCH_UIDS, MAX_ARCHIVE_UIDS, PREVIEW_BYTES } from './mail-limits.ts';
 import { fetchPreviewParts, type PreviewPart, previewOf, previewPart } from './mail-preview.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 import { BEGINNING_BYTES, incompleteMessage, UnexpectedSize, wholeMessage } from './whole-message.ts';
 
@@ -19,7 +19,7 @@ type DownloadOptions = Parameters<ArchiveMailboxWindow['download']>[2];
 
 /** Opens one folder for one pass of the archive downloader. Nothing on the server is changed. */
 export async function withArchiveMailbox<Result>(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   path: string,
   operation: (window: ArchiveMailboxWindow) => Promise<Result>,
@@ -224,7 +224,7 @@ class FolderPass implements ArchiveMailboxWindow {
   }
 
   async #capturePreview(summary: ArchiveSummary, beginning: Buffer, size: number): Promise<void> {
-    const letter = await parseLetter(Readable.from([beginning])).catch(() => undefined);
+    const letter = await parseMail(Readable.from([beginning])).catch(() => undefined);
     summary.preview = previewOf(letter?.text ?? '');
     const part = this.#parts.get(summary.uid);
     if (summary.preview !== '' || size <= beginning.length || !part) return;

@@ -3,13 +3,13 @@ import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { directMailContext } from './direct-mail-context.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
 import { listMessages } from './mail-list.ts';
 import type { BatchInput, MessagePage } from './mail-provider.ts';
+import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 let server: Dovecot;
 let account: PasswordAccount;
 let folder: string;

@@ -4,13 +4,13 @@ import type { MailActionKind } from '../../shared/mail/listing.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
 import { withClient } from './mail-connection.ts';
-import { ACTION_FOLDERS, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
+import { moveTargets, openReferredFolder, referredFolder, resolveFolder } from './mail-folder-roles.ts';
 import type { AccountMessageRef, BatchInput, BatchResult, MailProvider, UndoMove } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 
 type FlagChange = {
   add: boolean;
@@ -19,7 +19,7 @@ type FlagChange = {
 };
 type MoveInput = Parameters<MailProvider['moveMessage']>[1];
 
-const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChange>> = {
+const flagChanges: Partial<Record<MailActionKind, FlagChange>> = {
   read: { add: true, flag: '\\Seen', changes: { read: true } },
   unread: { add: false, flag: '\\Seen', changes: { read: false } },
   star: { add: true, flag: '\\Flagged', changes: { starred: true } },
@@ -28,7 +28,7 @@ const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChange>> = {
 
 /** Marks one message as read or starred, or takes the mark away. */
 export async function updateFlags(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   input: AccountMessageRef & { read?: boolean; starred?: boolean },
   signal?: AbortSignal,
@@ -56,7 +56,7 @@ export async function updateFlags(
 
 /** One change to many messages of one folder. Messages that are gone are no failure. */
 export async function batchMessages(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   input: BatchInput,
   signal?: AbortSignal,
@@ -81,7 +81,7 @@ export async function batchMessages(
       return { ...outcome, moved: false, undo: [] };
     }
     if (destination === undefined) {
-      const change = FLAG_CHANGES[input.action] ?? fail('Некорректное массовое действие.');
+      const change = flagChanges[input.action] ?? fail('Некорректное массовое действие.');
       await storeFlag(client, applied, change.add, change.flag, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes: change.changes };
     }
@@ -92,7 +92,7 @@ export async function batchMessages(
 }
 
 export async function moveMessage(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   input: MoveInput,
 ): Promise<{ ok: true; destination: string }> {
@@ -159,7 +159,7 @@ function batchDestination(
   client: ImapClient,
   { action, destination }: BatchInput,
 ): Promise<string> | string | undefined {
-  const role = ACTION_FOLDERS[action];
+  const role = moveTargets[action];
   if (role) return resolveFolder(client, role);
   return action === 'move' ? folderName(destination) : undefined;
 }
@@ -169,7 +169,7 @@ function moveDestination(client: ImapClient, input: MoveInput): Promise<string> 
   if (destination !== undefined && action !== 'spam') {
     return exactDestination ? folderName(destination) : resolveFolder(client, destination);
   }
-  return resolveFolder(client, ACTION_FOLDERS[action] ?? fail('Укажите целевую папку'));
+  return resolveFolder(client, moveTargets[action] ?? fail('Укажите целевую папку'));
 }
 
 /** One way back for each message whose new place the server told. */

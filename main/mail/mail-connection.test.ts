@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
-import { type DirectMailContext, directMailContext } from './direct-mail-context.ts';
 import { createImapClient } from './imap/imap-client.ts';
 import { type ImapSettings, withClient, withListClient } from './mail-connection.ts';
+import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 
 const identity = { id: 'anna', email: 'anna@yandex.ru', displayName: 'Анна' };
 const clientId = '11111111-2222-4333-8444-555555555555';
@@ -27,12 +27,12 @@ const withPassword: MailAccount = {
 /** The accounts name the real servers of their provider; every connection goes to the script instead. */
 async function scripted(
   script: Script,
-  dependencies: Partial<DirectMailContext> = {},
+  dependencies: Partial<MailServiceContext> = {},
   patience: Partial<ImapSettings> = {},
 ) {
   const server = await startScriptedImap(script);
   const { host, port } = server;
-  const context = directMailContext({
+  const context = mailServiceContext({
     getAccessToken: async () => 'token',
     createImap: (settings, provider) => createImapClient({ ...settings, host, port, ...patience }, provider),
     ...dependencies,

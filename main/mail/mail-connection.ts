@@ -6,10 +6,10 @@ import type {
 } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { authRejected } from './imap/imap-values.ts';
 import type { KeptConnections } from './imap/kept-connections.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */
 export type DirectAccount = PasswordAccount | OAuthAccount;
@@ -36,7 +36,7 @@ type ListOperation<Result> = (
 
 /** Runs one operation on a connection of its own, which ends with it. */
 export async function withClient<Result>(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   operation: Operation<Result>,
   accessToken?: string,
@@ -80,7 +80,7 @@ export async function withClient<Result>(
 
 /** Like `withClient`, but answers at the deadline or the cancellation even when the server never does. */
 export async function withListClient<Result>(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   operation: ListOperation<Result>,
   timeoutMs: number,
@@ -112,7 +112,7 @@ export async function withListClient<Result>(
 
 /** True when a lent token was refused, and so was handed back. */
 export function noteAccessFailure(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   token: string | undefined,
   error: unknown,
@@ -127,7 +127,7 @@ export function directAccount(input: MailAccount): DirectAccount {
 }
 
 export async function credentials(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: DirectAccount,
   accessToken?: string,
 ): Promise<Credentials> {

@@ -18,7 +18,7 @@ const SPECIAL_USES: Record<Role, readonly string[]> = {
 };
 
 /** Where an action puts a message. */
-export const ACTION_FOLDERS: Partial<Record<string, string>> = {
+export const moveTargets: Partial<Record<string, string>> = {
   archive: 'Archive',
   trash: 'Trash',
   spam: 'Junk',

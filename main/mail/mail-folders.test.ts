@@ -4,10 +4,10 @@ import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createDirectMail } from './direct-mail.ts';
+import { createMailService } from './mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const service = createDirectMail();
+const service = createMailService();
 let server: Dovecot;
 let account: PasswordAccount;
 

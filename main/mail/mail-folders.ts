@@ -17,7 +17,7 @@ import { findSpamFolder } from './mail-folder-roles.ts';
 type Tree = { folders: readonly ImapFolder[]; namespace: Namespace };
 type Verb = 'создать' | 'переименовать' | 'переместить' | 'удалить';
 
-const SERVICE_ATTRIBUTES = /^\\(all|archive|drafts|flagged|important|inbox|junk|sent|spam|starred|trash)$/i;
+const specialFlags = /^\\(all|archive|drafts|flagged|important|inbox|junk|sent|spam|starred|trash)$/i;
 const NO_SUBFOLDERS = 'В этой папке нельзя создавать вложенные папки.';
 
 /** The folders that can hold mail, with their counts, as the page shows them. */
@@ -66,7 +66,7 @@ export async function createFolder(
   const path = (parent ? parent.path + delimiter : namespace.prefix) + validName(name, delimiter);
   assertSafeTarget(tree, path);
   if (folders.some((folder) => folder.path === path)) conflict();
-  if (!(await confirmed('создать', client.createFolder(path)))) conflict();
+  if (!(await folderCommand('создать', client.createFolder(path)))) conflict();
   return { path };
 }
 
@@ -77,9 +77,9 @@ export async function renameFolder(
   validPath(input.path);
   const tree = await readTree(client);
   const folder = findMutableFolder(tree, input.path, 'переименовать');
-  const delimiter = delimiterOf(tree, folder);
-  const target = parentPart(tree, folder.path, delimiter) + validName(input.name, delimiter);
-  return changePath(client, tree, folder, target, 'переименовать');
+  const delimiter = delimiterFor(tree, folder);
+  const target = folderPathPrefix(tree, folder.path, delimiter) + validName(input.name, delimiter);
+  return renameFolderPath(client, tree, folder, target, 'переименовать');
 }
 
 export async function moveFolder(
@@ -90,16 +90,16 @@ export async function moveFolder(
   if (parentPath !== undefined) validPath(parentPath);
   const tree = await readTree(client);
   const folder = findMutableFolder(tree, path, 'переместить');
-  const delimiter = delimiterOf(tree, folder);
+  const delimiter = delimiterFor(tree, folder);
   const parent = parentPath === undefined ? undefined : findFolder(tree, parentPath);
   if (parent && (parent === folder || isBelow(parent.path, folder.path, delimiter))) {
     fail('Нельзя переместить папку в неё саму или в её вложенную папку.');
   }
   const newDelimiter = parent ? openDelimiter(tree, parent) : (tree.namespace.delimiter ?? delimiter);
   if (newDelimiter !== delimiter) fail('Почтовый сервер использует разные разделители для этих папок.');
-  const leaf = folder.path.slice(parentPart(tree, folder.path, delimiter).length);
+  const leaf = folder.path.slice(folderPathPrefix(tree, folder.path, delimiter).length);
   const target = (parent ? parent.path + delimiter : tree.namespace.prefix) + leaf;
-  return changePath(client, tree, folder, target, 'переместить');
+  return renameFolderPath(client, tree, folder, target, 'переместить');
 }
 
 export async function deleteFolder(client: ImapClient, { path }: { path: string }): Promise<void> {
@@ -109,11 +109,11 @@ export async function deleteFolder(client: ImapClient, { path }: { path: string 
   if (hasAttribute(folder, '\\haschildren') || descendants(tree, folder).length > 0) {
     fail('Сначала удалите или переместите вложенные папки.', 'FOLDER_NOT_EMPTY');
   }
-  await confirmed('удалить', client.deleteFolder(folder.path));
+  await folderCommand('удалить', client.deleteFolder(folder.path));
 }
 
 /** The server renames what lies below along with the folder. Everything is checked before it is asked. */
-async function changePath(
+async function renameFolderPath(
   client: ImapClient,
   tree: Tree,
   folder: ImapFolder,
@@ -123,7 +123,7 @@ async function changePath(
   assertSafeTarget(tree, target);
   const { path: previousPath } = folder;
   if (target === previousPath) return { path: target, previousPath, renamedPaths: [] };
-  const delimiter = delimiterOf(tree, folder);
+  const delimiter = delimiterFor(tree, folder);
   const below = descendants(tree, folder);
   if (below.some(isProtected)) fail(`Нельзя ${verb} папку, в которой находятся служебные папки.`);
   if (tree.folders.some(({ path }) => path === target || isBelow(path, target, delimiter))) conflict();
@@ -131,7 +131,7 @@ async function changePath(
     path,
     validPath(target + path.slice(previousPath.length)),
   ]);
-  await confirmed(verb, client.renameFolder(previousPath, target));
+  await folderCommand(verb, client.renameFolder(previousPath, target));
   return { path: target, previousPath, renamedPaths, delimiter };
 }
 
@@ -153,7 +153,7 @@ function findMutableFolder(tree: Tree, path: string, verb: Verb): ImapFolder {
 }
 
 function isProtected(folder: ImapFolder): boolean {
-  const isMarked = [...folder.flags].some((flag) => SERVICE_ATTRIBUTES.test(flag));
+  const isMarked = [...folder.flags].some((flag) => specialFlags.test(flag));
   return isInbox(folder.path) || folder.specialUse !== undefined || isMarked;
 }
 
@@ -177,29 +177,29 @@ function validName(name: unknown, delimiter: string): string {
   return isSplit ? fail(`Название папки не должно содержать разделитель «${delimiter}».`) : leaf;
 }
 
-function delimiterOf({ namespace }: Tree, folder: ImapFolder): string {
+function delimiterFor({ namespace }: Tree, folder: ImapFolder): string {
   return folder.delimiter ?? namespace.delimiter ?? '';
 }
 
 /** The delimiter of a folder that can take subfolders. */
 function openDelimiter(tree: Tree, parent: ImapFolder): string {
-  const delimiter = delimiterOf(tree, parent);
+  const delimiter = delimiterFor(tree, parent);
   return delimiter === '' || hasAttribute(parent, '\\noinferiors') ? fail(NO_SUBFOLDERS) : delimiter;
 }
 
 /** Everything before the last component, and at least the namespace's prefix. */
-function parentPart({ namespace }: Tree, path: string, delimiter: string): string {
+function folderPathPrefix({ namespace }: Tree, path: string, delimiter: string): string {
   const end = delimiter === '' ? 0 : path.lastIndexOf(delimiter) + 1;
   return path.slice(0, Math.max(end, namespace.prefix.length));
 }
 
 function descendants(tree: Tree, folder: ImapFolder): ImapFolder[] {
-  const delimiter = delimiterOf(tree, folder);
+  const delimiter = delimiterFor(tree, folder);
   return tree.folders.filter(({ path }) => isBelow(path, folder.path, delimiter));
 }
 
 /** The answer of a changing command, with what the user should know when it fails. */
-async function confirmed<Answer>(verb: Verb, command: Promise<Answer>): Promise<Answer> {
+async function folderCommand<Answer>(verb: Verb, command: Promise<Answer>): Promise<Answer> {
   try {
     return await command;
   } catch (error) {

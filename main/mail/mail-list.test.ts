@@ -5,12 +5,12 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import type { StoredMessage } from '../../tests/mail-servers/maildir.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { directMailContext } from './direct-mail-context.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ListingOptions, MessagePage } from './mail-provider.ts';
+import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 let server: Dovecot;
 let account: PasswordAccount;
 

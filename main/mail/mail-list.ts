@@ -2,7 +2,6 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { cleanString, fail, folderName } from '../kit/mail-input.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, ImapClient, SearchCriteria } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
 import { readHeader } from './letter/letter-header.ts';
@@ -19,6 +18,7 @@ import type {
   MessagePage,
   OffsetMessagePage,
 } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 import { hasAttachments, SUMMARY_ITEMS, senderOf, serializeMessage } from './message-summary.ts';
 import { observeRetainedMessages } from './retained-messages.ts';
 import { searchMatcher } from './search-snippet.ts';
@@ -31,7 +31,7 @@ type Request = ListingOptions & { limit: number; offset: number; query: string }
 type Rows = { rows: FetchedMessage[]; next: ListPosition | null };
 
 export async function listMessages(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   options: ListingOptions,
   signal?: AbortSignal,
@@ -50,7 +50,7 @@ export async function listMessages(
 
 /** One short page of every folder. A folder that fails doesn't take the others with it. */
 export async function listAcrossFolders(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   { positionFor, folderPositions, ...options }: AcrossFoldersOptions,
   disconnect?: AbortSignal,

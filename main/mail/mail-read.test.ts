@@ -2,11 +2,11 @@ import { readFile } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { directMailContext } from './direct-mail-context.ts';
 import { listThread, readAttachments, readMessage } from './mail-read.ts';
+import { mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 let server: Dovecot;
 let account: ReturnType<typeof testAccount>;
 

@@ -3,7 +3,6 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { EncodedAttachment, MessageRef, ThreadListing } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
 import {
@@ -16,6 +15,7 @@ import { type DirectAccount, withClient } from './mail-connection.ts';
 import { openReferredFolder, referredFolder } from './mail-folder-roles.ts';
 import { MAX_MESSAGE_BYTES } from './mail-limits.ts';
 import type { AccountMessageRef } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 import { collectThread } from './mail-threads.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 
@@ -32,7 +32,7 @@ type OpenMessage = {
 };
 
 export function readMessage(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   ref: AccountMessageRef & { markRead?: boolean },
 ): Promise<FormattedMessage> {
@@ -50,7 +50,7 @@ export function readMessage(
 }
 
 export async function readAttachments(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   ref: AccountMessageRef & { attachmentBundle?: boolean },
   indices: number[],
@@ -68,7 +68,7 @@ export async function readAttachments(
 }
 
 export async function listThread(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   ref: AccountMessageRef,
 ): Promise<ThreadListing> {
@@ -87,7 +87,7 @@ export async function listThread(
 
 /** Streams the raw letters of one folder, the next one only when the one before was consumed. */
 export async function withRawMessages(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   refs: MessageRef[],
   consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
@@ -103,7 +103,7 @@ export async function withRawMessages(
 }
 
 async function withMessage<Result>(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   ref: AccountMessageRef,
   operation: (message: OpenMessage) => Promise<Result>,

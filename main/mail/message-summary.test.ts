@@ -1,10 +1,10 @@
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createDirectMail } from './direct-mail.ts';
+import { createMailService } from './mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const mail = createDirectMail();
+const mail = createMailService();
 let server: Dovecot;
 beforeAll(async () => {
   server = await startDovecot({ users: [user] });

@@ -42,18 +42,18 @@ export function withMethodEpoch<Ref extends object>(ref: Ref, methodEpoch: numbe
 export function ofPresentMethod(mail: MailProvider): MailProvider {
   return {
     ...mail,
-    updateFlags: checked(mail.updateFlags),
-    moveMessage: checked(mail.moveMessage),
-    batchMessages: checked(mail.batchMessages),
-    readAttachment: checked(mail.readAttachment),
-    readAttachments: checked(mail.readAttachments),
+    updateFlags: guardLiveMailOperation(mail.updateFlags),
+    moveMessage: guardLiveMailOperation(mail.moveMessage),
+    batchMessages: guardLiveMailOperation(mail.batchMessages),
+    readAttachment: guardLiveMailOperation(mail.readAttachment),
+    readAttachments: guardLiveMailOperation(mail.readAttachments),
     async withRawMessages(account, refs, consume) {
       for (const ref of refs) requireCurrentMethodRef(account, ref);
       return mail.withRawMessages(account, refs, consume);
     },
     async readMessage(account, ref) {
       requireCurrentMethodRef(account, ref);
-      return stamp(account, await mail.readMessage(account, ref));
+      return stampLiveMailResult(account, await mail.readMessage(account, ref));
     },
     async listThread(account, ref) {
       requireCurrentMethodRef(account, ref);
@@ -77,7 +77,7 @@ export function ofPresentMethod(mail: MailProvider): MailProvider {
 }
 
 /** For the operations whose first argument after the account is a message. */
-function checked<Ref extends MethodReference, Rest extends unknown[], Result>(
+function guardLiveMailOperation<Ref extends MethodReference, Rest extends unknown[], Result>(
   operation: (account: MailAccount, ref: Ref, ...rest: Rest) => Promise<Result>,
 ) {
   return async (account: MailAccount, ref: Ref, ...rest: Rest): Promise<Result> => {
@@ -86,7 +86,7 @@ function checked<Ref extends MethodReference, Rest extends unknown[], Result>(
   };
 }
 
-function stamp<Ref extends { accountId: string }>(account: MailAccount, ref: Ref): Ref {
+function stampLiveMailResult<Ref extends { accountId: string }>(account: MailAccount, ref: Ref): Ref {
   // The sync service's answers are passed on as they came, so what should be a message may be anything.
   const isOwn = isRecord(ref) && ref.accountId === account.id;
   return isOwn ? withMethodEpoch(ref, account.cloudConnection?.methodEpoch) : ref;
@@ -107,7 +107,11 @@ function stampPage<Page extends StampedPage>(account: MailAccount, page: Page): 
   const { messages, observed } = page;
   return {
     ...page,
-    ...(Array.isArray(messages) && { messages: messages.map((message) => stamp(account, message)) }),
-    ...(Array.isArray(observed) && { observed: observed.map((message) => stamp(account, message)) }),
+    ...(Array.isArray(messages) && {
+      messages: messages.map((message) => stampLiveMailResult(account, message)),
+    }),
+    ...(Array.isArray(observed) && {
+      observed: observed.map((message) => stampLiveMailResult(account, message)),
+    }),
   };
 }

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { directMailContext } from './direct-mail-context.ts';
+import { mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 const letters = (from: number, to: number, read = false) =>
   Array.from({ length: to - from + 1 }, (_, index) => ({ source: `Subject: ${from + index}\r\n\r\n`, read }));
 

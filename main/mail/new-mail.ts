@@ -1,12 +1,12 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch, mailboxEpoch } from './imap/imap-values.ts';
 import { type DirectAccount, withClient } from './mail-connection.ts';
 import type { InboxNotificationPage, InboxPosition, MailProvider } from './mail-provider.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 import { SUMMARY_ITEMS, serializeMessage } from './message-summary.ts';
 
 const UIDS_PER_LOOK = 8_192;
@@ -15,7 +15,7 @@ const NOTICE_ITEMS = { flags: true, internalDate: true, headers: SUMMARY_ITEMS.h
 
 /** What arrived in the inbox after `position`, oldest first. The first look only tells where to go on from. */
 export function inboxNotificationPage(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   position?: InboxPosition,
   options: { includeRead?: boolean; signal?: AbortSignal } = {},
@@ -47,7 +47,7 @@ export function inboxNotificationPage(
 
 /** Makes sure that the message of a reminder still exists. */
 export async function resolveMailReminder(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   ref: Parameters<MailProvider['resolveMailReminder']>[1],
   signal?: AbortSignal,

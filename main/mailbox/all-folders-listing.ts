@@ -16,7 +16,7 @@ import {
 type FolderPositions = Map<string, ListPosition | null>;
 
 /** Lists every folder of every account at once; each folder is a scope of its own in the cursor. */
-export async function listAllFolders(
+export async function listAllFolderPages(
   mail: ListingMail,
   accounts: readonly MailAccount[],
   { options, cursor, verify, describeError }: ListingRequest,

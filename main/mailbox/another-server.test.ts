@@ -4,9 +4,9 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { hasCourier, startCourier } from '../../tests/mail-servers/courier.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createDirectMail } from '../mail/direct-mail.ts';
-import { directMailContext } from '../mail/direct-mail-context.ts';
 import { withClient } from '../mail/mail-connection.ts';
+import { createMailService } from '../mail/mail-service.ts';
+import { mailServiceContext } from '../mail/mail-service-context.ts';
 
 const accountId = 'anna';
 const refOf = (message: MessageSummary | undefined) => {
@@ -17,13 +17,13 @@ const refOf = (message: MessageSummary | undefined) => {
 test.skipIf(!hasCourier)('mail on Courier is listed, read, marked and sorted into folders', async () => {
   await using server = await startCourier();
   const account = testAccount({ email: 'anna@velmora.test', password: 'secret' }, server);
-  await withClient(directMailContext(), account, async (client) => {
+  await withClient(mailServiceContext(), account, async (client) => {
     for (const subject of ['один', 'два', 'три']) {
       const letter = `Subject: ${subject}\r\nFrom: boris@velmora.test\r\n\r\nТекст: ${subject}`;
       await client.append('INBOX', Buffer.from(letter), []);
     }
   });
-  const page = openMailPage(createProfileInMemory({ accounts: [account] }), createDirectMail());
+  const page = openMailPage(createProfileInMemory({ accounts: [account] }), createMailService());
   const settled = () => expect.poll(async () => (await page.status()).pending).toBe(0);
   const list = async (folder: string) =>
     (await page.list(account, folder)).map(({ subject, read, starred }) => [subject, read, starred]);

@@ -59,7 +59,7 @@ function openMessage({
         return local ? { saved: await consume({ filename: 'счёт.pdf', content: local }) } : null;
       },
     },
-    liveMail: {
+    remoteMail: {
       async readAttachments(_account, _ref, indices) {
         await duringRead();
         return indices.flatMap((index) => attachments[index] ?? []);

@@ -22,7 +22,7 @@ import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { attachmentPreview, mediaType } from './attachment-preview.ts';
 import { attachmentSender } from './attachment-sender.ts';
 import { markReceivedFile } from './mark-received-file.ts';
-import { isMessageRef } from './message-reference.ts';
+import { validMessageRef } from './message-reference.ts';
 
 const MAX_CALENDAR_BYTES = 512 * 1024;
 
@@ -37,7 +37,7 @@ type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
       consume: (attachment: LocalAttachment) => Promise<Result>,
     ): Promise<{ saved: Result } | null>;
   };
-  liveMail: Pick<MailProvider, 'readAttachments'>;
+  remoteMail: Pick<MailProvider, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'resolveReference'>;
   dialogs: Pick<FileDialogs, 'save'>;
   calendar?: { importBuffer(bytes: Buffer): Promise<CalendarImportResult> };
@@ -45,7 +45,7 @@ type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
 
 /** Shows, saves and imports the attachments of received messages. */
 export function createAttachmentOperations(dependencies: Dependencies) {
-  const { load, serializeWrites, mail, liveMail, queue, dialogs, calendar } = dependencies;
+  const { load, serializeWrites, mail, remoteMail, queue, dialogs, calendar } = dependencies;
 
   async function locate(input: AttachmentRef) {
     const profile = await load();
@@ -65,7 +65,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
 
   /** Every read is checked twice: the mailbox behind the account may change while its server answers. */
   async function liveReader(input: MessageRef) {
-    if (!isMessageRef(input)) throw invalidReference();
+    if (!validMessageRef(input)) throw invalidReference();
     const { sender, assertCurrent } = await attachmentSender(load, input.accountId, input);
     const place = messagePlace(queue.resolveReference(await load(), sender, input));
     return {
@@ -74,7 +74,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
       async read(indices: number[], options: { attachmentBundle?: true } = {}) {
         await assertCurrent();
         const ref = { ...place, ...options, exactFolder: true };
-        const attachments = await liveMail.readAttachments(sender, ref, indices);
+        const attachments = await remoteMail.readAttachments(sender, ref, indices);
         await assertCurrent();
         return attachments;
       },

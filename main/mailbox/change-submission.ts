@@ -11,7 +11,7 @@ import { UserError } from '../../shared/user-error.ts';
 import type { FlagChanges, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
-import { ACTION_FOLDERS, folderPathFor } from '../mail/mail-folder-roles.ts';
+import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -19,7 +19,7 @@ import type { SubmitBatch } from './mail-actions.ts';
 import { isVersionedRef } from './message-reference.ts';
 
 /** The actions that leave a message where it is. */
-export const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
+export const flagChanges: Partial<Record<MailActionKind, FlagChanges>> = {
   read: { read: true },
   unread: { read: false },
   star: { starred: true },
@@ -43,7 +43,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
   ): Promise<string> {
     if (action === 'move') return destination ?? folder;
     await seedFolderCatalog(account);
-    return folderPathFor(queue.foldersFor(await load(), account), ACTION_FOLDERS[action] ?? folder);
+    return folderPathFor(queue.foldersFor(await load(), account), moveTargets[action] ?? folder);
   }
 
   async function knownSummaries(
@@ -62,10 +62,10 @@ export function createChangeSubmission(dependencies: Dependencies) {
     return summaries;
   }
 
-  const submitBatch: SubmitBatch = async (account, input, given = new Map()) => {
+  const submitMessageBatch: SubmitBatch = async (account, input, given = new Map()) => {
     requireCurrentMethodRef(account, input);
     const { action, folder, uids } = input;
-    const changes = FLAG_CHANGES[action];
+    const changes = flagChanges[action];
     const target = changes ? undefined : await targetFolder(account, input);
     if (target !== undefined && samePath(target, folder)) return { applied: uids, moved: false, undo: [] };
 
@@ -93,7 +93,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
     return { applied: uids, moved: true, destination: target, undo };
   };
 
-  async function submitFlags(
+  async function submitMessageFlags(
     account: MailAccount,
     input: MessageRef & FlagChanges & { summary?: MutationSummary },
   ): Promise<void> {
@@ -112,6 +112,6 @@ export function createChangeSubmission(dependencies: Dependencies) {
     );
   }
 
-  return { submitBatch, submitFlags };
+  return { submitMessageBatch, submitMessageFlags };
 }
 export type ChangeSubmission = ReturnType<typeof createChangeSubmission>;

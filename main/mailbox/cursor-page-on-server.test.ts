@@ -2,7 +2,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { CursorListing, ListCursor, MailListQuery } from '../../shared/mail/listing.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { createDirectMail } from '../mail/direct-mail.ts';
+import { createMailService } from '../mail/mail-service.ts';
 import { listCursorPage } from './cursor-page.ts';
 
 const users = ['anna', 'boris', 'vera'].map((name) => ({ email: `${name}@velmora.test`, password: 'p' }));
@@ -43,7 +43,7 @@ test.each([
     let cursor: ListCursor = {};
     let page: CursorListing;
     do {
-      page = await listCursorPage(createDirectMail(), accounts, { ...query, cursor }, String);
+      page = await listCursorPage(createMailService(), accounts, { ...query, cursor }, String);
       expect(page.errors).toEqual([]);
       const dates = page.messages.map(({ date }) => Date.parse(date));
       expect(dates).toEqual(dates.toSorted((one, other) => other - one));

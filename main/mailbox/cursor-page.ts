@@ -5,12 +5,12 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { hasFilters } from '../mail/listing-filters.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
-import { listAllFolders } from './all-folders-listing.ts';
+import { listAllFolderPages } from './all-folders-listing.ts';
 import {
   accountPosition,
   normalizeExactSender,
-  normalizeGmailHistory,
   normalizeSearchFilters,
+  validateGmailHistory,
   verificationMessages,
 } from './listing-query.ts';
 import {
@@ -45,7 +45,7 @@ export async function listCursorPage(
   };
   const listing =
     query.allFolders === true
-      ? await listAllFolders(mail, accounts, request)
+      ? await listAllFolderPages(mail, accounts, request)
       : await listOneFolder(mail, accounts, request, gmailHistory(query, options));
   listing.messages = newestFirst(listing.messages);
   listing.hasMore =
@@ -85,7 +85,7 @@ function gmailHistory(query: MailListQuery, options: ListingOptions): Map<string
     !options.unreadOnly &&
     !options.exactSender &&
     !hasFilters(options.filters);
-  return plainInbox ? normalizeGmailHistory(query.gmailHistory) : undefined;
+  return plainInbox ? validateGmailHistory(query.gmailHistory) : undefined;
 }
 
 async function listOneFolder(

@@ -67,7 +67,7 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
     }
   }
 
-  async function changeFolder<Operation extends FolderOperation>(
+  async function submitFolderChange<Operation extends FolderOperation>(
     operation: Operation,
     {
       accountId,
@@ -110,16 +110,16 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
     },
 
     async createMailFolder(input) {
-      return { path: await changeFolder('createMailFolder', input) };
+      return { path: await submitFolderChange('createMailFolder', input) };
     },
     async renameMailFolder(input) {
-      return { path: await changeFolder('renameMailFolder', input) };
+      return { path: await submitFolderChange('renameMailFolder', input) };
     },
     async moveMailFolder(input) {
-      return { path: await changeFolder('moveMailFolder', input) };
+      return { path: await submitFolderChange('moveMailFolder', input) };
     },
     async deleteMailFolder(input) {
-      await changeFolder('deleteMailFolder', input);
+      await submitFolderChange('deleteMailFolder', input);
     },
   } satisfies OperationTable;
 

@@ -23,18 +23,18 @@ const sender = 'news@shop.ru';
 
 function start(profile: Partial<ProfileDocument> = {}) {
   const store = createProfileInMemory({ accounts: [account, shared], sync, ...profile });
-  const recentImages = createRecentImages();
+  const recentImageMessages = createRecentImages();
   const loading = { meanwhile: async () => {} };
   const operations = createImageOperations({
     ...store,
-    recentImages,
+    recentImageMessages,
     accountsChanged: () => {},
     async loadImage(address) {
       await loading.meanwhile();
       return `data:${address}`;
     },
   });
-  return { store, recentImages, loading, ...operations };
+  return { store, recentImageMessages, loading, ...operations };
 }
 const message = (uid: number, document: MailDocumentNode[]) =>
   ({ accountId: 'a', folder: 'INBOX', uid, uidValidity: '1', document }) as unknown as FormattedMessage;
@@ -74,10 +74,10 @@ test('a policy that another device changed is not overwritten', async () => {
 });
 
 test('allowing the pictures of one message loads exactly its own first eight', async () => {
-  const { recentImages, loadExternalMailImage } = start();
+  const { recentImageMessages, loadExternalMailImage } = start();
   const addresses = Array.from({ length: 9 }, (_, index) => `https://shop.ru/${index}.png`);
   const nested = { tag: 'div', children: addresses.map(picture) };
-  recentImages.record(message(1, ['text', nested]));
+  recentImageMessages.record(message(1, ['text', nested]));
   const load = (address: string, allowed = {}) =>
     loadExternalMailImage({
       accountId: 'a',
@@ -96,6 +96,6 @@ test('allowing the pictures of one message loads exactly its own first eight', a
   expect(loaded.map(Boolean)).toEqual([...Array(8).fill(true), false]);
   expect(await load('https://shop.ru/0.png', { accountId: 's' })).toBeNull();
 
-  for (let uid = 2; uid <= 25; uid += 1) recentImages.record(message(uid, [picture(url)]));
+  for (let uid = 2; uid <= 25; uid += 1) recentImageMessages.record(message(uid, [picture(url)]));
   expect(await load('https://shop.ru/0.png')).toBeNull();
 });

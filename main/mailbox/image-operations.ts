@@ -16,7 +16,7 @@ import type { RecentImages } from './recent-images.ts';
 
 type Dependencies = ProfileStore & {
   loadImage: ExternalImageLoader;
-  recentImages: RecentImages;
+  recentImageMessages: RecentImages;
   accountsChanged: () => void;
   /** The user has yet to choose between two versions of the shared settings. */
   hasSharedSettingsConflict?: (profile: ProfileDocument) => boolean;
@@ -24,7 +24,7 @@ type Dependencies = ProfileStore & {
 
 /** Whether pictures from the network may load in an account's messages, and the loading of one. */
 export function createImageOperations(dependencies: Dependencies) {
-  const { load, mutate, loadImage, recentImages, accountsChanged } = dependencies;
+  const { load, mutate, loadImage, recentImageMessages, accountsChanged } = dependencies;
   const { hasSharedSettingsConflict = () => false } = dependencies;
 
   /** An allowance for one message covers its own pictures only; without one the account's policy decides. */
@@ -33,7 +33,7 @@ export function createImageOperations(dependencies: Dependencies) {
     const account = profile.accounts.find(({ id }) => id === accountId);
     if (!account) return false;
     if (allowForMessage) {
-      return allowForMessage.accountId === accountId && recentImages.includes(allowForMessage, url);
+      return allowForMessage.accountId === accountId && recentImageMessages.includes(allowForMessage, url);
     }
     const isTrustworthy =
       !account.cloudConnection ||

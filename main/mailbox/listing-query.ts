@@ -5,7 +5,7 @@ import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier, isLine, matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ListingFilters } from '../mail/listing-filters.ts';
-import { isMessageRef } from './message-reference.ts';
+import { validMessageRef } from './message-reference.ts';
 
 const DAY_MS = 86_400_000;
 const MAX_VERIFIED = 1000;
@@ -70,7 +70,7 @@ export function verificationMessages(
   }
   const seen = new Set<string>();
   for (const ref of messages) {
-    if (!isMessageRef(ref) || !isUidValidity(ref.uidValidity)) {
+    if (!validMessageRef(ref) || !isUidValidity(ref.uidValidity)) {
       throw new UserError('Некорректная ссылка на письмо для проверки.');
     }
     const { accountId, folder, uidValidity, uid } = ref;
@@ -84,7 +84,7 @@ export function verificationMessages(
   return byAccount;
 }
 
-export function normalizeGmailHistory(history: unknown): Map<string, string> {
+export function validateGmailHistory(history: unknown): Map<string, string> {
   if (history === undefined) return new Map();
   const entries = isRecord(history) ? Object.entries(history) : undefined;
   if (!entries || entries.length > 1000 || !entries.every(isHistoryEntry)) {

@@ -4,7 +4,7 @@ import { isFolderPath, type MutationSummary } from '../../shared/mail/message.ts
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
-import { isMessageRef } from './message-reference.ts';
+import { validMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
 
@@ -77,7 +77,7 @@ function normalizeAction(value: unknown): MailAction {
 }
 
 function isMailAction(value: unknown): value is MailAction {
-  if (!isMessageRef(value)) return false;
+  if (!validMessageRef(value)) return false;
   const { action, destination, uidValidity }: Partial<MailAction> = value;
   return (
     matches(action, ACTIONS) &&

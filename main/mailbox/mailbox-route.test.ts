@@ -79,11 +79,11 @@ test.each([
   { provider: 'custom', link: connection, served: 'gateway', token: 'lent', change: enqueued },
   { provider: 'gmail', link: connection, served: 'gmail', token: 'lent', change: enqueuedLabels },
 ] as const)('a $provider mailbox (connected: $link.id) is served by $served', async (row) => {
-  const { mailboxRoute, liveMail, calls } = openRoutes();
+  const { mailboxRoute, remoteMail, calls } = openRoutes();
   const mailbox = account(row.provider, 'link' in row ? row.link : undefined);
   const epoch = 'link' in row ? { methodEpoch: 3 } : {};
   const message = { accountId: 'a', folder: row.served, uid: 1, ...epoch };
-  expect(await liveMail.listMessages(mailbox, {})).toEqual({ messages: [message] });
+  expect(await remoteMail.listMessages(mailbox, {})).toEqual({ messages: [message] });
 
   const route = mailboxRoute(mailbox);
   expect(await route.getAccessToken(mailbox)).toBe(row.token);
@@ -96,11 +96,13 @@ test.each([
 });
 
 test('what nobody serves, and messages of an earlier sign-in method, are refused', async () => {
-  const { liveMail } = openRoutes();
+  const { remoteMail } = openRoutes();
   const unsupported = { code: 'MAIL_CLOUD_UNSUPPORTED' };
   const yandex = account('yandex', connection);
-  await expect(liveMail.testConnection(yandex)).rejects.toMatchObject(unsupported);
-  await expect(liveMail.readAttachment(account('gmail', connection), ref)).rejects.toMatchObject(unsupported);
+  await expect(remoteMail.testConnection(yandex)).rejects.toMatchObject(unsupported);
+  await expect(remoteMail.readAttachment(account('gmail', connection), ref)).rejects.toMatchObject(
+    unsupported,
+  );
 
   const signIn = { accessToken: async () => '' };
   const directMail = () => named('direct');
@@ -108,8 +110,8 @@ test('what nobody serves, and messages of an earlier sign-in method, are refused
   const alone = createMailboxRoutes({ load, directMail, mailOAuth: signIn, microsoftOAuth: signIn });
   for (const provider of ['gmail', 'yandex', 'custom'] as const) {
     const connected = account(provider, connection);
-    await expect(alone.liveMail.listMessages(connected, {})).rejects.toMatchObject(unsupported);
-    await expect(alone.liveMail.sendMessage(connected, letter)).rejects.toMatchObject(unsupported);
+    await expect(alone.remoteMail.listMessages(connected, {})).rejects.toMatchObject(unsupported);
+    await expect(alone.remoteMail.sendMessage(connected, letter)).rejects.toMatchObject(unsupported);
     const { execute, getAccessToken } = alone.mailboxRoute(connected);
     await expect(execute(connected, job, signal)).rejects.toMatchObject(unsupported);
     await expect(getAccessToken(connected)).rejects.toMatchObject(unsupported);
@@ -117,14 +119,14 @@ test('what nobody serves, and messages of an earlier sign-in method, are refused
 
   const changed = { code: 'MAIL_CLOUD_METHOD_CHANGED' };
   const outlook = account('outlook', connection);
-  await expect(liveMail.updateFlags(outlook, { ...ref, methodEpoch: 2 })).rejects.toMatchObject(changed);
+  await expect(remoteMail.updateFlags(outlook, { ...ref, methodEpoch: 2 })).rejects.toMatchObject(changed);
 });
 
 test('new mail counts only while the mailbox is connected as it was when its server was asked', async () => {
   const yandex = account('yandex', connection);
   const profile = createProfileInMemory({ accounts: [yandex] });
-  const { liveMail } = openRoutes(profile);
-  const { messages } = await liveMail.inboxNotificationPage(yandex);
+  const { remoteMail } = openRoutes(profile);
+  const { messages } = await remoteMail.inboxNotificationPage(yandex);
   expect(messages).toMatchObject([{ methodEpoch: 3 }]);
   for (const change of [
     { methodEpoch: 4 },
@@ -134,7 +136,7 @@ test('new mail counts only while the mailbox is connected as it was when its ser
     await profile.mutate((document) => {
       document.accounts = [account('yandex', { ...connection, ...change })];
     });
-    await expect(liveMail.inboxNotificationPage(yandex)).rejects.toMatchObject({
+    await expect(remoteMail.inboxNotificationPage(yandex)).rejects.toMatchObject({
       code: 'MAIL_CLOUD_METHOD_CHANGED',
     });
   }
@@ -163,14 +165,14 @@ test('what the server has done is written into the local archive, a reminder wit
 });
 
 test('a letter of a connected Gmail mailbox is composed here and leaves over the Gmail interface', async () => {
-  const { liveMail, calls } = openRoutes();
-  expect(await liveMail.sendMessage(account('gmail', connection), letter)).toBe('sent');
+  const { remoteMail, calls } = openRoutes();
+  expect(await remoteMail.sendMessage(account('gmail', connection), letter)).toBe('sent');
   expect(calls).toEqual([['sent', expect.objectContaining({ raw: Buffer.from('Смета') })]]);
 });
 
 test('a token that Gmail refuses is noted, and the failure is told as it is', async () => {
-  const { liveMail, calls } = openRoutes();
-  const failure = await liveMail.listFolders(account('gmail', connection)).catch((error: unknown) => error);
+  const { remoteMail, calls } = openRoutes();
+  const failure = await remoteMail.listFolders(account('gmail', connection)).catch((error: unknown) => error);
   expect(failure).toMatchObject({ code: 'GMAIL_API_AUTH' });
   expect(calls).toEqual([['refused', failure]]);
 });

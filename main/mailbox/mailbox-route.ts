@@ -2,9 +2,10 @@ import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
-import type { DirectMailContext } from '../mail/direct-mail-context.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { mailProviderThrough } from '../mail/mail-provider-through.ts';
+import type { MailService } from '../mail/mail-service.ts';
+import type { MailServiceContext } from '../mail/mail-service-context.ts';
 import { ofPresentMethod, sameMethodEpoch, staleMethodRef } from '../mail/method-reference.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -29,7 +30,7 @@ type Enqueue = (operation: string, args: unknown[]) => Promise<MutationResult | 
 /** The sync service, for the mailboxes that it signs in to. */
 export type CloudMail = {
   /** Lends a token, in place of the refused one when that is given. */
-  getAccessToken(account: MailAccount, refusedToken?: string): Promise<string>;
+  getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string>;
   /** Has a change carried out; the id of the job keeps it from being done twice. */
   enqueueMutation(
     account: MailAccount,
@@ -41,7 +42,7 @@ export type CloudMail = {
 };
 
 /** The Gmail interface, for the Gmail mailboxes among them. A plain table: what it lacks is refused. */
-export type GmailMail = Partial<MailProvider> & {
+export type GmailApiMail = Partial<MailProvider> & {
   /** Has a refused access token replaced. */
   noteAccessFailure(account: MailAccount, error: unknown): Promise<void>;
   sendRawMessage(account: MailAccount, letter: OutgoingLetter): Promise<DeliveryResult>;
@@ -57,21 +58,21 @@ export type GmailMail = Partial<MailProvider> & {
 type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Speaks IMAP and SMTP. */
   directMail: (
-    context: Pick<DirectMailContext, 'getAccessToken' | 'rejectAccessToken' | 'sendGmail'>,
-  ) => MailProvider;
+    context: Pick<MailServiceContext, 'getAccessToken' | 'rejectAccessToken' | 'sendGmail'>,
+  ) => MailService;
   /** Signs in Gmail and Yandex mailboxes of this computer. */
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;
   cloudMail?: CloudMail;
   /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. A plain table, too. */
   gatewayMail?: Partial<MailProvider>;
-  gmailMail?: GmailMail;
+  gmailMail?: GmailApiMail;
 };
 
 export type MailboxRoutes = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
   /** The servers of all accounts behind one provider. */
-  liveMail: MailProvider;
+  remoteMail: MailProvider;
 };
 
 /** Decides who serves each account. */
@@ -157,7 +158,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
 
   return {
     mailboxRoute,
-    liveMail: mailProviderThrough((account, call) => call(mailboxRoute(account).mail)),
+    remoteMail: mailProviderThrough((account, call) => call(mailboxRoute(account).mail)),
   };
 }
 
@@ -186,7 +187,7 @@ async function perform(
 
 /** Runs a call of the Gmail interface. When its token was refused, a new one is fetched in the background. */
 export async function invokeGmail<Result>(
-  gmailMail: Pick<GmailMail, 'noteAccessFailure'>,
+  gmailMail: Pick<GmailApiMail, 'noteAccessFailure'>,
   account: MailAccount,
   call: () => Promise<Result>,
 ): Promise<Result> {
@@ -198,7 +199,7 @@ export async function invokeGmail<Result>(
   }
 }
 
-function notingAccessFailures(gmailMail: GmailMail): MailProvider {
+function notingAccessFailures(gmailMail: GmailApiMail): MailProvider {
   const mail = { ...unsupportedMail, ...gmailMail };
   return mailProviderThrough((account, call) => invokeGmail(gmailMail, account, () => call(mail)));
 }

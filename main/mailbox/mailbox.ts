@@ -35,10 +35,10 @@ type Dependencies = MailboxRoutes & {
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
 export function createMailbox(dependencies: Dependencies) {
-  const { store, mailboxRoute, liveMail, localArchive, offlineMail, calendar } = dependencies;
+  const { store, mailboxRoute, remoteMail, localArchive, offlineMail, calendar } = dependencies;
   const { dialogs, accountsChanged, archiveChanged, folderSettled } = dependencies;
   const { load, mutate } = store;
-  const mail = localArchive?.mail ?? liveMail;
+  const mail = localArchive?.mail ?? remoteMail;
   const { execute, markUnread } = createChangeExecution({
     mailboxRoute,
     ...(localArchive && {
@@ -57,7 +57,7 @@ export function createMailbox(dependencies: Dependencies) {
     },
     applyFolder: applyFolderToSettings,
     ...(folderSettled && { folderSettled }),
-    server: liveMail,
+    server: remoteMail,
   });
   const folders = createFolderOperations({
     load,
@@ -71,15 +71,15 @@ export function createMailbox(dependencies: Dependencies) {
     seedFolderCatalog: folders.seedFolderCatalog,
     ...(localArchive && { archivedSummary: localArchive.summary }),
   });
-  const recentImages = createRecentImages();
-  const shared = { ...store, mail, queue, describeError: mailError, accountsChanged, recentImages };
+  const recentImageMessages = createRecentImages();
+  const shared = { ...store, mail, queue, describeError: mailError, accountsChanged, recentImageMessages };
 
   const operations = {
     ...folders.operations,
     ...createFolderAppearanceOperations(shared),
     ...createListingOperations({ ...shared, hasArchive: localArchive !== undefined }),
     ...createMessageOperations({ ...shared, changes, ...(offlineMail && { offlineMail }) }),
-    ...createAttachmentOperations({ ...shared, liveMail, dialogs, ...(calendar && { calendar }) }),
+    ...createAttachmentOperations({ ...shared, remoteMail, dialogs, ...(calendar && { calendar }) }),
     ...createImageOperations({ ...shared, loadImage: createExternalImageLoader() }),
   };
   /** The mail as background work uses it: what it changes is queued like the user's own changes. */
@@ -88,7 +88,7 @@ export function createMailbox(dependencies: Dependencies) {
     async batchMessages(account, batch) {
       const { destination } = batch;
       const projected = destination && queue.projectedFolder(await load(), account, destination);
-      return changes.submitBatch(
+      return changes.submitMessageBatch(
         account,
         { ...batch, ...(projected && { destination: projected }) },
         new Map(),

@@ -20,7 +20,7 @@ type Dependencies = ProfileStore & {
   changes: ChangeSubmission;
   describeError: (error: unknown) => string;
   accountsChanged: () => void;
-  recentImages?: Pick<RecentImages, 'record'>;
+  recentImageMessages?: Pick<RecentImages, 'record'>;
   /** Keeps messages that were opened for reading without a connection. */
   offlineMail?: { save(message: FormattedMessage): Promise<void> };
 };
@@ -28,7 +28,7 @@ type Dependencies = ProfileStore & {
 /** What the user does with messages. Changes are written down before they are answered. */
 export function createMessageOperations(dependencies: Dependencies) {
   const { load, mutate, mail, queue, changes, describeError, accountsChanged } = dependencies;
-  const { recentImages, offlineMail } = dependencies;
+  const { recentImageMessages, offlineMail } = dependencies;
 
   /** The account and the place of a message on the server, which a queued change may have renamed or not reached. */
   async function locate(ref: MessageRef) {
@@ -48,7 +48,7 @@ export function createMessageOperations(dependencies: Dependencies) {
     const summary = { ...message, read: false };
     try {
       const ref = { accountId: account.id, ...messagePlace(input) };
-      await changes.submitFlags(account, { ...ref, read: true, summary });
+      await changes.submitMessageFlags(account, { ...ref, read: true, summary });
       return { ...shownAs(input, message), read: true };
     } catch {
       // A full disk or a crowded queue is no reason to keep a message from being read.
@@ -77,7 +77,7 @@ export function createMessageOperations(dependencies: Dependencies) {
     },
 
     async updateMessage(input) {
-      await changes.submitFlags(findAccount(await load(), input.accountId), input);
+      await changes.submitMessageFlags(findAccount(await load(), input.accountId), input);
     },
 
     async moveMessage(input) {
@@ -93,13 +93,17 @@ export function createMessageOperations(dependencies: Dependencies) {
         action,
         ...(destination !== undefined && { destination: validPath(destination) }),
       };
-      const result = await changes.submitBatch(account, batch, new Map(summary ? [[uid, summary]] : []));
+      const result = await changes.submitMessageBatch(
+        account,
+        batch,
+        new Map(summary ? [[uid, summary]] : []),
+      );
       return { ok: true, destination: result.destination ?? folder };
     },
 
     async batchMessages(actions) {
       const accountOf = async (id: string) => findAccount(await load(), id);
-      return applyMailActions(mail, accountOf, actions, describeError, changes.submitBatch);
+      return applyMailActions(mail, accountOf, actions, describeError, changes.submitMessageBatch);
     },
 
     async dismissMailMutationError() {
@@ -113,7 +117,7 @@ export function createMessageOperations(dependencies: Dependencies) {
   async function rememberRead(message: FormattedMessage): Promise<void> {
     const profile = await load();
     if (!profile.accounts.some(({ id }) => id === message.accountId)) return;
-    recentImages?.record(message);
+    recentImageMessages?.record(message);
     // All copies lie in one file: nobody waits for it before the letter shows.
     if (profile.offlineReading === true) offlineMail?.save(message).catch(() => {});
   }

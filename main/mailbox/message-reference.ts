@@ -3,7 +3,7 @@ import { isRecord } from '../../shared/records.ts';
 import { isIdentifier, matches } from '../../shared/text.ts';
 
 /** A reference as the page sends it. Which UIDVALIDITY it needs is for each operation to say. */
-export function isMessageRef(value: unknown): value is MessageRef {
+export function validMessageRef(value: unknown): value is MessageRef {
   return (
     isRecord(value) &&
     isIdentifier(value.accountId) &&
@@ -17,5 +17,5 @@ export function isMessageRef(value: unknown): value is MessageRef {
 /** A reference whose UIDVALIDITY, where it names one, is decimal text. */
 export function isVersionedRef(ref: MessageRef): boolean {
   const { uidValidity = '' } = ref;
-  return isMessageRef(ref) && matches(uidValidity, /^\d{0,20}$/);
+  return validMessageRef(ref) && matches(uidValidity, /^\d{0,20}$/);
 }

@@ -2,7 +2,7 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { isRecord } from '../../shared/records.ts';
 import { matches } from '../../shared/text.ts';
 import { safeExternalImageUrl } from '../mail/letter/external-images.ts';
-import { isMessageRef } from './message-reference.ts';
+import { validMessageRef } from './message-reference.ts';
 
 const MAX_RECENT_IMAGE_MESSAGES = 24;
 const MAX_IMAGES_PER_MESSAGE = 8;
@@ -39,7 +39,7 @@ export function createRecentImages(): RecentImages {
 function imageMessageKey(value: unknown): string | undefined {
   if (!isRecord(value)) return undefined;
   const { accountId, folder, uid, uidValidity = '' } = value;
-  const isComplete = isMessageRef({ accountId, folder, uid }) && matches(uidValidity, /^\d{0,20}$/);
+  const isComplete = validMessageRef({ accountId, folder, uid }) && matches(uidValidity, /^\d{0,20}$/);
   return isComplete ? JSON.stringify([accountId, folder, uid, uidValidity]) : undefined;
 }
 

@@ -3,7 +3,7 @@ import type { Notices, OpenAddress } from '../shell/desktop-shell.ts';
 import type { MainWindow } from '../window/main-window.ts';
 import type { ProductAnnouncement } from './announcement-poll.ts';
 import type { NewMailNotice } from './new-mail-poll.ts';
-import { noticeText } from './notice-text.ts';
+import { notificationText } from './notification-text.ts';
 
 type Dependencies = {
   appName: string;
@@ -14,7 +14,7 @@ type Dependencies = {
 
 /** Shows notices on the desktop. A click brings the user to what the notice is about. */
 export function createDesktopNotices({ notices, mainWindow, openAddress, appName }: Dependencies) {
-  async function show(title: string, body: string, onClick: () => unknown): Promise<void> {
+  async function showNotification(title: string, body: string, onClick: () => unknown): Promise<void> {
     if (!(await notices.supported())) return;
     await notices.show({
       title,
@@ -25,11 +25,11 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
     });
   }
   return {
-    show,
+    showNotification,
     supported: notices.supported,
     isEnding: mainWindow.isEnding,
-    showAnnouncement({ title, body, url }: Omit<ProductAnnouncement, 'id'>): Promise<void> {
-      return show(`${appName} · ${title}`, body, async () => {
+    showProductNotification({ title, body, url }: Omit<ProductAnnouncement, 'id'>): Promise<void> {
+      return showNotification(`${appName} · ${title}`, body, async () => {
         if (mainWindow.isEnding() || !mainWindow.current()) return;
         if (url) await openAddress(url).catch(() => {});
         else await mainWindow.reveal();
@@ -41,13 +41,13 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
       if (mainWindow.isEnding() || !mainWindow.current()) return;
       if (refreshMailbox) mainWindow.send('mail:reminder-due', { syncOwner, id, message });
       if (!showNative) return;
-      const body = noticeText(subject) || 'Пора вернуться к письму';
-      await show('Напоминание о письме', body, async () => {
+      const body = notificationText(subject) || 'Пора вернуться к письму';
+      await showNotification('Напоминание о письме', body, async () => {
         if (await mainWindow.reveal()) mainWindow.send('mail:open-reminder-notification', { syncOwner, id });
       }).catch(() => {});
     },
     showNewMail({ title, body, message }: NewMailNotice): Promise<void> {
-      return show(title, body, async () => {
+      return showNotification(title, body, async () => {
         if (await mainWindow.reveal()) mainWindow.send('mail:open-notification', message);
       });
     },

@@ -11,14 +11,14 @@ import type { InboxNotificationPage, InboxPosition, MailProvider } from '../mail
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { applyInboxRules } from '../rules/inbox-rules.ts';
 import { mailRuleVersion } from '../rules/stored-mail-rules.ts';
-import { noticeText } from './notice-text.ts';
+import { notificationText } from './notification-text.ts';
 
 const INTERVAL_MS = 60_000;
 const LONGEST_PAUSE_MS = 300_000;
 
 /** Gmail numbers its changes instead of its messages. */
 type Checkpoint = InboxPosition & { historyId?: string };
-type PollState = {
+type MailboxPollState = {
   identity: string;
   position?: InboxPosition;
   delay: number;
@@ -51,7 +51,7 @@ type Watched = {
 export function createNotificationPoll(dependencies: Dependencies) {
   const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
   const { mailError = plainError } = dependencies;
-  const states = new Map<string, PollState>();
+  const states = new Map<string, MailboxPollState>();
 
   async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
     const { account, rules, ruleVersion } = watched;
@@ -140,7 +140,7 @@ export function createNotificationPoll(dependencies: Dependencies) {
 /** From where on messages count as new. What was switched on just now acts on mail that is still to come. */
 function checkpoints(
   { ruleVersion }: Watched,
-  before: PollState | undefined,
+  before: MailboxPollState | undefined,
   page: InboxNotificationPage,
 ): { afterNotifications: Checkpoint; afterRules: Checkpoint } {
   const head: Checkpoint = page.head ?? page.position;
@@ -156,9 +156,9 @@ function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferen
   if (!showPreview) return { title: 'Новое письмо', body: 'Открыть входящее письмо', message };
   const { name, address } = message.from ?? {};
   return {
-    title: noticeText(message.subject ?? '') || 'Новое письмо',
+    title: notificationText(message.subject ?? '') || 'Новое письмо',
     // Of a name made of invisible marks nothing is left.
-    body: noticeText(name ?? '') || noticeText(address ?? ''),
+    body: notificationText(name ?? '') || notificationText(address ?? ''),
     message,
   };
 }

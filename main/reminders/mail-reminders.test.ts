@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { createCloudMailReminders } from './cloud-mail-reminders.ts';
+import { createDesktopMailReminders } from './desktop-mail-reminders.ts';
 import { createLocalMailReminders } from './local-mail-reminders.ts';
 import { createMailReminders } from './mail-reminders.ts';
 
@@ -20,7 +20,7 @@ test('a reminder that falls due while the program ends is announced by the next 
       markUnread: async () => ({ ok: true }),
       now: () => time,
     }),
-    cloud: createCloudMailReminders({
+    cloud: createDesktopMailReminders({
       load,
       mutate,
       origin: 'https://sync.example',

@@ -4,13 +4,13 @@ import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type RemindedMessage } from '../../shared/reminders/mail-reminder.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { createCloudMailReminders } from './cloud-mail-reminders.ts';
+import type { createDesktopMailReminders } from './desktop-mail-reminders.ts';
 import type { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   local: ReturnType<typeof createLocalMailReminders>;
-  cloud: ReturnType<typeof createCloudMailReminders>;
+  cloud: ReturnType<typeof createDesktopMailReminders>;
   queue: Pick<MailMutationQueue, 'resolveReference'>;
   notify(notice: MailReminderNotice): unknown;
   /** The program is about to end: a notice that is marked as shown now would never be seen. */

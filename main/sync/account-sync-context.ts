@@ -11,10 +11,10 @@ export type AccountSyncContext = Pick<ProfileStore, 'load' | 'mutate'> &
     isProduction: boolean;
     openExternal: OpenAddress;
     /**
-     * Raised by whatever makes running work out of date: `auth` by every sign-in and sign-out, `auto` also by what
+     * Raised by whatever makes running work out of date: `authGeneration` by every sign-in and sign-out, `autoGeneration` also by what
      * changes the accounts and settings that automatic sync compares. Who began under an older value commits nothing.
      */
-    generations: { auth: number; auto: number };
+    counters: { authGeneration: number; autoGeneration: number };
     /** After a session was saved or has ended. */
     sessionChanged(): void;
     refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<void>;

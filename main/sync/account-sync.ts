@@ -66,7 +66,7 @@ export function createAccountSync(dependencies: Dependencies) {
     refreshConnectedMail,
     ...keeper,
     ...transport,
-    generations: { auth: 0, auto: 0 },
+    counters: { authGeneration: 0, autoGeneration: 0 },
   };
 
   const transfer = createTransfer({ context, dialogs, settingsChanged });
@@ -80,7 +80,7 @@ export function createAccountSync(dependencies: Dependencies) {
     refreshManagedDataKey: () => refreshManagedDataKey(),
     settingsChanged,
   });
-  const saveSession = createSaveSession({
+  const saveAuthenticatedSession = createSaveSession({
     context,
     automatic: automatic.runs,
     renewDeviceSession,
@@ -89,8 +89,8 @@ export function createAccountSync(dependencies: Dependencies) {
       if (previewed && !sameSession(previewed, session)) transfer.preview.clear();
     },
   });
-  const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveSession });
-  const signIn = createSignIn({ context, dataKeys, saveSession });
+  const refreshManagedDataKey = createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession });
+  const signIn = createSignIn({ context, dataKeys, saveAuthenticatedSession });
 
   async function publicState(): Promise<SyncPublicState> {
     const stored = await keeper.current();
@@ -121,7 +121,7 @@ export function createAccountSync(dependencies: Dependencies) {
     syncMailboxChanges: automatic.syncMailboxChanges,
     /** For the poll of announcements. */
     request: transport.request,
-    authGeneration: () => context.generations.auth,
+    authGeneration: () => context.counters.authGeneration,
 
     operations: {
       ...signIn,
@@ -137,8 +137,8 @@ export function createAccountSync(dependencies: Dependencies) {
       },
 
       async syncLogout() {
-        context.generations.auto += 1;
-        context.generations.auth += 1;
+        context.counters.autoGeneration += 1;
+        context.counters.authGeneration += 1;
         const session = await keeper.current();
         if (!session.token) return { revoked: true };
         // Signed out here whatever the service says.

@@ -19,28 +19,28 @@ type Dependencies = {
 /** Keeps this computer and the server copy in step, as long as only one side changed a thing. */
 export function createAutomaticSync(dependencies: Dependencies) {
   const { context, renewDeviceSession, refreshManagedDataKey } = dependencies;
-  const { mutate, usableSession, generations } = context;
-  const attempt = createSyncAttempt(dependencies);
+  const { mutate, usableSession, counters } = context;
+  const autoAttempt = createSyncAttempt(dependencies);
   let isStarted = false;
-  let running: Promise<void> | undefined;
-  let queued: Promise<void> | undefined;
+  let autoJob: Promise<void> | undefined;
+  let queuedAutoJob: Promise<void> | undefined;
 
   /** One attempt at a time, and at most one forced one waiting behind it. */
   function runAuto(forced = false): Promise<void> {
-    if (!running) {
-      running = attempt(forced).finally(() => {
-        running = undefined;
+    if (!autoJob) {
+      autoJob = autoAttempt(forced).finally(() => {
+        autoJob = undefined;
       });
-      return running;
+      return autoJob;
     }
-    if (!forced) return running;
-    queued ??= running
+    if (!forced) return autoJob;
+    queuedAutoJob ??= autoJob
       .catch(() => {})
       .then(() => {
-        queued = undefined;
+        queuedAutoJob = undefined;
         return runAuto(true);
       });
-    return queued;
+    return queuedAutoJob;
   }
 
   async function tick(): Promise<void> {
@@ -51,14 +51,14 @@ export function createAutomaticSync(dependencies: Dependencies) {
 
   const runs: AutomaticRuns = {
     isStarted: () => isStarted,
-    settled: async () => running?.catch(() => {}),
+    settled: async () => autoJob?.catch(() => {}),
     runForced: () => runAuto(true),
     firstState: localSyncBaseline,
   };
 
   return {
     runs,
-    isRunning: () => running !== undefined,
+    isRunning: () => autoJob !== undefined,
 
     startAutomaticSync(): void {
       if (isStarted) return;
@@ -84,8 +84,8 @@ export function createAutomaticSync(dependencies: Dependencies) {
         if (typeof enabled !== 'boolean') {
           throw new UserError('Некорректная настройка автоматической синхронизации.');
         }
-        generations.auto += 1;
-        const generation = generations.auto;
+        counters.autoGeneration += 1;
+        const generation = counters.autoGeneration;
         if (!enabled) {
           await mutate((profile) => {
             delete profile.sync?.auto;
@@ -97,7 +97,10 @@ export function createAutomaticSync(dependencies: Dependencies) {
         const { base, settingsBase, lastSynced } = session.auto ?? {};
         await mutate((profile) => {
           checkSession(profile.sync, session);
-          if (generations.auto !== generation || (profile.sync?.revision ?? 0) !== (session.revision ?? 0)) {
+          if (
+            counters.autoGeneration !== generation ||
+            (profile.sync?.revision ?? 0) !== (session.revision ?? 0)
+          ) {
             throw syncFailure('AUTO_SYNC_INTERRUPTED');
           }
           setAuto(profile, {

@@ -15,8 +15,8 @@ const MAX_DEVICES = 100;
 /** Keeps this computer's session alive, and shows the user's other ones. */
 export function createDeviceSessions(context: AccountSyncContext) {
   const { current, usableSession, clearSession, request, mutate } = context;
-  let renewal: { token: string | undefined; done: Promise<void> } | undefined;
-  let unsupported: { token: string | undefined; retryAt: number } | undefined;
+  let sessionRenewal: { token: string | undefined; done: Promise<void> } | undefined;
+  let unsupportedDevices: { token: string | undefined; retryAt: number } | undefined;
 
   async function renewDeviceSession(): Promise<void> {
     const session = await current();
@@ -24,14 +24,14 @@ export function createDeviceSessions(context: AccountSyncContext) {
     if (!token || isExpired(session) || legacyCopy || credentialVersion !== 2) return;
     const isFresh = Number.isFinite(expiresAt) && Number(expiresAt) > Date.now() + SESSION_RENEW_WINDOW_MS;
     if (deviceId && isFresh) return;
-    if (unsupported?.token === token && Date.now() < unsupported.retryAt) return;
-    if (renewal?.token !== token) {
+    if (unsupportedDevices?.token === token && Date.now() < unsupportedDevices.retryAt) return;
+    if (sessionRenewal?.token !== token) {
       const done = renew(session).finally(() => {
-        if (renewal?.done === done) renewal = undefined;
+        if (sessionRenewal?.done === done) sessionRenewal = undefined;
       });
-      renewal = { token, done };
+      sessionRenewal = { token, done };
     }
-    await renewal?.done;
+    await sessionRenewal?.done;
   }
 
   async function renew(session: SyncSession): Promise<void> {
@@ -41,7 +41,7 @@ export function createDeviceSessions(context: AccountSyncContext) {
       allowMissing: true,
     });
     if (reply === null) {
-      unsupported = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
+      unsupportedDevices = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
       return;
     }
     const { deviceId, expiresAt } = isRecord(reply) ? reply : {};

@@ -9,36 +9,40 @@ import { checkRemote } from './server-copy.ts';
 import { isExpired, keepDataKey, sameSession } from './session-keeper.ts';
 import type { SyncSession } from './sync-session.ts';
 
-type Dependencies = { context: AccountSyncContext; dataKeys: DataKeys; saveSession: SaveSession };
+type Dependencies = {
+  context: AccountSyncContext;
+  dataKeys: DataKeys;
+  saveAuthenticatedSession: SaveSession;
+};
 
 /** Hands the data key to a service that keeps keys, or asks for it again when it could not be had at the sign-in. */
-export function createManagedKeyRefresh({ context, dataKeys, saveSession }: Dependencies) {
-  const { load, mutate, request, current, generations } = context;
-  let running: { token: string | undefined; done: Promise<void> } | undefined;
-  let unsupported: { token: string | undefined; retryAt: number } | undefined;
+export function createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
+  const { load, mutate, request, current, counters } = context;
+  let dataKeyRefresh: { token: string | undefined; done: Promise<void> } | undefined;
+  let legacyKeyProbe: { token: string | undefined; retryAt: number } | undefined;
 
   async function refresh(session: SyncSession): Promise<void> {
-    const generation = generations.auth;
+    const generation = counters.authGeneration;
     const profile = await load();
     const reply = await request(session, '/v1/account', { allowMissing: true });
     const { managedDataKeys, user, dataKey } = isRecord(reply) ? reply : {};
     if (managedDataKeys !== true || !isRecord(user) || user.id !== session.userId) {
-      unsupported = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
+      legacyKeyProbe = { token: session.token, retryAt: Date.now() + DEVICE_CHECK_RETRY_MS };
       return;
     }
     const candidate = preservedDataKey(profile, session);
     const settled = await dataKeys.manageDataKey({ ...session, managedDataKeys: true }, dataKey, candidate);
     const { managedDataKey, dataKeyLocked, dataKeyUnavailable } = settled;
     const isUnsettled = !managedDataKey && !dataKeyLocked && !dataKeyUnavailable;
-    if ((isUnsettled && session.managedDataKeys) || generations.auth !== generation) return;
+    if ((isUnsettled && session.managedDataKeys) || counters.authGeneration !== generation) return;
     if (managedDataKey && settled.vaultKey !== session.vaultKey) {
       const remote = checkRemote(await request(settled, '/v1/vault'));
-      await saveSession(settled, remote, generation, session.token);
+      await saveAuthenticatedSession(settled, remote, generation, session.token);
       return;
     }
     await changeIf(mutate, (changed) => {
       const { sync } = changed;
-      if (!sync || !sameSession(sync, session) || generations.auth !== generation) return false;
+      if (!sync || !sameSession(sync, session) || counters.authGeneration !== generation) return false;
       sync.managedDataKeys = true;
       if (managedDataKey) {
         sync.managedDataKey = true;
@@ -60,13 +64,13 @@ export function createManagedKeyRefresh({ context, dataKeys, saveSession }: Depe
     const { token, userId, credentialVersion, legacyCopy, managedDataKey } = session;
     const isSettled = !token || !userId || credentialVersion !== 2 || legacyCopy || managedDataKey;
     if (isSettled || isExpired(session)) return;
-    if (unsupported?.token === token && Date.now() < unsupported.retryAt) return;
-    if (running?.token !== token) {
+    if (legacyKeyProbe?.token === token && Date.now() < legacyKeyProbe.retryAt) return;
+    if (dataKeyRefresh?.token !== token) {
       const done = refresh(session).finally(() => {
-        if (running?.done === done) running = undefined;
+        if (dataKeyRefresh?.done === done) dataKeyRefresh = undefined;
       });
-      running = { token, done };
+      dataKeyRefresh = { token, done };
     }
-    await running?.done;
+    await dataKeyRefresh?.done;
   };
 }

@@ -36,10 +36,10 @@ type Dependencies = {
 
 export function createSaveSession(dependencies: Dependencies): SaveSession {
   const { context, automatic, renewDeviceSession, dropForeignPreview } = dependencies;
-  const { mutate, origin, generations, sessionChanged, refreshConnectedMail } = context;
+  const { mutate, origin, counters, sessionChanged, refreshConnectedMail } = context;
 
   return async (session, remote, generation, replacedToken) => {
-    const isCurrent = () => generations.auth === generation;
+    const isCurrent = () => counters.authGeneration === generation;
     const isHeldBack = Boolean(session.dataKeyLocked || session.dataKeyUnavailable);
     const hasNewSettings = await mutate((profile) => {
       const previous = profile.sync ?? {};

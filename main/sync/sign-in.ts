@@ -17,13 +17,13 @@ import type { SyncSession } from './sync-session.ts';
 type Dependencies = {
   context: AccountSyncContext;
   dataKeys: DataKeys;
-  saveSession: SaveSession;
+  saveAuthenticatedSession: SaveSession;
 };
 type OpenedAccount = { session: SyncSession; remote: ServerCopy };
 
 /** Signs in to the sync service and registers there, and brings accounts of the old kind to the present one. */
-export function createSignIn({ context, dataKeys, saveSession }: Dependencies) {
-  const { load, request, usableSession, current, origin, isProduction, generations } = context;
+export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: Dependencies) {
+  const { load, request, usableSession, current, origin, isProduction, counters } = context;
 
   /** The session that a reply opens, its data key not settled yet. */
   function authenticatedSession(reply: unknown, vaultKey: string): UnsettledSession {
@@ -131,10 +131,10 @@ export function createSignIn({ context, dataKeys, saveSession }: Dependencies) {
 
   return {
     async syncAuth({ mode, email, password }) {
-      generations.auto += 1;
-      generations.auth += 1;
-      const generation = generations.auth;
-      const isCurrent = () => generations.auth === generation;
+      counters.autoGeneration += 1;
+      counters.authGeneration += 1;
+      const generation = counters.authGeneration;
+      const isCurrent = () => counters.authGeneration === generation;
       const requireCurrent = () => {
         if (!isCurrent()) throw syncFailure('AUTO_SYNC_INTERRUPTED');
       };
@@ -155,7 +155,7 @@ export function createSignIn({ context, dataKeys, saveSession }: Dependencies) {
       const account = isLegacy
         ? await openLegacy(opened, remote, credentials.password, requireCurrent)
         : { session, remote };
-      await saveSession(account.session, account.remote, generation);
+      await saveAuthenticatedSession(account.session, account.remote, generation);
     },
 
     async syncReplaceLegacyCopy() {
@@ -164,9 +164,9 @@ export function createSignIn({ context, dataKeys, saveSession }: Dependencies) {
       if (legacy.managedDataKeys) {
         throw new UserError('Для переноса прежней копии откройте профиль, в котором сохранился её ключ.');
       }
-      generations.auth += 1;
-      generations.auto += 1;
-      const generation = generations.auth;
+      counters.authGeneration += 1;
+      counters.autoGeneration += 1;
+      const generation = counters.authGeneration;
       const profile = await load();
       if (profile.accounts.length === 0) {
         throw new UserError('Откройте Velmora Mail на компьютере с настроенными почтовыми аккаунтами.');
@@ -178,14 +178,14 @@ export function createSignIn({ context, dataKeys, saveSession }: Dependencies) {
         legacy.vaultKey ?? '',
       );
       checkSession(await current(), legacy);
-      if (generations.auth !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+      if (counters.authGeneration !== generation) throw syncFailure('AUTO_SYNC_INTERRUPTED');
       const { session, remote } = await upgradeCredentials(
         legacy,
         legacy.upgradeCredential,
         legacy.revision ?? 0,
         payload,
       );
-      await saveSession(session, remote, generation, legacy.token);
+      await saveAuthenticatedSession(session, remote, generation, legacy.token);
     },
   } satisfies OperationTable;
 }

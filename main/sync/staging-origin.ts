@@ -26,6 +26,9 @@ export function getPackagedStagingOrigin(packaged: boolean, stagingSync: unknown
 
 /** How the program is called when it is built for a test service, and the folder of that service's profile. */
 export function stagingProfile(origin: string): { appName: string; folder: string } {
-  const folder = hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
-  return { appName: STAGING_PRODUCT_NAME, folder };
+  return { appName: STAGING_PRODUCT_NAME, folder: stagingProfileKey(origin) };
+}
+
+function stagingProfileKey(origin: string): string {
+  return hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
 }

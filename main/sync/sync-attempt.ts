@@ -58,14 +58,14 @@ type Dependencies = {
  * changed. When it is `forced` it waits neither for the user's choice nor for the pause after a failure.
  */
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
-  const { load, mutate, request, current, clearSession, generations } = context;
+  const { load, mutate, request, current, clearSession, counters } = context;
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
     const isSame =
       sync !== undefined &&
       sameSession(sync, session) &&
       !isExpired(sync) &&
-      generations.auto === generation &&
+      counters.autoGeneration === generation &&
       !hasPendingPreview() &&
       (sync.revision ?? 0) === (session.revision ?? 0) &&
       isDeepStrictEqual(sync.auto, auto);
@@ -85,7 +85,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
     if (!forced && (auto.status === 'conflict' || Number(auto.retryAt ?? 0) > Date.now())) return;
     if (isExpired(session)) return clearSession(session);
-    const started: Attempt = { session, auto, generation: generations.auto };
+    const started: Attempt = { session, auto, generation: counters.autoGeneration };
     try {
       await reconcile(started);
     } catch (error) {
@@ -204,7 +204,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
 
   async function noteFailure(started: Attempt, error: unknown): Promise<void> {
     const isOutdated =
-      generations.auto !== started.generation ||
+      counters.autoGeneration !== started.generation ||
       errorCode(error) === 'AUTO_SYNC_INTERRUPTED' ||
       !sameSession(await current(), started.session);
     if (isOutdated) return;

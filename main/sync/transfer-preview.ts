@@ -36,24 +36,24 @@ export const staleTransfer = () =>
 
 /** Keeps the one copy that the user is looking through, until it is applied, dropped or too old. */
 export function createPendingPreview() {
-  let generation = 0;
-  let pending: PendingTransfer | undefined;
-  let timer: NodeJS.Timeout | undefined;
+  let previewGeneration = 0;
+  let pendingTransfer: PendingTransfer | undefined;
+  let previewTimer: NodeJS.Timeout | undefined;
 
   function clear(): number {
-    generation += 1;
-    pending = undefined;
-    clearTimeout(timer);
-    return generation;
+    previewGeneration += 1;
+    pendingTransfer = undefined;
+    clearTimeout(previewTimer);
+    return previewGeneration;
   }
   return {
     clear,
-    current: () => pending,
-    isNewest: (began: number) => began === generation,
+    current: () => pendingTransfer,
+    isNewest: (began: number) => began === previewGeneration,
     keep(transfer: PendingTransfer) {
-      pending = transfer;
-      clearTimeout(timer);
-      timer = setTimeout(clear, PREVIEW_LIFETIME_MS).unref();
+      pendingTransfer = transfer;
+      clearTimeout(previewTimer);
+      previewTimer = setTimeout(clear, PREVIEW_LIFETIME_MS).unref();
     },
   };
 }

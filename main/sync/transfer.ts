@@ -41,7 +41,7 @@ type Dependencies = {
 
 /** Carries accounts and settings by hand: to the service and back, or in a sealed file. The user reviews what comes. */
 export function createTransfer({ context, dialogs, settingsChanged }: Dependencies) {
-  const { load, mutate, request, usableSession, current, generations } = context;
+  const { load, mutate, request, usableSession, current, counters } = context;
   const preview = createPendingPreview();
 
   async function prepare(
@@ -69,7 +69,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
 
   const operations = {
     async syncPush() {
-      generations.auto += 1;
+      counters.autoGeneration += 1;
       const session = await usableSession({ requireDataKey: true });
       if (session.managedDataKey) throw new UserError('Velmora Sync объединяет изменения автоматически.');
       if (session.remoteNeedsPull) {
@@ -98,7 +98,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
     },
 
     async syncPull() {
-      generations.auto += 1;
+      counters.autoGeneration += 1;
       const began = preview.clear();
       const session = await usableSession({ requireDataKey: true });
       const remote = checkRemote(await request(session, '/v1/vault'));
@@ -112,7 +112,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
     },
 
     async applyTransfer({ id, replaceEmails, applySettings = true }) {
-      generations.auto += 1;
+      counters.autoGeneration += 1;
       const transfer = preview.current();
       if (transfer?.id !== id) throw staleTransfer();
       requireChoices(transfer, { id, replaceEmails, applySettings });
@@ -158,7 +158,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
     },
 
     async importVault({ passphrase }) {
-      generations.auto += 1;
+      counters.autoGeneration += 1;
       const began = preview.clear();
       const [path] = await dialogs.open({
         title: 'Импортировать зашифрованные аккаунты',

@@ -2,13 +2,13 @@ import { afterEach, beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
-import { createMailTranslation } from './mail-translation.ts';
+import { createDesktopMailTranslation } from './mail-translation.ts';
 
 const LANGUAGES = ['ru', 'en'];
 let service: SyncService;
 let store: ReturnType<typeof createProfileInMemory>;
 let syncOwner: string;
-let translateMail: ReturnType<typeof createMailTranslation>['translateMail'];
+let translateMail: ReturnType<typeof createDesktopMailTranslation>['translateMail'];
 
 beforeEach(() => {
   service = createSyncService();
@@ -18,7 +18,7 @@ beforeEach(() => {
   const { token } = service.openSession(user);
   const sync = { serverUrl: service.origin, token, userId: user.id, credentialVersion: 2 as const };
   store = createProfileInMemory({ sync });
-  ({ translateMail } = createMailTranslation({
+  ({ translateMail } = createDesktopMailTranslation({
     load: store.load,
     origin: service.origin,
     fetchImpl: service.fetch,

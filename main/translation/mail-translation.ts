@@ -18,7 +18,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 };
 
 /** Has a letter translated by the sync service. */
-export function createMailTranslation({ load, origin, fetchImpl, capabilities }: Dependencies) {
+export function createDesktopMailTranslation({ load, origin, fetchImpl, capabilities }: Dependencies) {
   const { requireSession, request } = createSessionRequests({
     load,
     origin,

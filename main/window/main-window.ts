@@ -28,11 +28,11 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
   const closed = Promise.withResolvers<void>();
   let window: DesktopWindow | undefined;
   let tray: Tray | undefined;
-  let isQuitting = false;
-  let isSessionEnding = false;
-  const isEnding = () => isQuitting || isSessionEnding;
+  let quitting = false;
+  let sessionEnding = false;
+  const isEnding = () => quitting || sessionEnding;
 
-  async function reveal() {
+  async function revealMainWindow() {
     if (isEnding() || !window) return false;
     // A window that closes at this moment can't be shown any more.
     return window.reveal().then(
@@ -43,16 +43,16 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   async function quit(patience = 0) {
     if (isEnding()) return;
-    isQuitting = true;
-    if ((await closeWithin(patience)) || isSessionEnding) return;
+    quitting = true;
+    if ((await closeWithin(patience)) || sessionEnding) return;
     // The page is still saving a draft. The user sees it and quits again.
-    isQuitting = false;
-    await reveal();
+    quitting = false;
+    await revealMainWindow();
   }
 
   async function endWithSession() {
-    if (isSessionEnding) return;
-    isSessionEnding = true;
+    if (sessionEnding) return;
+    sessionEnding = true;
     if (!(await closeWithin(SESSION_END_PATIENCE))) await window?.destroy();
   }
 
@@ -68,7 +68,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   async function createTray(icon: string) {
     if (shell.platform !== 'windows') return undefined;
-    const show = () => void reveal();
+    const show = () => void revealMainWindow();
     const menu = [
       { label: `Открыть ${appName}`, onClick: show },
       'separator' as const,
@@ -80,7 +80,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   shell.on('quit', () => void quit());
   shell.on('sessionEnd', endWithSession);
-  shell.on('activate', reveal);
+  shell.on('activate', revealMainWindow);
 
   return {
     async open(options) {
@@ -97,7 +97,7 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
       return window;
     },
     current: () => window,
-    reveal,
+    reveal: revealMainWindow,
     send(event, payload) {
       // The window may close at this moment; then there is nobody left to tell.
       window?.send(event, payload).catch(() => {});

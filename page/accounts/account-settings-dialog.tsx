@@ -3,8 +3,8 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { accountWays } from './account-ways.ts';
-import { BrowserAccountDialog } from './browser-account-dialog.tsx';
 import { CloudMailboxDialog } from './cloud-mailbox-dialog.tsx';
+import { OAuthAccountDialog } from './oauth-account-dialog.tsx';
 import { PasswordAccountDialog } from './password-account-dialog.tsx';
 import './account-forms.css';
 
@@ -16,7 +16,7 @@ export type AccountDialogProps = {
 /** Of a mailbox that signs in on this computer. */
 export type LocalAccountDialogProps = AccountDialogProps & {
   /** Leads to connecting it on all devices, where that is possible. */
-  onAllDevices: (() => void) | undefined;
+  onCloudSignIn: (() => void) | undefined;
 };
 
 /** The settings of one mailbox; which ones there are depends on how it signs in. */
@@ -42,7 +42,7 @@ export default function AccountSettingsDialog(props: DialogProps<'accountSetting
         account={account}
         provider={cloudProvider}
         isOffered={ways.isOffered}
-        isApproved={ways.isApproved}
+        approvedImap={ways.approvedImap}
         capabilities={mailConnections}
         onSaved={onSaved}
         onClose={account.cloudConnection ? onClose : () => setChosen({ ...chosen, allDevices: false })}
@@ -53,8 +53,8 @@ export default function AccountSettingsDialog(props: DialogProps<'accountSetting
     account,
     onSaved,
     onClose,
-    onAllDevices: ways.canMoveToAllDevices ? () => setChosen({ ...chosen, allDevices: true }) : undefined,
+    onCloudSignIn: ways.canMoveToAllDevices ? () => setChosen({ ...chosen, allDevices: true }) : undefined,
   };
-  if (screen !== 'password') return <BrowserAccountDialog {...local} />;
-  return <PasswordAccountDialog {...local} onBrowser={() => setChosen({ ...chosen, browser: true })} />;
+  if (screen !== 'password') return <OAuthAccountDialog {...local} />;
+  return <PasswordAccountDialog {...local} browserSignIn={() => setChosen({ ...chosen, browser: true })} />;
 }

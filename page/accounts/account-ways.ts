@@ -25,7 +25,7 @@ type AccountWays = {
   /** The sync service takes such a mailbox now. */
   isOffered: boolean;
   /** The sync service knows the servers of the mailbox's domain. */
-  isApproved: boolean;
+  approvedImap: boolean;
   canMoveToAllDevices: boolean;
 };
 
@@ -42,10 +42,10 @@ export function accountWays(
   const ofBrowser = provider === 'outlook' ? provider : page;
   const cloudProvider = provider === 'custom' || movesPassword ? 'custom' : ofBrowser;
 
-  const isApproved = provider === 'custom' && isApprovedImapDomain(email, imapDomains);
+  const approvedImap = provider === 'custom' && isApprovedImapDomain(email, imapDomains);
   const isOffered =
     cloudProvider === 'custom'
-      ? personalImap || (isApproved && !cloudConnection?.imapServers)
+      ? personalImap || (approvedImap && !cloudConnection?.imapServers)
       : cloudProvider !== undefined && providers.includes(cloudProvider);
 
   let screen: AccountWays['screen'] = 'password';
@@ -56,7 +56,7 @@ export function accountWays(
     screen,
     cloudProvider,
     isOffered,
-    isApproved,
+    approvedImap,
     canMoveToAllDevices: isOffered && (oauth?.mailbox !== 'work' || outlookWorkEnabled),
   };
 }

@@ -8,7 +8,7 @@ import { AddAccountDialog } from './add-account-dialog.tsx';
 const button = (name: string) => page.getByRole('button', { name });
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 
-async function openDialog(bridge: object) {
+async function openModal(bridge: object) {
   window.velmora = bridge as DesktopBridge;
   const onAdded = vi.fn(async () => {});
   const onClose = vi.fn();
@@ -26,7 +26,7 @@ async function openDialog(bridge: object) {
 test('a refused mailbox is tried again without typing anything twice, and only once for two presses', async () => {
   const attempts: AddAccountInput[] = [];
   const answers = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
-  const { onAdded } = await openDialog({
+  const { onAdded } = await openModal({
     addAccount: (input: AddAccountInput) => answers[attempts.push(input) - 1]?.promise,
   });
 
@@ -48,7 +48,7 @@ test('a refused mailbox is tried again without typing anything twice, and only o
 });
 
 test('a sign-in in the browser that is not set up says so, and a password still opens the mailbox', async () => {
-  await openDialog({
+  await openModal({
     accountConnectMailOAuth: () => Promise.reject(new Error('Вход через Google пока недоступен.')),
   });
   await button('Gmail').click();
@@ -61,7 +61,7 @@ test('a sign-in in the browser that is not set up says so, and a password still 
 
 test('closing while the browser is open ends the sign-in, and the dialog says so', async () => {
   const signIn = Promise.withResolvers<void>();
-  const { onClose } = await openDialog({
+  const { onClose } = await openModal({
     accountConnectMailOAuth: () => signIn.promise,
     accountCancelMailOAuth: async () => signIn.reject(new Error('Подключение почты отменено.')),
   });
@@ -76,7 +76,7 @@ test('closing while the browser is open ends the sign-in, and the dialog says so
 
 test('a password goes only to the provider of the address, whichever was chosen before', async () => {
   const asked: AddAccountInput[] = [];
-  await openDialog({ addAccount: async (input: AddAccountInput) => asked.push(input) });
+  await openModal({ addAccount: async (input: AddAccountInput) => asked.push(input) });
   await button('Mail.ru').click();
   await field('Пароль приложения').fill('secret');
   await field('Почтовый адрес').fill('Anna@GMail.com');
@@ -89,7 +89,7 @@ test('a password goes only to the provider of the address, whichever was chosen 
 
 test('a password of an unknown domain goes only to a provider that the user has chosen', async () => {
   const asked: AddAccountInput[] = [];
-  await openDialog({ addAccount: async (input: AddAccountInput) => asked.push(input) });
+  await openModal({ addAccount: async (input: AddAccountInput) => asked.push(input) });
   await button('Пароль приложения').click();
   await field('Пароль приложения').fill('secret');
   await field('Почтовый адрес').fill('anna@studio.example');
@@ -109,7 +109,7 @@ test('a password of an unknown domain goes only to a provider that the user has 
 });
 
 test('typing goes on in the address as soon as a provider is chosen, also the one chosen already', async () => {
-  await openDialog({});
+  await openModal({});
   for (const provider of ['Mail.ru', 'Mail.ru', 'Другая почта']) {
     await button(provider).click();
     await userEvent.keyboard('a');
@@ -118,7 +118,7 @@ test('typing goes on in the address as soon as a provider is chosen, also the on
 });
 
 test('the encryption of outgoing mail follows its port, and the port follows until somebody chose one', async () => {
-  await openDialog({});
+  await openModal({});
   await button('Другая почта').click();
   const port = field('Порт SMTP');
   const encryption = page.getByLabelText('Шифрование SMTP');

@@ -13,7 +13,7 @@ import type { AccountDialogProps } from './account-settings-dialog.tsx';
 type Props = AccountDialogProps & { provider: BrowserSignInProvider };
 
 /** Where a provider explains how to create an application password. */
-const HELP_PAGES: Readonly<Record<BrowserSignInProvider, string>> = {
+const APP_PASSWORD_HELP_PAGES: Readonly<Record<BrowserSignInProvider, string>> = {
   gmail: 'https://support.google.com/accounts/answer/185833',
   yandex: 'https://yandex.ru/support/id/authorization/app-passwords.html',
 };
@@ -34,7 +34,7 @@ export function AppPasswordDialog({ account, provider, onSaved, onClose }: Props
 
   async function showHelp() {
     try {
-      await requireDesktopBridge().openExternal(HELP_PAGES[provider]);
+      await requireDesktopBridge().openExternal(APP_PASSWORD_HELP_PAGES[provider]);
     } catch (error) {
       setFailure(errorMessage(error));
     }

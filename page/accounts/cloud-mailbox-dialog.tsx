@@ -26,7 +26,7 @@ type Props = AccountDialogProps & {
   /** The sync service takes such mailboxes now. */
   isOffered: boolean;
   /** The sync service knows the servers of the mailbox's domain. */
-  isApproved: boolean;
+  approvedImap: boolean;
   capabilities: CloudMailCapabilities;
 };
 

@@ -29,18 +29,18 @@ type Circumstances = {
   account: PublicMailAccount;
   provider: CloudProvider;
   isOffered: boolean;
-  isApproved: boolean;
+  approvedImap: boolean;
   capabilities: CloudMailCapabilities;
   fields: ReconnectFields;
 };
 
 export function connectionForm(circumstances: Circumstances): ConnectionForm {
-  const { account, provider, isOffered, isApproved, capabilities, fields } = circumstances;
+  const { account, provider, isOffered, approvedImap, capabilities, fields } = circumstances;
   const { personalImap = false, outlookWorkEnabled = false } = capabilities;
   const { cloudConnection, oauth } = account;
   const isManaged = provider === 'custom';
   const mailbox = (provider === 'outlook' && (cloudConnection?.mailbox ?? oauth?.mailbox)) || 'personal';
-  const choosesServers = isManaged && isApproved && personalImap && !cloudConnection?.imapServers;
+  const choosesServers = isManaged && approvedImap && personalImap && !cloudConnection?.imapServers;
   const ownServers = isManaged && personalImap && (!choosesServers || fields.ownServers);
   return {
     canConnect: isOffered && (mailbox !== 'work' || outlookWorkEnabled),

@@ -17,7 +17,7 @@ export function HelpNote({ title, children }: { title: string; children: ReactNo
 
 export type CloudProvider = 'outlook' | 'gmail' | 'yandex' | 'custom';
 
-const CLOUD_PROVIDER_LABELS: Readonly<Record<CloudProvider, string>> = {
+const PROVIDER_LABELS: Readonly<Record<CloudProvider, string>> = {
   outlook: 'Outlook.com',
   gmail: 'Gmail',
   yandex: 'Яндекс Почта',
@@ -29,7 +29,7 @@ export function cloudProviderLabel(
   provider: CloudProvider,
   mailbox?: MicrosoftConfiguration['mailbox'],
 ): string {
-  return provider === 'outlook' && mailbox === 'work' ? 'Microsoft 365' : CLOUD_PROVIDER_LABELS[provider];
+  return provider === 'outlook' && mailbox === 'work' ? 'Microsoft 365' : PROVIDER_LABELS[provider];
 }
 
 type CloudNoteProps = {

@@ -14,12 +14,12 @@ import { ImapSmtpServerFields } from './server-fields.tsx';
 
 type Props = LocalAccountDialogProps & {
   /** Leads to the sign-in in the browser. */
-  onBrowser: () => void;
+  browserSignIn: () => void;
 };
 
 /** The settings of a mailbox that is opened with a password: its name, its servers and a new password. */
 export function PasswordAccountDialog(props: Props) {
-  const { account, onSaved, onClose, onAllDevices, onBrowser } = props;
+  const { account, onSaved, onClose, onCloudSignIn, browserSignIn } = props;
   const signInName = signInPageName(account.provider);
   const identity = useIdentity(account);
   const saved: MailServers = {
@@ -87,9 +87,9 @@ export function PasswordAccountDialog(props: Props) {
           busy={busy}
           savedSmtpPort={account.smtp !== undefined}
         />
-        <AllDevicesButton disabled={busy} onClick={onAllDevices} />
+        <AllDevicesButton disabled={busy} onClick={onCloudSignIn} />
         {signInName && (
-          <button type="button" className="link-button" disabled={busy} onClick={onBrowser}>
+          <button type="button" className="link-button" disabled={busy} onClick={browserSignIn}>
             Перейти на вход через {signInName}
           </button>
         )}

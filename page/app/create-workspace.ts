@@ -7,7 +7,7 @@ import { createReaderActions } from '../reading/reader-actions.ts';
 import { createReminderActions } from '../reminders/reminder-actions.ts';
 import { createSearchActions } from '../search/search-actions.ts';
 import { createWorkspaceBase } from '../workspace/workspace-base.ts';
-import { hasDialog } from './dialogs.tsx';
+import { hasModal } from './dialogs.tsx';
 
 export type Workspace = ReturnType<typeof createWorkspace>;
 
@@ -15,7 +15,7 @@ export type Workspace = ReturnType<typeof createWorkspace>;
 export function createWorkspace() {
   const base = createWorkspaceBase({
     demo: { accounts: DEMO_ACCOUNTS, messages: demoMessages },
-    hasDialog,
+    hasModal,
   });
   const messages = createMessageList(base);
   return {

@@ -16,22 +16,22 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
   folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),
   group: lazy(() => import('../accounts/account-group-dialog.tsx')),
-  externalImages: lazy(() => import('../settings/external-images-dialog.tsx')),
+  externalImages: lazy(() => import('../settings/external-image-settings-dialog.tsx')),
   mailBackup: lazy(() => import('../archive/mail-backup-dialog.tsx')),
   mailReminder: lazy(() => import('../reminders/remind-later-dialog.tsx')),
   mailReminders: lazy(() => import('../reminders/reminders-dialog.tsx')),
   notificationSettings: lazy(() => import('../notices/notification-settings-dialog.tsx')),
   offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
   move: MoveMessagesDialog,
-  rules: lazy(() => import('../rules/rules-dialog.tsx')),
+  rules: lazy(() => import('../rules/mail-rules-editor.tsx')),
   senderName: lazy(() => import('../sync/sender-name-dialog.tsx')),
   scheduled: lazy(() => import('../compose/schedule/scheduled-mail-dialog.tsx')),
   settings: lazy(() => import('../settings/settings-dialog.tsx')),
   shareMailboxes: lazy(() => import('../accounts/share-mailboxes-dialog.tsx')),
-  workspaceConflict: lazy(() => import('../sync/settings-conflict-dialog.tsx')),
+  workspaceConflict: lazy(() => import('../sync/workspace-conflict-dialog.tsx')),
 };
 
-export function hasDialog(key: DialogKey): boolean {
+export function hasModal(key: DialogKey): boolean {
   return DIALOGS[key] !== undefined;
 }
 
@@ -43,7 +43,7 @@ export function OpenDialogs() {
     return (
       Dialog && (
         <Suspense key={id} fallback={null}>
-          <Dialog workspace={workspace} request={request} onClose={() => workspace.closeDialog(id)} />
+          <Dialog workspace={workspace} request={request} onClose={() => workspace.closeModal(id)} />
         </Suspense>
       )
     );

@@ -146,9 +146,9 @@ test('a letter that is read goes with its mailbox, also from the list of all mai
 
 test('a dialog that ends late closes itself only, never what the user opened meanwhile', async () => {
   const workspace = await open();
-  const calendar = workspace.openDialog('calendar', {});
-  workspace.openDialog('compose', {});
-  workspace.closeDialog(calendar);
+  const calendar = workspace.openModal('calendar', {});
+  workspace.openModal('compose', {});
+  workspace.closeModal(calendar);
   expect(workspace.get().dialogs.map(({ key }) => key)).toEqual(['compose']);
 });
 

@@ -1,5 +1,5 @@
 import { type FormEvent, useState } from 'react';
-import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
+import { MAIL_BACKUP_MAX } from '../../shared/archive/mail-backup.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { FormButtons } from '../kit/form-buttons.tsx';
@@ -16,7 +16,7 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
   const [phrase, setPhrase] = useState('');
   const [repeated, setRepeated] = useState('');
   const { busy, failure, run } = useSingleAction();
-  const countFits = !messages || (messages.length > 0 && messages.length <= MAX_BACKUP_MESSAGES);
+  const countFits = !messages || (messages.length > 0 && messages.length <= MAIL_BACKUP_MAX);
   const ready = countFits && phrase.length >= PASSPHRASE_MIN && (!messages || repeated === phrase);
 
   function submit(event: FormEvent) {
@@ -48,7 +48,7 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
               Выбрано писем: {messages.length}. Сохраним письма с вложениями в зашифрованный файл. Для
               восстановления понадобится эта фраза.
             </p>
-            <p className="note">До {MAX_BACKUP_MESSAGES} писем и 1 ГБ на файл. До 30 МБ на письмо.</p>
+            <p className="note">До {MAIL_BACKUP_MAX} писем и 1 ГБ на файл. До 30 МБ на письмо.</p>
           </>
         ) : (
           <p>
@@ -68,7 +68,7 @@ export default function MailBackupDialog({ workspace, request, onClose }: Dialog
         {messages && !busy && repeated !== '' && repeated !== phrase && (
           <InlineError>Фразы не совпадают.</InlineError>
         )}
-        {!countFits && <InlineError>Выберите от 1 до {MAX_BACKUP_MESSAGES} писем.</InlineError>}
+        {!countFits && <InlineError>Выберите от 1 до {MAIL_BACKUP_MAX} писем.</InlineError>}
         {failure && <InlineError>{failure}</InlineError>}
         {busy && (
           <ProgressLine>

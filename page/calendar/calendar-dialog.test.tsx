@@ -23,7 +23,7 @@ async function open(served: Partial<DesktopBridge>) {
   const onClose = vi.fn();
   await render(
     <WorkspaceContext value={workspace}>
-      <CalendarDialog workspace={workspace} request={{ start: '2026-03-05' }} onClose={onClose} />
+      <CalendarDialog workspace={workspace} request={{ initialStart: '2026-03-05' }} onClose={onClose} />
     </WorkspaceContext>,
   );
   return { onClose, end };

@@ -20,7 +20,7 @@ import { GoogleEventDialogs } from './google/google-event-dialogs.tsx';
 import { createGoogleEvents } from './google/google-events.ts';
 import { NewEventEditor } from './google/new-event-editor.tsx';
 import { PendingCreations } from './google/pending-creations.tsx';
-import { useGoogleMonth } from './google/use-google-month.ts';
+import { useGoogleCalendar } from './google/use-google-calendar.ts';
 import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from './months.ts';
 import './calendar.css';
 
@@ -35,7 +35,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   const { month, events, isLoading, isBusy, notice, goal, editor, copy } = state;
   useEffect(() => screen.follow(), [screen]);
   useKeptFocus(isBusy);
-  const google = useGoogleMonth(month);
+  const google = useGoogleCalendar(month);
   const [googleEvents] = useState(() =>
     createGoogleEvents({
       ...{ google: google.calendar, month: () => screen.get().month },

@@ -26,17 +26,23 @@ type State = {
   copy: CalendarCopyPreview | undefined;
 };
 
-/** What the calendar shows and does. `start` is a day or a time of the month to open. */
-export function createCalendarScreen({ start, notice = '' }: { start?: string; notice?: string }) {
+/** What the calendar shows and does. `initialStart` is a day or a time of the month to open. */
+export function createCalendarScreen({
+  initialStart,
+  initialNotice = '',
+}: {
+  initialStart?: string;
+  initialNotice?: string;
+}) {
   const store = createStore<State>({
-    month: start ? monthOf(start) : currentMonth(),
+    month: initialStart ? monthOf(initialStart) : currentMonth(),
     events: [],
     isLoading: true,
     loadError: '',
     isBusy: false,
     error: '',
-    notice,
-    goal: { day: dayOf(start ?? new Date().toISOString()) },
+    notice: initialNotice,
+    goal: { day: dayOf(initialStart ?? new Date().toISOString()) },
     editor: undefined,
     copy: undefined,
   });

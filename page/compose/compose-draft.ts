@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { ComposeBlock, ComposeDocument } from '../../shared/compose/compose-document.ts';
-import { composeBlockText } from '../../shared/compose/compose-text.ts';
+import { composeBlockToText } from '../../shared/compose/compose-text.ts';
 import type {
   DraftAttachmentRef,
   DraftContent,
@@ -62,7 +62,7 @@ export function composeDocumentPlainText({ blocks }: ComposeDocument): string {
   for (const [index, block] of blocks.entries()) {
     let written = blockTexts.get(block);
     if (written === undefined) {
-      written = composeBlockText(block);
+      written = composeBlockToText(block);
       blockTexts.set(block, written);
     }
     // Unlike `join`, this copies no text until somebody reads it.

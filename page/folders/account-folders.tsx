@@ -33,36 +33,36 @@ export function AccountFolders() {
   );
 }
 
-function folderActions({ openDialog, folders, get }: Workspace, accountId: string): FolderActions {
+function folderActions({ openModal, folders, get }: Workspace, accountId: string): FolderActions {
   // The tree shows standard folders under Russian names; a dialog works on the folder as the server names it.
   const real = (path: string) => selectedAccountFolders(get()).find((folder) => folder.path === path);
   return {
     ...(offers('createMailFolder') && {
-      onCreate: (parent) => openDialog('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
+      onCreate: (parent) => openModal('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
     }),
     ...(offers('renameMailFolder') && {
       onRename: (folder) =>
-        openDialog('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
+        openModal('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
     }),
     ...(offers('deleteMailFolder') && {
-      onDelete: (folder) => openDialog('folder', { kind: 'delete', accountId, folder }),
+      onDelete: (folder) => openModal('folder', { kind: 'delete', accountId, folder }),
     }),
     ...(offers('moveMailFolder') && {
       onMove: (folder, parentPath) => folders.moveFolder(accountId, folder, parentPath),
     }),
     ...(offers('moveMailFolder') && {
       onChooseMove: (folder, destinations) =>
-        openDialog('folder', { kind: 'move', accountId, folder, destinations }),
+        openModal('folder', { kind: 'move', accountId, folder, destinations }),
     }),
     ...(offers('getMailRules', 'setMailRules') && {
       onRules: ({ path, specialUse }) => {
         const initialDestination = { accountId, path, spam: specialUse === '\\Junk' };
-        openDialog('rules', { initialDestination });
+        openModal('rules', { initialDestination });
       },
     }),
     ...(offers('setMailFolderAppearance') && {
       onEditAppearance: (path, appearance, inheritedAppearance) =>
-        openDialog('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
+        openModal('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
     }),
   };
 }

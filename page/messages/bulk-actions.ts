@@ -1,5 +1,5 @@
 import { Download, ListFilter } from 'lucide-react';
-import { MAX_BACKUP_MESSAGES } from '../../shared/archive/mail-backup.ts';
+import { MAIL_BACKUP_MAX } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
@@ -29,7 +29,7 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       },
       run: () => {
         const messages = selected.filter(concerned);
-        if (id === 'move') workspace.openDialog('move', { messages });
+        if (id === 'move') workspace.openModal('move', { messages });
         else return workspace.messages.runBulkAction(messages, id);
       },
       ...(primary(selected, place) && { placement: 'primary' }),
@@ -55,19 +55,19 @@ function ruleAction(workspace: Workspace, selected: readonly MessageSummary[]): 
     detail: isUnlike ? 'Выберите письма из одного аккаунта с общим отправителем или темой' : undefined,
     icon: ListFilter,
     disabled: workspace.get().busy || !proposal,
-    run: () => proposal && workspace.openDialog('rules', { initialRule: proposal }),
+    run: () => proposal && workspace.openModal('rules', { initialRule: proposal }),
   };
 }
 
 function backupAction(workspace: Workspace, selected: readonly MessageSummary[]): BulkAction {
   const { busy, selection } = workspace.get();
-  const tooMany = selected.length > MAX_BACKUP_MESSAGES;
+  const tooMany = selected.length > MAIL_BACKUP_MAX;
   return {
     id: 'backup',
     label: 'Экспортировать выбранные письма…',
-    detail: tooMany ? `Выберите до ${MAX_BACKUP_MESSAGES} писем на один файл` : undefined,
+    detail: tooMany ? `Выберите до ${MAIL_BACKUP_MAX} писем на один файл` : undefined,
     icon: Download,
     disabled: busy || isCollecting(selection) || tooMany || selected.length === 0,
-    run: () => workspace.openDialog('mailBackup', { messages: selected.map(messageRef) }),
+    run: () => workspace.openModal('mailBackup', { messages: selected.map(messageRef) }),
   };
 }

@@ -40,7 +40,7 @@ export function MessageGroupSection(props: MessageGroupSectionProps) {
   );
 }
 
-const MODES: { mode: GroupingMode; label: string; icon: LucideIcon }[] = [
+const GROUPING_MODES: { mode: GroupingMode; label: string; icon: LucideIcon }[] = [
   { mode: 'list', label: 'Списком', icon: List },
   { mode: 'sender', label: 'По отправителям', icon: UserRound },
   { mode: 'folder', label: 'По папкам', icon: Folder },
@@ -51,7 +51,7 @@ type GroupingControlProps = { mode: GroupingMode; onChange: (mode: GroupingMode)
 export function GroupingControl({ mode, onChange }: GroupingControlProps) {
   return (
     <div className="grouping-control" role="group" aria-label="Группировка писем">
-      {MODES.map((choice) => (
+      {GROUPING_MODES.map((choice) => (
         <button
           key={choice.mode}
           type="button"

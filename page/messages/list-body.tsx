@@ -32,7 +32,7 @@ export function ListBody() {
       <Placeholder title="В группе нет аккаунтов">
         <p>Добавьте аккаунты в эту группу или её подгруппы.</p>
         {group && (
-          <button type="button" className="button" onClick={() => workspace.openDialog('group', { group })}>
+          <button type="button" className="button" onClick={() => workspace.openModal('group', { group })}>
             Настроить группу
           </button>
         )}

@@ -19,7 +19,7 @@ export function ListStatus() {
         <StatusLine
           alert
           action="Настроить"
-          onAction={() => workspace.openDialog('accountSettings', { accountId: unopened.id })}
+          onAction={() => workspace.openModal('accountSettings', { accountId: unopened.id })}
         >
           {error}
         </StatusLine>
@@ -53,7 +53,7 @@ export function ListStatus() {
         </StatusLine>
       )}
       {snapshot.workspaceConflict && offers('resolveWorkspaceConflict') && (
-        <StatusLine action="Выбрать настройки" onAction={() => workspace.openDialog('workspaceConflict', {})}>
+        <StatusLine action="Выбрать настройки" onAction={() => workspace.openModal('workspaceConflict', {})}>
           {snapshot.workspaceSyncError}
         </StatusLine>
       )}

@@ -106,7 +106,7 @@ function ListHeading() {
         </IconButton>
       )}
       {view.draftsView && !state.demo && offers('previewDraftImport') && (
-        <IconButton label="Перенести черновики" onClick={() => workspace.openDialog('draftTransfer', {})}>
+        <IconButton label="Перенести черновики" onClick={() => workspace.openModal('draftTransfer', {})}>
           <ArrowRightLeft />
         </IconButton>
       )}
@@ -128,7 +128,7 @@ function ListHeading() {
       {!state.demo && offers('restoreMailBackup') && (
         <IconButton
           label="Восстановить письма из копии"
-          onClick={() => workspace.openDialog('mailBackup', {})}
+          onClick={() => workspace.openModal('mailBackup', {})}
         >
           <ArchiveRestore />
         </IconButton>

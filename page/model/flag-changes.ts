@@ -2,7 +2,7 @@ import type { MailActionKind } from '../../shared/mail/listing.ts';
 
 export type FlagChanges = { read?: boolean; starred?: boolean };
 
-const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
+const flagChanges: Partial<Record<MailActionKind, FlagChanges>> = {
   read: { read: true },
   unread: { read: false },
   star: { starred: true },
@@ -11,5 +11,5 @@ const FLAG_CHANGES: Partial<Record<MailActionKind, FlagChanges>> = {
 
 /** What an action changes in place; nothing for one that moves the message. */
 export function flagChangesOf(action: MailActionKind): FlagChanges | undefined {
-  return FLAG_CHANGES[action];
+  return flagChanges[action];
 }

@@ -93,7 +93,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             available={!state.demo && !loading}
             onSave={workspace.reading.saveAttachmentFile}
             onPreview={(attachment, filename) =>
-              workspace.openDialog('attachmentPreview', { attachment, filename, owner: view.syncOwner })
+              workspace.openModal('attachmentPreview', { attachment, filename, owner: view.syncOwner })
             }
             importing={state.calendarImportBusy}
             onImport={workspace.reading.importCalendarAttachment}

@@ -8,7 +8,7 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 
 export function createReaderActions(workspace: WorkspaceBase) {
-  const { get, set, patchSnapshot, openDialog } = workspace;
+  const { get, set, patchSnapshot, openModal } = workspace;
 
   async function saveAttachmentFile(attachment: AttachmentRef): Promise<void> {
     workspace.showError('');
@@ -26,8 +26,12 @@ export function createReaderActions(workspace: WorkspaceBase) {
     try {
       const result = await requireDesktopBridge().importCalendarAttachment(attachment);
       const notice = formatCalendarImportSummary(result);
-      if (!workspace.hasDialog('calendar') || get().dialogs.length > 0) workspace.showToast(notice);
-      else openDialog('calendar', { ...(result.firstStart && { start: result.firstStart }), notice });
+      if (!workspace.hasModal('calendar') || get().dialogs.length > 0) workspace.showToast(notice);
+      else
+        openModal('calendar', {
+          ...(result.firstStart && { initialStart: result.firstStart }),
+          initialNotice: notice,
+        });
     } catch (failure) {
       workspace.showError(errorMessage(failure));
     } finally {

@@ -27,7 +27,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const busy = state.busy || isCollecting(state.selection);
   const place = openMessagePlace(message, state, view);
   const key = messageKey(message);
-  const reminder = workspace.hasDialog('mailReminder') && reminderFor(message, state, view);
+  const reminder = workspace.hasModal('mailReminder') && reminderFor(message, state, view);
   const read = (view.messages.find((listed) => messageKey(listed) === key) ?? message).read;
   return (
     <div className="reader-toolbar" role="toolbar" aria-label="Действия с письмом">
@@ -59,7 +59,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
         <IconButton
           label="Переместить в папку"
           disabled={busy}
-          onClick={() => workspace.openDialog('move', { messages: [message] })}
+          onClick={() => workspace.openModal('move', { messages: [message] })}
         >
           <FolderInput />
         </IconButton>
@@ -93,7 +93,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
       {reminder && (
         <IconButton
           label="Напомнить позже"
-          onClick={() => workspace.openDialog('mailReminder', { ...reminder, id: crypto.randomUUID() })}
+          onClick={() => workspace.openModal('mailReminder', { ...reminder, id: crypto.randomUUID() })}
         >
           <AlarmClock />
         </IconButton>

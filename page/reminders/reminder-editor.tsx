@@ -9,7 +9,7 @@ import { reminderErrorText } from './reminder-failure.ts';
 import { chosenTime, firstReminderTime, type ReminderChoice, requireDueTime } from './reminder-time.ts';
 import './reminders.css';
 
-const CHOICES: { when: ReminderChoice['when']; label: string; icon: LucideIcon }[] = [
+const REMINDER_CHOICES: { when: ReminderChoice['when']; label: string; icon: LucideIcon }[] = [
   { when: 'custom', label: 'Выбрать дату и время', icon: CalendarClock },
   { when: 'hour', label: 'Через час', icon: Hourglass },
   { when: 'tomorrow', label: 'Завтра в 09:00', icon: Sunrise },
@@ -57,7 +57,7 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
         </p>
         <fieldset className="reminder-choices" disabled={busy}>
           <legend>Когда напомнить</legend>
-          {CHOICES.map(({ when: value, label, icon: Icon }) => (
+          {REMINDER_CHOICES.map(({ when: value, label, icon: Icon }) => (
             <label key={value}>
               <input
                 type="radio"

@@ -43,6 +43,6 @@ function openPendingReminder(workspace: Workspace): void {
   const reminderList = dialogs[0]?.id;
   workspace.reminders
     .openReminderMessage(pendingReminder)
-    .then(() => reminderList !== undefined && workspace.closeDialog(reminderList))
+    .then(() => reminderList !== undefined && workspace.closeModal(reminderList))
     .catch((failure) => active() && workspace.showError(errorMessage(failure)));
 }

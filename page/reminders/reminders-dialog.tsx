@@ -16,7 +16,7 @@ import { ReminderEditor } from './reminder-editor.tsx';
 import { createReminderList, type ListedReminder, type ReminderList, reminderKey } from './reminder-list.ts';
 import './reminders.css';
 
-const DUE_TIME = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
+const REMINDER_DATE_FORMAT = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
 
 export default function MailRemindersDialog({ workspace, onClose }: DialogProps<'mailReminders'>) {
   const { reminderOwners, accounts } = useWorkspace().view;
@@ -158,7 +158,7 @@ function ReminderRow({ reminder, due, accounts, list, onOpen }: RowProps) {
       }
       detail={
         <>
-          <time dateTime={dueAt}>{DUE_TIME.format(new Date(dueAt))}</time>
+          <time dateTime={dueAt}>{REMINDER_DATE_FORMAT.format(new Date(dueAt))}</time>
           {mailbox && ` · ${mailbox.email}`}
         </>
       }

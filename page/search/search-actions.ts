@@ -11,7 +11,7 @@ import type { QuickFilter } from './quick-search-filters.tsx';
 import { createSavedSearchActions } from './saved-search-actions.ts';
 
 export function createSearchActions(workspace: WorkspaceBase) {
-  const { get, set, openDialog } = workspace;
+  const { get, set, openModal } = workspace;
 
   /** Opens the search over all mailboxes, starting from the saved search that is shown. */
   function openGlobalSearch(): void {
@@ -67,7 +67,7 @@ export function createSearchActions(workspace: WorkspaceBase) {
 
   function openSearchOptions(): void {
     openGlobalSearch();
-    openDialog('searchOptions', {});
+    openModal('searchOptions', {});
   }
 
   function applySearchOptions(options: SearchOptions, unreadOnly: boolean): void {

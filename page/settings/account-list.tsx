@@ -2,8 +2,8 @@ import { Plus } from 'lucide-react';
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { useShareableMailboxes } from '../accounts/shareable-mailboxes.ts';
-import { ArchiveSection } from '../archive/archive-section.tsx';
-import { useArchiveStatus } from '../archive/archive-status.ts';
+import { MailArchiveSection } from '../archive/mail-archive-section.tsx';
+import { useMailArchiveStatus } from '../archive/mail-archive-status.ts';
 import { OfflineReadingSection } from '../archive/offline-reading-section.tsx';
 import { offers, requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
@@ -22,7 +22,7 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
   const disabled = state.demo || busy;
   const showsArchive = !state.demo && offers('getMailArchiveStatus');
   const shareable = useShareableMailboxes();
-  const archive = useArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
+  const archive = useMailArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
 
   async function remove({ id, email }: PublicMailAccount) {
     const own = drafts.filter(({ accountId }) => accountId === id).length;
@@ -53,7 +53,7 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
                 type="button"
                 className="button"
                 disabled={disabled}
-                onClick={() => workspace.openDialog('shareMailboxes', shareable)}
+                onClick={() => workspace.openModal('shareMailboxes', shareable)}
               >
                 Подключить на всех устройствах
               </button>
@@ -101,7 +101,7 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
         </ul>
       )}
       {showsArchive && (
-        <ArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
+        <MailArchiveSection archive={archive} accountCount={accounts.length} disabled={disabled} />
       )}
       <Setting name="Защищённое локальное хранение">
         <p className="note">

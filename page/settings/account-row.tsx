@@ -5,8 +5,8 @@ import { colorAt } from '../accounts/account-colors.ts';
 import { CLOUD_STATUS_LABELS } from '../accounts/connection-status.ts';
 import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { RailChip } from '../accounts/rail/account-entry.tsx';
-import { archiveProgress } from '../archive/archive-section.tsx';
-import type { useArchiveStatus } from '../archive/archive-status.ts';
+import { archiveProgress } from '../archive/mail-archive-section.tsx';
+import type { useMailArchiveStatus } from '../archive/mail-archive-status.ts';
 import { offers } from '../kit/bridge.ts';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
@@ -16,7 +16,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 type Props = {
   account: PublicMailAccount;
   position: number;
-  archive: ReturnType<typeof useArchiveStatus>['status'];
+  archive: ReturnType<typeof useMailArchiveStatus>['status'];
   disabled: boolean;
   isRemoved: boolean;
   onRemove: () => void;
@@ -51,7 +51,7 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
             <IconButton
               label={`Настроить аккаунт ${email}`}
               disabled={disabled}
-              onClick={() => workspace.openDialog('accountSettings', { accountId: id })}
+              onClick={() => workspace.openModal('accountSettings', { accountId: id })}
             >
               <Settings />
             </IconButton>
@@ -60,7 +60,7 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
             <IconButton
               label={`Имя отправителя для ${email}`}
               disabled={disabled}
-              onClick={() => workspace.openDialog('senderName', { accountId: id })}
+              onClick={() => workspace.openModal('senderName', { accountId: id })}
             >
               <Signature />
             </IconButton>
@@ -69,7 +69,7 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
             <IconButton
               label={`Внешние изображения для ${email}`}
               disabled={disabled}
-              onClick={() => workspace.openDialog('externalImages', { accountId: id })}
+              onClick={() => workspace.openModal('externalImages', { accountId: id })}
             >
               <ImageIcon />
             </IconButton>

@@ -19,7 +19,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
   const [ownWork, setOwnWork] = useState<OwnWork>();
   const isWorking = busy || ownWork !== undefined;
 
-  const runOutsideDemo = (action: () => Promise<void>) =>
+  const runSettingsAction = (action: () => Promise<void>) =>
     run(async () => {
       if (state.demo) throw new Error('Выйдите из демонстрационного режима, чтобы изменить настройки.');
       await action();
@@ -30,7 +30,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
     if (ownWork) return ownWork.cancel?.();
     onClose();
     const { calendarMonth } = request;
-    if (calendarMonth !== undefined) workspace.openDialog('calendar', { start: `${calendarMonth}-01` });
+    if (calendarMonth !== undefined) workspace.openModal('calendar', { initialStart: `${calendarMonth}-01` });
   }
 
   return (
@@ -62,7 +62,7 @@ export default function SettingsDialog({ workspace, request, onClose }: DialogPr
         <Activity key={own} mode={own === tab ? 'visible' : 'hidden'}>
           <Content
             busy={busy}
-            run={runOutsideDemo}
+            run={runSettingsAction}
             clearFailure={() => setFailure('')}
             onClose={close}
             onOwnWork={setOwnWork}

@@ -10,11 +10,11 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { AccountsFileDialog } from './accounts-file-dialog.tsx';
 import { AutomaticSync } from './automatic-sync.tsx';
 import { DataAccess, LegacyCopy } from './data-access.tsx';
-import { Devices } from './devices.tsx';
 import { PasswordRecovery } from './password-recovery.tsx';
 import { SignInForm } from './sign-in-form.tsx';
 import { SignedIn } from './signed-in.tsx';
 import { useSyncControl } from './sync-control.tsx';
+import { SyncDevicesSection } from './sync-devices-section.tsx';
 import { TransferReviewDialog } from './transfer-review-dialog.tsx';
 import './sync.css';
 
@@ -89,7 +89,7 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
         </div>
       </Setting>
       {!state.demo && sync.connected && !sync.legacyCopy && offers('listSyncDevices') && (
-        <Devices key={sync.email} disabled={busy} />
+        <SyncDevicesSection key={sync.email} disabled={busy} />
       )}
       {sync.connected && keyMissing && !recovering && (
         <DataAccess control={control} sync={sync} onRecover={recover} />

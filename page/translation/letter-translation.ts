@@ -7,7 +7,7 @@ import type { ModelStage } from './device-translator.ts';
 import { translateOnDevice } from './translate-on-device.ts';
 import { DeviceMailTranslationError, translationErrorMessage } from './translation-failure.ts';
 
-export const DEVICE_LANGUAGES = ['ru', 'en', 'de', 'fr', 'es', 'it', 'pt', 'uk', 'tr', 'zh', 'ja'];
+export const TRANSLATION_LANGUAGES = ['ru', 'en', 'de', 'fr', 'es', 'it', 'pt', 'uk', 'tr', 'zh', 'ja'];
 /** After these it may help to name the language of the letter. */
 const OTHER_SOURCE_HELPS = ['detection-unavailable', 'language-undetected', 'language-unsupported'];
 
@@ -39,7 +39,7 @@ export type TranslationView = {
 };
 
 const NOTHING_SHOWN = { original: true, result: undefined, error: undefined, notice: undefined };
-const DEFAULT_VIEW: TranslationView = {
+const DEFAULT_TRANSLATION_VIEW: TranslationView = {
   ...{ target: 'ru', source: 'auto', engine: 'device', busy: false, manualSource: false, active: undefined },
   ...NOTHING_SHOWN,
 };
@@ -47,7 +47,7 @@ const DEFAULT_VIEW: TranslationView = {
 /** The translation of one letter, until another one is opened. */
 export function createLetterTranslation(context: TranslationContext) {
   const { subject, text, syncOwner, device, languages } = context;
-  const store = createStore<TranslationView>(DEFAULT_VIEW);
+  const store = createStore<TranslationView>(DEFAULT_TRANSLATION_VIEW);
   let running: AbortController | undefined;
 
   function cancel(): void {
@@ -56,12 +56,12 @@ export function createLetterTranslation(context: TranslationContext) {
     store.set({ busy: false, active: undefined });
   }
 
-  function choosePrivate(): void {
+  function privateSetup(): void {
     if (languages.length === 0) return;
     cancel();
     const wanted = [store.get().target, 'ru'].find((language) => languages.includes(language));
     const target = wanted ?? languages[0] ?? 'ru';
-    store.set({ ...DEFAULT_VIEW, engine: 'private', target });
+    store.set({ ...DEFAULT_TRANSLATION_VIEW, engine: 'private', target });
   }
 
   function request(signal: AbortSignal): Promise<MailTranslationResult> {
@@ -96,12 +96,15 @@ export function createLetterTranslation(context: TranslationContext) {
 
   return {
     ...{ get: store.get, subscribe: store.subscribe, cancel, device, privateLanguages: languages },
-    choosePrivate,
-    chooseDevice(): void {
+    privateSetup,
+    deviceSetup(): void {
       if (!device) return;
       cancel();
       const { target } = store.get();
-      store.set({ ...DEFAULT_VIEW, target: DEVICE_LANGUAGES.includes(target) ? target : 'ru' });
+      store.set({
+        ...DEFAULT_TRANSLATION_VIEW,
+        target: TRANSLATION_LANGUAGES.includes(target) ? target : 'ru',
+      });
     },
     changeLanguage(field: 'target' | 'source', language: string): void {
       cancel();
@@ -113,7 +116,7 @@ export function createLetterTranslation(context: TranslationContext) {
     },
     async translate(): Promise<void> {
       if (running) return;
-      if (store.get().engine === 'device' && !device) return choosePrivate();
+      if (store.get().engine === 'device' && !device) return privateSetup();
       const own = new AbortController();
       running = own;
       store.set({ busy: true, active: undefined, error: undefined, notice: undefined, original: true });

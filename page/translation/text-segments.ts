@@ -1,13 +1,13 @@
 /** The longest piece that a translator gets at once. */
-export const SEGMENT_LENGTH = 1_500;
-const LINE_BREAKS = /((?:\r\n|[\r\n\u0085\u2028\u2029])+)/;
+export const TRANSLATION_SEGMENT_MAX = 1_500;
+const LINE_BREAK_RUN = /((?:\r\n|[\r\n\u0085\u2028\u2029])+)/;
 
 export type TextSegment = { text: string; translate: boolean };
 
 /** Pieces to translate, and what stands between them and stays as it is. Joined, they are the text again. */
 export function splitTranslationSegments(text: string): TextSegment[] {
   return text
-    .split(LINE_BREAKS)
+    .split(LINE_BREAK_RUN)
     .flatMap((part, index) => (index % 2 === 1 ? [{ text: part, translate: false }] : splitLine(part)))
     .filter((segment) => segment.text !== '');
 }
@@ -18,7 +18,7 @@ function splitLine(line: string): TextSegment[] {
   const segments = [space(leadingSpace(line))];
   const end = line.trimEnd();
   let rest = end.trimStart();
-  while (rest.length > SEGMENT_LENGTH) {
+  while (rest.length > TRANSLATION_SEGMENT_MAX) {
     const cut = wordCut(rest);
     const part = rest.slice(0, cut).trimEnd();
     const after = rest.slice(cut);
@@ -33,7 +33,7 @@ const leadingSpace = (text: string) => text.slice(0, text.length - text.trimStar
 
 /** Between two words, unless that would leave only half a piece. */
 function wordCut(text: string): number {
-  const longest = surrogateSafeCut(text, SEGMENT_LENGTH);
+  const longest = surrogateSafeCut(text, TRANSLATION_SEGMENT_MAX);
   let cut = longest;
   while (cut > longest / 2 && !/\s/.test(text.charAt(cut))) cut -= 1;
   return cut > longest / 2 ? cut : longest;

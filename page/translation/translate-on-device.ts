@@ -10,16 +10,16 @@ import {
   type Translator,
 } from './device-translator.ts';
 import {
-  SEGMENT_LENGTH,
   splitTranslationSegments,
   surrogateSafeCut,
   type TextSegment,
+  TRANSLATION_SEGMENT_MAX,
 } from './text-segments.ts';
 import { DeviceMailTranslationError } from './translation-failure.ts';
 
-const MAX_INPUT = 24_000;
-const MAX_SEGMENTS = 80;
-const MAX_OUTPUT = 96_000;
+const DEVICE_TRANSLATION_INPUT_MAX = 24_000;
+const TRANSLATION_SEGMENT_LIMIT = 80;
+const TRANSLATION_OUTPUT_MAX = 96_000;
 const MIN_CONFIDENCE = 0.5;
 const NO_LANGUAGE: readonly unknown[] = ['und', 'mul', 'zxx'];
 
@@ -39,7 +39,8 @@ export async function translateOnDevice(
   try {
     signal.throwIfAborted();
     const { subject, text } = request;
-    if (subject.length + text.length > MAX_INPUT) throw new DeviceMailTranslationError('input-too-large');
+    if (subject.length + text.length > DEVICE_TRANSLATION_INPUT_MAX)
+      throw new DeviceMailTranslationError('input-too-large');
     const targetLanguage = canonicalLanguageTag(request.targetLanguage);
     const isGiven = request.sourceLanguage !== undefined && request.sourceLanguage !== 'auto';
     sourceLanguage = isGiven ? canonicalLanguageTag(request.sourceLanguage) : undefined;
@@ -48,7 +49,7 @@ export async function translateOnDevice(
     }
     const parts = [splitTranslationSegments(subject), splitTranslationSegments(text)];
     const count = parts.flat().filter(({ translate }) => translate).length;
-    if (count > MAX_SEGMENTS) throw new DeviceMailTranslationError('input-too-large');
+    if (count > TRANSLATION_SEGMENT_LIMIT) throw new DeviceMailTranslationError('input-too-large');
 
     const { environment = deviceTranslationEnvironment() } = options;
     if (count > 0 && sourceLanguage !== targetLanguage) {
@@ -82,7 +83,7 @@ async function detectLanguage(
   try {
     signal.throwIfAborted();
     const whole = `${text.trim()}\n${subject.trim()}`.trim();
-    const sample = whole.slice(0, surrogateSafeCut(whole, SEGMENT_LENGTH));
+    const sample = whole.slice(0, surrogateSafeCut(whole, TRANSLATION_SEGMENT_MAX));
     await assertInputQuota(detector, sample, signal);
     const [best] = await detector.detect(sample, { signal });
     signal.throwIfAborted();
@@ -118,7 +119,7 @@ async function translateParts(
         const piece = translate ? await translatePiece(translator, text, signal) : text;
         whole += piece;
         length += piece.length;
-        if (length > MAX_OUTPUT) throw new DeviceMailTranslationError('input-too-large');
+        if (length > TRANSLATION_OUTPUT_MAX) throw new DeviceMailTranslationError('input-too-large');
       }
       translated.push(whole);
     }
@@ -132,7 +133,7 @@ async function translatePiece(translator: Translator, text: string, signal: Abor
   await assertInputQuota(translator, text, signal);
   const answer = await translator.translate(text, { signal });
   signal.throwIfAborted();
-  const isText = typeof answer === 'string' && answer.length <= MAX_OUTPUT;
+  const isText = typeof answer === 'string' && answer.length <= TRANSLATION_OUTPUT_MAX;
   const piece = isText ? answer.replace(/[\r\n\u0085\u2028\u2029]+/g, ' ').trim() : '';
   if (piece === '') throw new DeviceMailTranslationError('failed');
   return piece;

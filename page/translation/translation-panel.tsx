@@ -3,7 +3,7 @@ import { useId, useSyncExternalStore } from 'react';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useKeptFocus } from '../kit/kept-focus.ts';
 import { ProgressLine } from '../kit/progress-line.tsx';
-import { DEVICE_LANGUAGES, type LetterTranslation, type TranslationView } from './letter-translation.ts';
+import { type LetterTranslation, TRANSLATION_LANGUAGES, type TranslationView } from './letter-translation.ts';
 import './translation.css';
 
 const names = new Intl.DisplayNames('ru', { type: 'language' });
@@ -13,7 +13,7 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
   const { device, privateLanguages, translate, toggleOriginal, changeLanguage } = translation;
   const { target, source, engine, original, busy, manualSource, result, error, notice } = view;
   const isPrivate = engine === 'private';
-  const languages = isPrivate ? privateLanguages : DEVICE_LANGUAGES;
+  const languages = isPrivate ? privateLanguages : TRANSLATION_LANGUAGES;
   const sources = source === 'auto' || languages.includes(source) ? languages : [...languages, source];
   const isDisclosed = isPrivate && !result;
   const disclosure = useId();
@@ -69,7 +69,7 @@ export function TranslationPanel({ translation }: { translation: LetterTranslati
         <button
           type="button"
           className="link-button other-engine"
-          onClick={isPrivate ? translation.chooseDevice : translation.choosePrivate}
+          onClick={isPrivate ? translation.deviceSetup : translation.privateSetup}
         >
           {isPrivate ? 'Выбрать перевод на устройстве' : 'Выбрать перевод на сервере Velmora'}
         </button>

@@ -7,7 +7,7 @@ export function createDialogActions(core: WorkspaceCore) {
   let lastId = 0;
 
   /** Opens a dialog over those that may stay, and answers its id. */
-  function openDialog<Key extends DialogKey>(key: Key, request: DialogRequests[Key]): number {
+  function openModal<Key extends DialogKey>(key: Key, request: DialogRequests[Key]): number {
     lastId += 1;
     const replaces = isFullDialog(key);
     const staying = core
@@ -20,14 +20,14 @@ export function createDialogActions(core: WorkspaceCore) {
   }
 
   /** Closes this very dialog. What the user has opened since then stays, with all that was typed in it. */
-  function closeDialog(id: number): void {
+  function closeModal(id: number): void {
     const { dialogs } = core.get();
     if (dialogs.some((open) => open.id === id)) {
       core.set({ dialogs: dialogs.filter((open) => open.id !== id) });
     }
   }
 
-  return { openDialog, closeDialog };
+  return { openModal, closeModal };
 }
 
 function isPreview(dialog: OpenDialog): boolean {

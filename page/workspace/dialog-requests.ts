@@ -35,7 +35,7 @@ const DIALOG_KINDS = {
   accountSettings: side<{ accountId: string }>(),
   addressBook: full(),
   attachmentPreview: side<{ attachment: AttachmentRef; filename: string; owner: string | undefined }>(),
-  calendar: full<{ start?: string; notice?: string }>(),
+  calendar: full<{ initialStart?: string; initialNotice?: string }>(),
   compose: full<{ draft?: PublicDraft; action?: ComposeAction }>(),
   draftTransfer: full(),
   externalImages: side<{ accountId: string }>(),

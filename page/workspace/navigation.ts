@@ -50,7 +50,7 @@ export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
 }
 
 export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActions & SnapshotKeeper) {
-  const { get, set, view, showToast, openDialog } = workspace;
+  const { get, set, view, showToast, openModal } = workspace;
 
   function searchesCleared(state: WorkspaceState): Partial<WorkspaceState> {
     return {
@@ -98,7 +98,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
   function startCompose(): void {
     if (get().demo) showToast('Для отправки писем выйдите из демо и подключите почту.');
     else if (view().accounts.length === 0) openAddAccount();
-    else openDialog('compose', {});
+    else openModal('compose', {});
   }
 
   function startReply(message: ComposeAction['message'], mode: ComposeAction['mode']): void {
@@ -109,18 +109,18 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     // An answer made from the list's summary would lose text and files without a word.
     if (get().reading !== 'complete') return;
     showToast('');
-    openDialog('compose', { action: { message, mode } });
+    openModal('compose', { action: { message, mode } });
   }
 
-  const openAddAccount = () => openDialog('account', {});
+  const openAddAccount = () => openModal('account', {});
   function openSettings(tab: SettingsTab = 'sync', calendarMonth?: string): void {
-    openDialog('settings', { tab, ...(calendarMonth !== undefined && { calendarMonth }) });
+    openModal('settings', { tab, ...(calendarMonth !== undefined && { calendarMonth }) });
     if (window.velmora) void workspace.reporting(workspace.refreshStateSnapshot());
   }
 
   /** The address book belongs to a sync account; without one the way to it opens. */
   function openAddressBook(): void {
-    if (view().syncOwner) openDialog('addressBook', {});
+    if (view().syncOwner) openModal('addressBook', {});
     else openSettings('sync');
   }
 

@@ -17,7 +17,7 @@ export type ScreenEntry = {
 
 export function offeredScreens(
   entries: readonly ScreenEntry[],
-  { get, view, hasDialog }: Workspace,
+  { get, view, hasModal }: Workspace,
 ): ScreenEntry[] {
-  return entries.filter(({ key, offered }) => hasDialog(key) && offered(get(), view()));
+  return entries.filter(({ key, offered }) => hasModal(key) && offered(get(), view()));
 }

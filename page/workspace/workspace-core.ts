@@ -10,20 +10,20 @@ type DemoMailbox = { accounts: PublicMailAccount[]; messages: OpenMessage[] };
 export type WorkspaceParts = {
   demo: DemoMailbox;
   /** Whether the program has this dialog. What would open another one isn't offered. */
-  hasDialog(key: DialogKey): boolean;
+  hasModal(key: DialogKey): boolean;
 };
 
 /** The state of the screen and what follows from it. Every action reads both anew after each wait. */
 export type WorkspaceCore = ReturnType<typeof createWorkspaceCore>;
 
-export function createWorkspaceCore({ demo, hasDialog }: WorkspaceParts) {
+export function createWorkspaceCore({ demo, hasModal }: WorkspaceParts) {
   const store: Store<WorkspaceState> = createStore(initialWorkspaceState(demo.messages));
   const derive = createViewDeriver(demo.accounts);
   const { get, set } = store;
   return {
     ...store,
     view: (): WorkspaceView => derive(get()),
-    hasDialog,
+    hasModal,
     /** Lets the list and the folder list load again. */
     raiseReload: () => set({ reload: get().reload + 1 }),
     reloadFolders: () => set({ folderReload: get().folderReload + 1 }),

@@ -1,2 +1,2 @@
 /** How many letters one backup file takes. */
-export const MAX_BACKUP_MESSAGES = 1000;
+export const MAIL_BACKUP_MAX = 1000;

@@ -32,6 +32,8 @@ export type GoogleCalendarState = {
 /** The version of an event that a change starts from. */
 export type GoogleEventRef = { eventId: string; etag: string };
 export type GoogleInvitationAnswer = 'accepted' | 'tentative' | 'declined';
+/** An invitation with the answer that the user has given so far. */
+type GoogleInvitationRef = GoogleEventRef & { responseStatus: GoogleInvitationAnswer | 'needsAction' };
 
 export type GoogleCalendarEvent = CalendarEvent & {
   id: string;
@@ -42,7 +44,7 @@ export type GoogleCalendarEvent = CalendarEvent & {
   /** Each is there only when the user may do it. */
   editRef?: GoogleEventRef;
   deleteRef?: GoogleEventRef;
-  invitation?: GoogleEventRef & { responseStatus: GoogleInvitationAnswer | 'needsAction' };
+  invitation?: GoogleInvitationRef;
 };
 
 export type GoogleCalendarMonthResult = {

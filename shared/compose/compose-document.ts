@@ -22,10 +22,10 @@ const COMPOSE_TEXT_TYPES = [
   'superscript',
   'subscript',
 ] as const;
-const COMPOSE_LINK_TYPES = ['link', 'button', 'image', 'video', 'audio', 'file'] as const;
+const LINK_TYPES = ['link', 'button', 'image', 'video', 'audio', 'file'] as const;
 
 type ComposeTextType = (typeof COMPOSE_TEXT_TYPES)[number];
-export type ComposeLinkType = (typeof COMPOSE_LINK_TYPES)[number];
+export type ComposeLinkType = (typeof LINK_TYPES)[number];
 
 export type TextBlock = { type: ComposeTextType; text: string };
 export type LinkBlock = { type: ComposeLinkType; text: string; url: string };
@@ -60,7 +60,7 @@ export const COMPOSE_TABLE_COLUMNS = [1, 12] as const;
 export const isTextType = (type: unknown): type is ComposeTextType =>
   (COMPOSE_TEXT_TYPES as readonly unknown[]).includes(type);
 export const isLinkType = (type: unknown): type is ComposeLinkType =>
-  (COMPOSE_LINK_TYPES as readonly unknown[]).includes(type);
+  (LINK_TYPES as readonly unknown[]).includes(type);
 
 /** A checked copy that holds only what the format defines; absent stays absent. */
 export function normalizeComposeDocument(value: unknown): ComposeDocument | undefined {

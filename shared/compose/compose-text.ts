@@ -8,12 +8,12 @@ import {
 
 /** The plain text of a normalised document. */
 export function composeDocumentText(document: ComposeDocument): string {
-  const text = document.blocks.map(composeBlockText).join('\n\n');
+  const text = document.blocks.map(composeBlockToText).join('\n\n');
   if (text.length > COMPOSE_TEXT_MAX) throw new UserError(TOO_MUCH_TEXT);
   return text;
 }
 
-export function composeBlockText(block: ComposeBlock): string {
+export function composeBlockToText(block: ComposeBlock): string {
   switch (block.type) {
     case 'link':
     case 'button':

@@ -23,7 +23,7 @@ export function boundedRaster(bytes: Uint8Array, type: string, maxBytes: number)
   if (!Number.isInteger(maxBytes) || bytes.length > maxBytes) return false;
   const sniffed = rasterImageType(bytes);
   if (sniffed === '' || sniffed !== type) return false;
-  const size = readSize[sniffed](bytes, new DataView(bytes.buffer, bytes.byteOffset, bytes.length));
+  const size = imageDimensions[sniffed](bytes, new DataView(bytes.buffer, bytes.byteOffset, bytes.length));
   if (!size) return false;
   const { width, height } = size;
   const sidesFit = width >= 1 && width <= MAX_SIDE && height >= 1 && height <= MAX_SIDE;
@@ -34,7 +34,7 @@ const text = (bytes: Uint8Array, start: number, end: number) =>
   String.fromCharCode(...bytes.subarray(start, end));
 const chunkName = (bytes: Uint8Array) => text(bytes, 12, 16);
 
-const readSize: Record<RasterType, (bytes: Uint8Array, view: DataView) => Size | undefined> = {
+const imageDimensions: Record<RasterType, (bytes: Uint8Array, view: DataView) => Size | undefined> = {
   'image/png': (bytes, view) =>
     bytes.length >= 24 && chunkName(bytes) === 'IHDR'
       ? { width: view.getUint32(16), height: view.getUint32(20) }

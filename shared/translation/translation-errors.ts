@@ -1,7 +1,7 @@
 import { UserError } from '../user-error.ts';
 
 const UNAVAILABLE = 'mail_translation_unavailable';
-const TEXTS: Readonly<Record<string, string>> = {
+const TRANSLATION_ERROR_TEXTS: Readonly<Record<string, string>> = {
   mail_translation_invalid: 'Проверьте язык и текст письма перед переводом.',
   mail_translation_owner_changed: 'Аккаунт Velmora Sync изменился. Откройте письмо снова.',
   mail_translation_busy: 'Переводчик занят. Попробуйте немного позже.',
@@ -13,6 +13,6 @@ const TEXTS: Readonly<Record<string, string>> = {
 
 /** Also for a code that a newer service may answer. */
 export function mailTranslationError(code: string): UserError {
-  const known = Object.hasOwn(TEXTS, code) ? code : UNAVAILABLE;
-  return new UserError(TEXTS[known] ?? '', { code: known });
+  const known = Object.hasOwn(TRANSLATION_ERROR_TEXTS, code) ? code : UNAVAILABLE;
+  return new UserError(TRANSLATION_ERROR_TEXTS[known] ?? '', { code: known });
 }

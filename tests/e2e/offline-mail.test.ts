@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
-import { createDirectMail } from '../../main/mail/direct-mail.ts';
+import { createMailService } from '../../main/mail/mail-service.ts';
 import { startFileDialogs } from '../file-dialog.ts';
 import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { testAccount } from '../test-account.ts';
@@ -47,7 +47,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   await button('Снять выделение').click();
 
   await imap.start();
-  const otherDevice = createDirectMail();
+  const otherDevice = createMailService();
   const account = testAccount(anna, imap);
   const { messages } = await otherDevice.listMessages(account, { folder: 'INBOX', stable: true });
   const [moved] = messages.filter(({ subject }) => subject === 'Встреча по смете');

@@ -128,7 +128,10 @@ test('the keyboard alone writes a letter, sends it and answers one', async () =>
   expect(await textOf(0)).toBe('Осталось:\n\n- свет\n\nАнна');
 
   await page.getByText('План выставки').first().click();
-  await page.getByRole('button', { name: 'Ответить', exact: true }).press('Enter');
+  const reply = page.getByRole('button', { name: 'Ответить', exact: true });
+  // It can be pressed once the whole letter is there.
+  await expect.poll(() => reply.isEnabled()).toBe(true);
+  await reply.press('Enter');
   await page.getByRole('dialog').waitFor();
   await typeFields('', '', '', '', 'Спасибо!');
   await keyboard.press('Shift+Tab');

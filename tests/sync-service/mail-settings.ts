@@ -1,7 +1,7 @@
 import { createHash, randomBytes } from 'node:crypto';
 import type { MailServers } from '../../main/accounts/sign-in-servers.ts';
-import { createDirectMail } from '../../main/mail/direct-mail.ts';
 import type { MailProvider } from '../../main/mail/mail-provider.ts';
+import { createMailService } from '../../main/mail/mail-service.ts';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
@@ -49,7 +49,7 @@ export function createMailSettings(now: () => number): MailSettings {
     translate: (text, language) => `[${language}] ${text}`,
     contactFolderRules: true,
     mailboxes: new Map(),
-    mail: createDirectMail(),
+    mail: createMailService(),
     lendToken: () => ({ accessToken: randomBytes(32).toString('base64url'), expiresAt: now() + HOUR }),
     changeGmail: () => ({ missingIds: [] }),
   };

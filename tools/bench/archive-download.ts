@@ -7,8 +7,8 @@ import {
 } from '../../main/archive/download/mail-archive-sync.ts';
 import type { MailArchive } from '../../main/archive/store/mail-archive.ts';
 import { createMailArchiveView } from '../../main/archive/view/mail-archive-view.ts';
-import { createDirectMail } from '../../main/mail/direct-mail.ts';
 import type { MailProvider } from '../../main/mail/mail-provider.ts';
+import { createMailService } from '../../main/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startOwned, temporaryFolder } from '../../tests/owned-process.ts';
@@ -32,7 +32,7 @@ export async function archiveDownload(): Promise<Measurement[]> {
   const download = async (archive: MailArchive, isEnough: (downloaded: number) => boolean) => {
     const sync = createMailArchiveSync({
       archive,
-      mail: createDirectMail(),
+      mail: createMailService(),
       loadAccounts: async () => [account],
       describeError: String,
     });

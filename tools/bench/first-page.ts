@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { connect } from 'node:tls';
-import { createDirectMail } from '../../main/mail/direct-mail.ts';
+import { createMailService } from '../../main/mail/mail-service.ts';
 import { SUMMARY_ITEMS } from '../../main/mail/message-summary.ts';
 import { type Dovecot, type MailUser, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
@@ -20,7 +20,7 @@ export async function firstPage(): Promise<Measurement> {
     'Big',
     Array.from({ length: MESSAGES }, (_, index) => letter(index)),
   );
-  const service = createDirectMail();
+  const service = createMailService();
   const account = testAccount(user, server);
   const list = () => service.listMessages(account, { folder: 'Big', stable: true });
   const bare = () => bareCommands(server, user);

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { createDirectMail } from '../../main/mail/direct-mail.ts';
+import { createMailService } from '../../main/mail/mail-service.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
@@ -13,7 +13,7 @@ export async function readingPause(): Promise<Measurement> {
   const sources = [withAttachment(), asText(), asHtml()].map((source) => ({ source }));
   await using server = await startDovecot({ users: [user] });
   await server.addMessages(user.email, 'INBOX', sources);
-  const service = createDirectMail();
+  const service = createMailService();
   const account = testAccount(user, server);
   const pauses = [];
   for (let uid = 1; uid <= sources.length; uid += 1) {

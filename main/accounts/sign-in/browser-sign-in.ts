@@ -8,13 +8,13 @@ import { publicAccount, validateAccount, withoutAccountGrant } from '../mail-acc
 import { microsoftConfiguration } from '../sign-in-servers.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from '../stored-account.ts';
 import type { MailOAuthService } from './mail-oauth.ts';
-import type { MicrosoftOAuthService } from './microsoft-oauth.ts';
+import type { MicrosoftOAuth } from './microsoft-oauth.ts';
 import type { OAuthGrant } from './token-endpoint.ts';
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'testConnection'>;
   mailOAuth: MailOAuthService;
-  microsoftOAuth: MicrosoftOAuthService;
+  microsoftOAuth: MicrosoftOAuth;
 };
 
 /** A sign-in that the browser has finished, and the account it is for. */
@@ -54,7 +54,10 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
     return publicAccount(account);
   }
 
-  async function connectMailbox(provider: string, previous?: MailAccount): Promise<PublicMailAccount> {
+  async function connectMailOAuthAccount(
+    provider: string,
+    previous?: MailAccount,
+  ): Promise<PublicMailAccount> {
     if (provider !== 'gmail' && provider !== 'yandex') {
       throw new UserError('Выберите Gmail или Яндекс Почту.');
     }
@@ -79,12 +82,12 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
 
   return {
     async connectMailOAuth({ provider }) {
-      return connectMailbox(provider);
+      return connectMailOAuthAccount(provider);
     },
 
     async reconnectMailOAuth({ accountId }) {
       const previous = findAccount(await load(), accountId);
-      return connectMailbox(previous.provider, previous);
+      return connectMailOAuthAccount(previous.provider, previous);
     },
 
     async cancelMailOAuth() {

@@ -29,7 +29,7 @@ type Dependencies = ProfileStore & {
   timeoutMs?: number;
 };
 
-export type MicrosoftOAuthService = ReturnType<typeof createMicrosoftOAuth>;
+export type MicrosoftOAuth = ReturnType<typeof createMicrosoftOAuth>;
 
 /** Connects Outlook mailboxes through the browser; the client is the user's own registration, without a secret. */
 export function createMicrosoftOAuth(dependencies: Dependencies) {

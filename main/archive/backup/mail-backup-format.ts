@@ -1,5 +1,5 @@
 import { type CipherGCM, createCipheriv, createDecipheriv, type DecipherGCM } from 'node:crypto';
-import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
+import { MAIL_BACKUP_MAX } from '../../../shared/archive/mail-backup.ts';
 import { isFolderPath, isUid } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
@@ -40,7 +40,7 @@ export function backupHeader(salt: Uint8Array, count: number): Buffer {
 export function readBackupHeader(header: Buffer): { salt: Buffer; count: number } {
   const count = header.readUInt32BE(HEADER_BYTES - 4);
   const isKnown = header.subarray(0, MAGIC.length).equals(MAGIC);
-  if (!isKnown || count < 1 || count > MAX_BACKUP_MESSAGES) throw damagedBackup();
+  if (!isKnown || count < 1 || count > MAIL_BACKUP_MAX) throw damagedBackup();
   return { salt: header.subarray(MAGIC.length, MAGIC.length + SALT_BYTES), count };
 }
 

@@ -1,4 +1,4 @@
-import { MAX_BACKUP_MESSAGES } from '../../../shared/archive/mail-backup.ts';
+import { MAIL_BACKUP_MAX } from '../../../shared/archive/mail-backup.ts';
 import { isFolderPath, isUid, isUidValidity, type MessageRef } from '../../../shared/mail/message.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { isLine } from '../../../shared/text.ts';
@@ -6,7 +6,7 @@ import { UserError } from '../../../shared/user-error.ts';
 
 /** The selected messages by the folder version that they are in, each in the order of the selection. */
 export function groupSelection(messages: unknown): MessageRef[][] {
-  if (!Array.isArray(messages) || messages.length < 1 || messages.length > MAX_BACKUP_MESSAGES) {
+  if (!Array.isArray(messages) || messages.length < 1 || messages.length > MAIL_BACKUP_MAX) {
     throw new UserError('Выберите от 1 до 1000 писем на один файл.');
   }
   if (!messages.every(isSelectable)) throw new UserError('Обновите список писем и повторите экспорт.');

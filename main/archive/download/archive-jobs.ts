@@ -90,10 +90,10 @@ function newJob(place: { accountId: string; path?: string }): ArchiveJob {
 }
 
 function comparePlaces(one: ArchiveJob, other: ArchiveJob): number {
-  return one.dueAt - other.dueAt || priority(one) - priority(other);
+  return one.dueAt - other.dueAt || jobPriority(one) - jobPriority(other);
 }
 
-function priority({ path }: ArchiveJob): number {
+function jobPriority({ path }: ArchiveJob): number {
   if (path === undefined) return 0;
   return isInbox(path) ? 1 : 2;
 }

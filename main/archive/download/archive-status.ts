@@ -26,7 +26,7 @@ export async function downloadStatus(download: Download): Promise<MailArchiveSta
   const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
   const hasSpace = freeBytes !== null && freeBytes >= minFreeBytes;
   const diskLow = diskPause !== undefined || (freeBytes !== null && !hasSpace);
-  if (!isPaused && diskPause?.waitsForSpace && hasSpace) resume();
+  if (!isPaused && diskPause?.waitForSpace && hasSpace) resume();
   return {
     enabled: true,
     running: isRunning() && !isPaused && !diskLow,

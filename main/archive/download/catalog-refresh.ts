@@ -7,7 +7,7 @@ import type { MailArchive } from '../store/mail-archive.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
 import { intactRecord } from './intact-record.ts';
-import { retainedArchiveProblem } from './retained-archive.ts';
+import { retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Dependencies = {
   archive: MailArchive;
@@ -30,7 +30,7 @@ export async function refreshCatalog(
   };
   let stored = (await current(intactRecord(archive.getFolders(id)))) ?? [];
   if (isManagedImap(account) || archiveMethodChanged(account)) {
-    const problem = await current(retainedArchiveProblem(archive, account, stored));
+    const problem = await current(retainedImapArchiveProblem(archive, account, stored));
     if (problem) {
       jobs.removeFolders(id);
       throw new UserError(problem);

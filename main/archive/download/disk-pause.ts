@@ -6,7 +6,7 @@ export type DiskPause<Job> = {
   job?: Job;
   minFreeBytes: number;
   /** It ends by itself as soon as so much is free. */
-  waitsForSpace: boolean;
+  waitForSpace: boolean;
 };
 
 const SQLITE_FULL = 13;

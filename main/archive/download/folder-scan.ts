@@ -11,8 +11,8 @@ import { intactRecord } from './intact-record.ts';
 import { scanWindow, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
-const AUDIT_EVERY_MS = 3_600_000;
-const FLAG_WINDOW = 512;
+const AUDIT_MS = 3_600_000;
+const UID_WINDOW = 512;
 /** The sync service answers each question with a request of its own to the mail server. */
 const WINDOWS = {
   direct: { metadata: 512, download: 24 },
@@ -25,7 +25,7 @@ const DOWNLOADS = 4;
  * opening takes no more than a fifth of the time.
  */
 const WORK_PER_OPENING = 4;
-const MAX_WORK_MS = 5_000;
+const DOWNLOAD_SESSION_BUDGET_MS = 5_000;
 const RETRIES_PER_STEP = 4;
 
 export type FolderStep = {
@@ -96,7 +96,7 @@ async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow
     ready: last === 0,
     failed: [],
     auditTo: 0,
-    auditAfter: Date.now() + AUDIT_EVERY_MS,
+    auditAfter: Date.now() + AUDIT_MS,
     ...(methodEpoch > 0 && { methodEpoch }),
   };
 }
@@ -151,10 +151,10 @@ class FolderScan {
     const isBusy = isDownloading || auditTo > 0;
     const isDue = isBusy
       ? this.#step.retriesFailures || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
-      : !isPauseOver(auditAfter, AUDIT_EVERY_MS);
+      : !isPauseOver(auditAfter, AUDIT_MS);
     if (!isDue) return;
     const { listFlags: read, nearestUid } = this.#window;
-    const newest = { first: floorUid, last: headUid, downwards: true, limit: FLAG_WINDOW };
+    const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
     const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
     if (await this.#copy.reconcile(seen, seen.rows)) this.#step.onChange();
     state.flagsCheckedAt = Date.now();
@@ -162,7 +162,7 @@ class FolderScan {
 
   /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
   async #download(): Promise<void> {
-    const deadline = performance.now() + MAX_WORK_MS;
+    const deadline = performance.now() + DOWNLOAD_SESSION_BUDGET_MS;
     const noted: Promise<void>[] = [];
     let next: Promise<NextRange> | undefined = this.#listAfter(this.#planned);
     let enoughAt: number | undefined;
@@ -187,7 +187,7 @@ class FolderScan {
   /** When a step that has just found its way into the folder has done enough there to be worth it. */
   #enoughAt(): number {
     const now = performance.now();
-    return now + Math.min(MAX_WORK_MS, (now - this.#askedAt) * WORK_PER_OPENING);
+    return now + Math.min(DOWNLOAD_SESSION_BUDGET_MS, (now - this.#askedAt) * WORK_PER_OPENING);
   }
 
   #note(progress: Progress, verified: Promise<void>): Promise<void> {
@@ -223,7 +223,7 @@ class FolderScan {
   async #audit(): Promise<void> {
     const { state } = this.#copy;
     const isBeginning = state.auditTo === 0;
-    if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_EVERY_MS)) return;
+    if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_MS)) return;
     if (isBeginning) state.auditTo = state.headUid;
     const enoughAt = this.#enoughAt();
     do {
@@ -232,7 +232,7 @@ class FolderScan {
       state.auditTo = this.#below(range);
     } while (state.auditTo > 0 && performance.now() < enoughAt);
     if (isBeginning) state.flagsCheckedAt = Date.now();
-    if (state.auditTo === 0) state.auditAfter = Date.now() + AUDIT_EVERY_MS;
+    if (state.auditTo === 0) state.auditAfter = Date.now() + AUDIT_MS;
   }
 
   /** One at a time, and after everything else is noted: such a message may cost the connection again. */

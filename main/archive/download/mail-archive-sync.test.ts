@@ -10,8 +10,8 @@ import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.
 import { testAccount } from '../../../tests/test-account.ts';
 import { openTestArchive, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
-import { createDirectMail } from '../../mail/direct-mail.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
+import { createMailService } from '../../mail/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
 
@@ -86,7 +86,7 @@ describe('from a real server', () => {
   afterAll(() => server.close());
 
   test('every message is stored once, also when the download is interrupted, and the copy follows the server', async () => {
-    const mail = createDirectMail();
+    const mail = createMailService();
     const test = await openTestArchive();
     running.push(test);
     const begun = Promise.withResolvers<void>();

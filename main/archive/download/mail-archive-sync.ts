@@ -9,7 +9,7 @@ import { archiveStatus, downloadStatus, type StoredCopy } from './archive-status
 import { refreshCatalog } from './catalog-refresh.ts';
 import { type DiskPause, missingSpace } from './disk-pause.ts';
 import { type FolderStep, scanFolder } from './folder-scan.ts';
-import { managedImapUnavailable, retainedArchiveProblem } from './retained-archive.ts';
+import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 import { createTicker } from './ticker.ts';
 
 const REFRESH_MS = 60_000;
@@ -89,7 +89,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
     if (!account || removedAccounts.has(account.id) || job.generation !== generation) return 0;
     const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
     if (freeBytes !== null && freeBytes < minFreeBytes) {
-      diskPause = { ...diskPause, minFreeBytes, waitsForSpace: true };
+      diskPause = { ...diskPause, minFreeBytes, waitForSpace: true };
       return RETRY_MS;
     }
     // A step that was being stored has run out of room meanwhile.
@@ -146,7 +146,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       const requiredBytes = isCancelled ? undefined : missingSpace(error);
       if (requiredBytes !== undefined) {
         const minFreeBytes = Math.max(MIN_FREE_BYTES, requiredBytes);
-        diskPause = { job, minFreeBytes, waitsForSpace: requiredBytes > 0 };
+        diskPause = { job, minFreeBytes, waitForSpace: requiredBytes > 0 };
         job.retriesFailures ||= retriesFailures;
         ticker.schedule(RETRY_MS);
         return;
@@ -195,7 +195,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   async function problemOf(account: MailAccount, { folders, downloaded }: StoredCopy) {
     const folderJobs = jobs.folders(account.id);
     return (
-      (await retainedArchiveProblem(archive, account, folders, downloaded)) ??
+      (await retainedImapArchiveProblem(archive, account, folders, downloaded)) ??
       jobs.catalog(account.id)?.error ??
       folders.map(({ path }) => folderJobs.get(path)?.error).find((text) => text !== undefined)
     );

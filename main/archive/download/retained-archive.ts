@@ -23,7 +23,7 @@ export function managedImapUnavailable(account: MailAccount): string | undefined
  * Why the stored copy has to stay as it is: it may be the only one left of another mailbox or of an earlier way to
  * sign in. `downloaded` is the number of stored messages where it is known.
  */
-export async function retainedArchiveProblem(
+export async function retainedImapArchiveProblem(
   archive: StoredArchive,
   account: MailAccount,
   catalog: readonly ArchiveFolderEntry[],

@@ -62,7 +62,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     const account = accounts.find(({ id }) => id === job.id);
     if (ticker.isStopped() || pausedNow || !account || removedAccounts.has(job.id)) return REFRESH_MS;
     if (freeBytes !== null && freeBytes < minFreeBytes) {
-      diskPause = { job, minFreeBytes, waitsForSpace: true };
+      diskPause = { job, minFreeBytes, waitForSpace: true };
       onChange();
       return REFRESH_MS;
     }
@@ -113,7 +113,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       ...{ account, job, signal, myTurn, onChange },
       archive: checkedArchive(archive, check),
       mail: quota.mail,
-      async readCatalog() {
+      async getCatalog() {
         const { generation } = job;
         const catalog = await quota.mail.archiveCatalog(account, signal);
         await check();
@@ -132,7 +132,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     if (requiredBytes === undefined) job.error = describeError(error);
     else {
       const minFreeBytes = Math.max(MIN_FREE_BYTES, requiredBytes);
-      diskPause = { job, minFreeBytes, waitsForSpace: requiredBytes > 0 };
+      diskPause = { job, minFreeBytes, waitForSpace: requiredBytes > 0 };
     }
     job.failures += 1;
     onChange();

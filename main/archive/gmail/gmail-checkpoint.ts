@@ -83,7 +83,7 @@ export function newComparison(
 }
 
 /** Whether the copy was made of another mailbox or of other folders. Gmail may list the same ones in any order. */
-export function isOfOtherFolders(checkpoint: GmailArchiveCheckpoint, catalog: GmailArchiveCatalog): boolean {
+export function catalogChanged(checkpoint: GmailArchiveCheckpoint, catalog: GmailArchiveCatalog): boolean {
   const byPath = new Map(catalog.labels.map((folder) => [folder.path, folder]));
   return (
     checkpoint.epoch !== catalog.epoch ||

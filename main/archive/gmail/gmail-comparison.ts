@@ -3,12 +3,12 @@ import type { GmailArchiveCatalog } from '../../gmail/archive-source.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
 import {
+  catalogChanged,
   type GmailArchiveCheckpoint,
   isCurrentCheckpoint,
-  isOfOtherFolders,
   newComparison,
 } from './gmail-checkpoint.ts';
-import { finishComparison, followHistory, prepareFolders, scanFolders } from './gmail-phases.ts';
+import { finishFull, followHistory, fullPage, prepareFull } from './gmail-phases.ts';
 import type { GmailStep } from './gmail-step.ts';
 
 /**
@@ -25,9 +25,9 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   let checkpoint = isCurrentCheckpoint(account, stored) ? stored : undefined;
   const isUpToDate = checkpoint?.phase === 'history' && !checkpoint.page && checkpoint.pageToken === null;
   if (!checkpoint || job.retryFailures || step.isCatalogInvalidated() || isUpToDate) {
-    const catalog = await step.readCatalog();
-    if (!checkpoint || job.retryFailures || isOfOtherFolders(checkpoint, catalog)) {
-      checkpoint = await beginComparison(step, catalog);
+    const catalog = await step.getCatalog();
+    if (!checkpoint || job.retryFailures || catalogChanged(checkpoint, catalog)) {
+      checkpoint = await startFull(step, catalog);
     }
   }
   try {
@@ -44,7 +44,7 @@ async function storedCheckpoint({ archive, account }: GmailStep): Promise<GmailA
   return (await intactRecord(archive.getSyncCheckpoint(account.id))) as GmailArchiveCheckpoint | null;
 }
 
-async function beginComparison(step: GmailStep, catalog: GmailArchiveCatalog) {
+async function startFull(step: GmailStep, catalog: GmailArchiveCatalog) {
   const { archive, account, job } = step;
   const [folders, previous] = await Promise.all([
     intactRecord(archive.getFolders(account.id)),
@@ -59,18 +59,18 @@ async function beginComparison(step: GmailStep, catalog: GmailArchiveCatalog) {
 }
 
 async function continueFrom(step: GmailStep, checkpoint: GmailArchiveCheckpoint): Promise<boolean> {
-  if (checkpoint.phase === 'prepare') return prepareFolders(step, checkpoint);
-  if (checkpoint.phase === 'full') return scanFolders(step, checkpoint);
+  if (checkpoint.phase === 'prepare') return prepareFull(step, checkpoint);
+  if (checkpoint.phase === 'full') return fullPage(step, checkpoint);
   if (checkpoint.phase !== 'prune') return followHistory(step, checkpoint);
   if (checkpoint.folderIndex === 0) {
     // Letters of folders that were made or renamed meanwhile have been passed by.
-    const catalog = await step.readCatalog();
-    if (isOfOtherFolders(checkpoint, catalog)) {
-      await beginComparison(step, catalog);
+    const catalog = await step.getCatalog();
+    if (catalogChanged(checkpoint, catalog)) {
+      await startFull(step, catalog);
       return true;
     }
   }
-  return finishComparison(step, checkpoint);
+  return finishFull(step, checkpoint);
 }
 
 /** Finds another way on when Gmail or the archive has lost what the step relied on. */
@@ -87,8 +87,8 @@ async function canGoOn(step: GmailStep, error: unknown): Promise<boolean> {
   // What Gmail says when it is asked for a label that was deleted or renamed.
   const mayLackFolder = ['FOLDER_MISSING', 'GMAIL_API_INVALID'].includes(code);
   if (!mustCompare && !mayLackFolder) return false;
-  const catalog = await step.readCatalog();
-  if (!mustCompare && checkpoint && !isOfOtherFolders(checkpoint, catalog)) return false;
-  await beginComparison(step, catalog);
+  const catalog = await step.getCatalog();
+  if (!mustCompare && checkpoint && !catalogChanged(checkpoint, catalog)) return false;
+  await startFull(step, catalog);
   return true;
 }

@@ -96,7 +96,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
   }
 
   /** Stores the letter under its folder, or what has changed of it. True when listings may show something new. */
-  async function write(summary: MessageSummary): Promise<boolean> {
+  async function writeMessage(summary: MessageSummary): Promise<boolean> {
     const { folder, uid } = summary;
     const [isStored] = await archive.areStored([summary]);
     let hasChanged = true;
@@ -113,12 +113,12 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
 
   return {
     folderState,
-    write,
+    writeMessage,
 
     /** Makes the letter stand in just the folders where it is now. */
     async writeEverywhere({ uid, messages }: GmailMessageInspection): Promise<boolean> {
       let hasChanged = false;
-      for (const message of messages) hasChanged = (await write(message)) || hasChanged;
+      for (const message of messages) hasChanged = (await writeMessage(message)) || hasChanged;
       if (uid === undefined) return hasChanged;
       const places = new Set(messages.map(({ folder }) => folder));
       const others = labels.map(({ path }) => path).filter((path) => !places.has(path));

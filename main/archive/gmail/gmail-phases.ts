@@ -21,7 +21,7 @@ const save = ({ archive, account }: GmailStep, checkpoint: GmailArchiveCheckpoin
   archive.setSyncCheckpoint(account.id, checkpoint);
 
 /** Notes the folders. What is there of this very mailbox can be read on while it is compared. */
-export async function prepareFolders(step: GmailStep, checkpoint: PreparingCheckpoint): Promise<boolean> {
+export async function prepareFull(step: GmailStep, checkpoint: PreparingCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, mailboxId, methodEpoch } = checkpoint;
   const stamp = { mailboxId, ...(methodEpoch !== undefined && { methodEpoch }) };
@@ -43,7 +43,7 @@ export async function prepareFolders(step: GmailStep, checkpoint: PreparingCheck
 }
 
 /** Stores some letters of the folder whose turn it is. */
-export async function scanFolders(step: GmailStep, checkpoint: FullCheckpoint): Promise<boolean> {
+export async function fullPage(step: GmailStep, checkpoint: FullCheckpoint): Promise<boolean> {
   const { mail, account, signal } = step;
   const { folderIndex, labels, pageToken } = checkpoint;
   const folder = labels[folderIndex];
@@ -57,8 +57,8 @@ export async function scanFolders(step: GmailStep, checkpoint: FullCheckpoint): 
     await save(step, { ...checkpoint, page });
   }
   const { nextPageToken } = page;
-  const { write } = createGmailCopies(step, checkpoint);
-  await takeSome(step, page.messages, write, (messages) => {
+  const { writeMessage } = createGmailCopies(step, checkpoint);
+  await processPagePrefix(step, page.messages, writeMessage, (messages) => {
     if (messages.length > 0) return { ...checkpoint, page: { messages, nextPageToken } };
     const next = nextPageToken === null ? folderIndex + 1 : folderIndex;
     return { ...checkpoint, page: null, pageToken: nextPageToken, folderIndex: next };
@@ -88,7 +88,7 @@ export async function followHistory(
     current.length > 0 ? await mail.archiveInspect(account, { ids: current, labels }, signal) : [];
   const { writeEverywhere } = createGmailCopies(step, checkpoint);
   let hasMore = true;
-  await takeSome(step, found, writeEverywhere, (_, taken) => {
+  await processPagePrefix(step, found, writeEverywhere, (_, taken) => {
     const left = ids.slice(taken);
     if (left.length > 0) return { ...checkpoint, page: { ids: left, nextPageToken, historyId } };
     if (nextPageToken !== null) {
@@ -114,7 +114,7 @@ async function dueLetters({ archive, account }: GmailStep, { labels }: GmailArch
 }
 
 /** Deletes what the comparison has not seen of one folder, then the folders that are gone. */
-export async function finishComparison(step: GmailStep, checkpoint: PruningCheckpoint): Promise<boolean> {
+export async function finishFull(step: GmailStep, checkpoint: PruningCheckpoint): Promise<boolean> {
   const { archive, account, onChange } = step;
   const { labels, epoch, scanId, folderIndex, removedFolders, phase: _, ...rest } = checkpoint;
   const folder = labels[folderIndex];
@@ -141,7 +141,7 @@ export async function finishComparison(step: GmailStep, checkpoint: PruningCheck
  * Writes rows until there are enough for one step, then notes what is left. What was written before a failure counts:
  * the failure is raised after that.
  */
-async function takeSome<Row>(
+async function processPagePrefix<Row>(
   step: GmailStep,
   rows: readonly Row[],
   write: (row: Row) => Promise<boolean>,

@@ -31,7 +31,7 @@ export type GmailStep = {
   account: MailAccount;
   job: GmailArchiveJob;
   signal: AbortSignal;
-  readCatalog: () => Promise<GmailArchiveCatalog>;
+  getCatalog: () => Promise<GmailArchiveCatalog>;
   /** Something has changed the folders. */
   isCatalogInvalidated: () => boolean;
   /** Settles when the user waits for no mail server. */

@@ -9,7 +9,7 @@ import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
 import { letterSize, openTestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
-import { encryptedBytes } from './message-frames.ts';
+import { encryptedBlobBytes } from './message-frames.ts';
 
 const SCRIPT = join(import.meta.dirname, '../../../tests/store-until-killed.ts');
 const ROUNDS = 3;
@@ -45,7 +45,7 @@ test('a program that is killed at any moment leaves no message doubled, lost or 
     }
     for (const uid of stored) expect(found.has(uid) || removed.has(uid), `letter ${uid}`).toBe(true);
     const { byAccount } = await archive.storageUsage();
-    const sizes = [...found].map((uid) => encryptedBytes(letterSize(uid)));
+    const sizes = [...found].map((uid) => encryptedBlobBytes(letterSize(uid)));
     expect(byAccount.a ?? 0).toBe(sizes.reduce((total, size) => total + size, 0));
     await archive.close();
     expect(await test.messageFiles()).toHaveLength(found.size);

@@ -12,14 +12,14 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   let linking: Promise<void> | undefined;
   let linkRetryAt = 0;
 
-  async function measureAll({ ask }: OpenArchive): Promise<void> {
+  async function backfillStorageUsage({ ask }: OpenArchive): Promise<void> {
     do {
       if (isClosed()) throw archiveClosed();
     } while (await ask('measureMessages'));
   }
 
   /** False when the archive was closed before the end. */
-  async function linkAll({ ask }: OpenArchive): Promise<boolean> {
+  async function backfillThreadLinks({ ask }: OpenArchive): Promise<boolean> {
     for (let batch = 0; ; batch += 1) {
       const freeBytes = batch % BATCHES_BETWEEN_SPACE_CHECKS === 0 ? await space.free() : null;
       if (isClosed()) return false;
@@ -31,7 +31,7 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   return {
     /** Settles when every stored message is counted. */
     measure(archive: OpenArchive): Promise<void> {
-      measuring ??= measureAll(archive).catch((error) => {
+      measuring ??= backfillStorageUsage(archive).catch((error) => {
         measuring = undefined;
         throw diskLowOr(error);
       });
@@ -41,7 +41,7 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
     /** Begins to link messages to their conversations and calls `ready` when all are linked. */
     link(archive: OpenArchive, ready: (() => void) | undefined): void {
       if (linking || Date.now() < linkRetryAt) return;
-      linking = linkAll(archive)
+      linking = backfillThreadLinks(archive)
         .then((isDone) => {
           if (isDone) ready?.();
         })

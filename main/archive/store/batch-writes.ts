@@ -3,9 +3,9 @@ import { messageKeys } from './archive-keys.ts';
 import { type DiskSpace, spaceShare } from './disk-space.ts';
 import type { StoredFile } from './index/message-writes.ts';
 import type { MailArchive, SmallLetter } from './mail-archive.ts';
-import { encryptedBytes, FRAME_BYTES } from './message-frames.ts';
+import { encryptedBlobBytes, FRAME_BYTES } from './message-frames.ts';
 import type { OpenArchive } from './open-archive.ts';
-import { assertActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
+import { assertWriteActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
 import type { StagedFiles } from './staged-files.ts';
 
 type Dependencies = {
@@ -27,7 +27,10 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
 
   async function store(archive: OpenArchive, letters: readonly Letter[]): Promise<void> {
     if (letters.length === 0) return;
-    const expectedBytes = letters.reduce((bytes, { content }) => bytes + encryptedBytes(content.length), 0);
+    const expectedBytes = letters.reduce(
+      (bytes, { content }) => bytes + encryptedBlobBytes(content.length),
+      0,
+    );
     const share = spaceShare(expectedBytes);
     let unfinished: StagedLetter[] = [];
     try {
@@ -49,7 +52,7 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       const hasReplaced = await archive.ask('addMessages', JSON.stringify(summaries), files);
       unfinished = unfinished.filter((letter) => !active.includes(letter));
       if (hasReplaced) await collectGarbage(archive);
-      for (const { write } of unfinished) assertActive(write);
+      for (const { write } of unfinished) assertWriteActive(write);
     } catch (error) {
       throw diskLowOr(error);
     } finally {
@@ -83,7 +86,7 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
 
 function newFile({ content }: SmallLetter, blob = ''): StoredFile {
   if (content.length > FRAME_BYTES) throw new Error('Only letters of one frame are stored together');
-  return { blob, size: content.length, storedBytes: encryptedBytes(content.length) };
+  return { blob, size: content.length, storedBytes: encryptedBlobBytes(content.length) };
 }
 
 function isActive({ signal, isCancelled }: RunningWrite): boolean {

@@ -29,7 +29,7 @@ export type DiskSpace = ReturnType<typeof createDiskSpace>;
 export function createDiskSpace(directory: string, measure: MeasureSpace = statfs) {
   let reservedBytes = 0;
   /** Everything written since the start. It tells how much was written while the free space was being measured. */
-  let completedBytes = 0;
+  let completedWriteBytes = 0;
 
   /** Null when the file system doesn't tell. */
   async function free(): Promise<number | null> {
@@ -47,15 +47,15 @@ export function createDiskSpace(directory: string, measure: MeasureSpace = statf
   /** Replaces the write's reservation by `preferred` bytes, or by what there is when that is still enough. */
   async function reserve(
     share: SpaceShare,
-    assertActive: () => void,
+    assertWriteActive: () => void,
     required: number,
     preferred = required,
   ): Promise<void> {
-    const completedBefore = completedBytes;
+    const completedBefore = completedWriteBytes;
     const freeBytes = await free();
-    assertActive();
+    assertWriteActive();
     const others = reservedBytes - share.reservedBytes;
-    const writtenMeanwhile = completedBytes - completedBefore;
+    const writtenMeanwhile = completedWriteBytes - completedBefore;
     const available = (freeBytes ?? Infinity) - MIN_FREE_BYTES - others - writtenMeanwhile;
     if (required > available) {
       // Another try writes the message from its beginning.
@@ -74,11 +74,11 @@ export function createDiskSpace(directory: string, measure: MeasureSpace = statf
     reserve,
 
     /** Before so many bytes are written. */
-    async reserveFrame(share: SpaceShare, assertActive: () => void, bytes: number): Promise<void> {
+    async reserveFrame(share: SpaceShare, assertWriteActive: () => void, bytes: number): Promise<void> {
       if (share.reservedBytes < bytes) {
-        await reserve(share, assertActive, bytes, Math.max(bytes, SPACE_CHECK_BYTES));
+        await reserve(share, assertWriteActive, bytes, Math.max(bytes, SPACE_CHECK_BYTES));
       } else if (share.writtenBytes >= share.nextSpaceCheck) {
-        await reserve(share, assertActive, share.reservedBytes);
+        await reserve(share, assertWriteActive, share.reservedBytes);
       }
     },
 
@@ -86,7 +86,7 @@ export function createDiskSpace(directory: string, measure: MeasureSpace = statf
       share.writtenBytes += bytes;
       share.reservedBytes -= bytes;
       reservedBytes -= bytes;
-      completedBytes += bytes;
+      completedWriteBytes += bytes;
     },
 
     release(share: SpaceShare): void {

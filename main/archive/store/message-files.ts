@@ -6,7 +6,7 @@ import { readExactly } from '../../kit/read-exactly.ts';
 import { archiveCorrupt } from './archive-error.ts';
 import { type ArchiveKeys, fileKey } from './archive-keys.ts';
 import {
-  encryptedBytes,
+  encryptedBlobBytes,
   FRAME_BYTES,
   frameCount,
   openFrame,
@@ -92,7 +92,7 @@ export function createMessageFiles(directory: string) {
       const key = fileKey(keys, blob);
       try {
         const entry = await file.stat();
-        if (!entry.isFile() || entry.size !== encryptedBytes(size)) throw archiveCorrupt(INCOMPLETE);
+        if (!entry.isFile() || entry.size !== encryptedBlobBytes(size)) throw archiveCorrupt(INCOMPLETE);
         const frames = frameCount(size);
         for (let frame = 0; frame < frames; frame += 1) {
           const length = Math.min(FRAME_BYTES, size - frame * FRAME_BYTES);

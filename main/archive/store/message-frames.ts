@@ -15,7 +15,7 @@ export function frameCount(size: number): number {
 }
 
 /** The length of the file of a message. */
-export function encryptedBytes(size: number): number {
+export function encryptedBlobBytes(size: number): number {
   return size + frameCount(size) * TAG_BYTES;
 }
 

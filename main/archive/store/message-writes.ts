@@ -6,9 +6,9 @@ import { type MessagePlace, messageKeys } from './archive-keys.ts';
 import { type DiskSpace, spaceShare } from './disk-space.ts';
 import type { ArchivedRef, MailArchive } from './mail-archive.ts';
 import type { MessageFiles } from './message-files.ts';
-import { encryptedBytes } from './message-frames.ts';
+import { encryptedBlobBytes } from './message-frames.ts';
 import type { OpenArchive } from './open-archive.ts';
-import { assertActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
+import { assertWriteActive, type RunningWrite, type RunningWrites } from './running-writes.ts';
 import type { StagedFiles } from './staged-files.ts';
 
 type Dependencies = {
@@ -39,33 +39,33 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
     const { signal } = write;
     const destroySource = () => source.destroy();
     signal?.addEventListener('abort', destroySource);
-    const share = spaceShare(expectedSize === undefined ? undefined : encryptedBytes(expectedSize));
+    const share = spaceShare(expectedSize === undefined ? undefined : encryptedBlobBytes(expectedSize));
     let blob = '';
     let progress: 'begun' | 'staged' | 'stored' = 'begun';
     try {
       const [isKnown] = await archive.areStored([ref]);
-      assertActive(write);
+      assertWriteActive(write);
       if (isKnown) return false;
-      await space.reserve(share, () => assertActive(write), share.expectedBytes ?? 0);
+      await space.reserve(share, () => assertWriteActive(write), share.expectedBytes ?? 0);
       [blob = ''] = await staged.take(archive);
       progress = 'staged';
       const content = wholeMessage(write, source, expectedSize);
       const maxSize = expectedSize ?? Number.MAX_SAFE_INTEGER;
       const size = await files.write(archive.keys, blob, write.place.id, content, maxSize, {
         async before(bytes) {
-          await space.reserveFrame(share, () => assertActive(write), bytes);
-          assertActive(write);
+          await space.reserveFrame(share, () => assertWriteActive(write), bytes);
+          assertWriteActive(write);
         },
         written(bytes) {
           space.noteWritten(share, bytes);
           write.unfinishedBytes = share.writtenBytes;
         },
       });
-      assertActive(write);
+      assertWriteActive(write);
       await files.finish(blob);
       await running.untilDeleted();
       // Nothing may wait between this look and the order to store, so that a deletion comes before both or after both.
-      assertActive(write);
+      assertWriteActive(write);
       write.unfinishedBytes = 0;
       const file = { blob, size, storedBytes: share.writtenBytes };
       const hasReplaced = await archive.ask('addMessage', ref, summary, file);
@@ -74,7 +74,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       return true;
     } catch (error) {
       // What a cancelled write runs into follows from its cancellation.
-      if (progress !== 'stored') assertActive(write);
+      if (progress !== 'stored') assertWriteActive(write);
       throw diskLowOr(error);
     } finally {
       signal?.removeEventListener('abort', destroySource);
@@ -125,14 +125,14 @@ async function* wholeMessage(
 ): AsyncGenerator<Uint8Array> {
   let size = 0;
   for await (const chunk of source as AsyncIterable<Uint8Array>) {
-    assertActive(write);
+    assertWriteActive(write);
     size += chunk.length;
     if (expectedSize !== undefined && size > expectedSize) {
       throw archiveIncomplete('Размер загруженного письма отличается от указанного сервером.');
     }
     yield chunk;
   }
-  assertActive(write);
+  assertWriteActive(write);
   if (expectedSize !== undefined && size < expectedSize) {
     throw archiveIncomplete('Письмо загружено не полностью.');
   }
@@ -145,6 +145,6 @@ function requireStream(source: Readable): void {
 
 function requireSize(size: number): void {
   const isPossible =
-    Number.isSafeInteger(size) && size >= 0 && encryptedBytes(size) <= Number.MAX_SAFE_INTEGER;
+    Number.isSafeInteger(size) && size >= 0 && encryptedBlobBytes(size) <= Number.MAX_SAFE_INTEGER;
   if (!isPossible) throw new UserError('Некорректный размер письма.');
 }

@@ -72,7 +72,7 @@ export function createRunningWrites() {
 }
 
 /** Throws when the message is no longer to be stored. */
-export function assertActive({ signal, isCancelled }: RunningWrite): void {
+export function assertWriteActive({ signal, isCancelled }: RunningWrite): void {
   signal?.throwIfAborted();
   if (isCancelled) throw archiveCancelled();
 }

@@ -7,7 +7,7 @@ const TAG_BYTES = 16;
 const HEAD_BYTES = NONCE_BYTES + TAG_BYTES;
 
 /** Encrypts a JSON value. It only opens again under the same identity, so a copy in another row is noticed. */
-export function sealRecord(key: KeyObject, identity: string, value: unknown): Uint8Array {
+export function encryptMetadata(key: KeyObject, identity: string, value: unknown): Uint8Array {
   const nonce = randomBytes(NONCE_BYTES);
   const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(identity));
@@ -15,7 +15,7 @@ export function sealRecord(key: KeyObject, identity: string, value: unknown): Ui
   return Buffer.concat([nonce, cipher.getAuthTag(), content]);
 }
 
-export function openRecord(key: KeyObject, identity: string, sealed: Uint8Array): unknown {
+export function decryptMetadata(key: KeyObject, identity: string, sealed: Uint8Array): unknown {
   try {
     const nonce = sealed.subarray(0, NONCE_BYTES);
     const decipher = createDecipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });

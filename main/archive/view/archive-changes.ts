@@ -4,7 +4,7 @@ import type { MailMutationJob, MutationResult } from '../../changes/mail-mutatio
 import type { BatchInput, BatchResult, MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
-import { copyMovedMessages } from './moved-messages.ts';
+import { preserveMovedContent } from './moved-messages.ts';
 
 type Flags = { read?: boolean; starred?: boolean };
 /** What became of messages of one folder. Without `changes` they have left it. */
@@ -99,7 +99,7 @@ export function createArchiveChanges({ archive, sync, mail, revisions, onChange 
       if (operation === 'batchMessages' && result) {
         const batch = input as BatchInput;
         const outcome = result as BatchResult;
-        if (outcome.moved) await copyMovedMessages(local, account, batch, outcome, signal);
+        if (outcome.moved) await preserveMovedContent(local, account, batch, outcome, signal);
         if (!signal.aborted) await reflectBatch(account, batch, outcome);
       }
     },

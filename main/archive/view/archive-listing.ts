@@ -15,7 +15,7 @@ import { createArchivedPages } from './archived-pages.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { createLivePages } from './live-pages.ts';
 import { createTextSearch } from './text-search.ts';
-import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
+import { countAcrossFolders, countedMessages } from './thread-counts.ts';
 
 /** Failures that only the user can end. They are told beside the stored page. */
 const TOLD_FAILURES = [
@@ -45,7 +45,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     if (!options.stable) return page;
     return {
       ...page,
-      messages: await withThreadCounts(local, page.messages, { account, options, onChange }),
+      messages: await countedMessages(local, page.messages, { account, options, onChange }),
     };
   }
 
@@ -55,7 +55,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     live.reflect(account, answer.pages, revision);
     return {
       ...answer,
-      pages: await withFolderThreadCounts(local, answer.pages, { account, options, onChange }),
+      pages: await countAcrossFolders(local, answer.pages, { account, options, onChange }),
     };
   }
 
@@ -68,7 +68,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     const failed = new Set(answer.pages.flatMap(({ path, error }) => (error ? [path] : [])));
     if (failed.size === 0) return answer;
     const stored = await archived
-      .ofAllFolders(account, options, { allowsPartial: true, isFallback: true }, failed)
+      .cachedFolderPages(account, options, { allowsPartial: true, isFallback: true }, failed)
       .catch(() => null);
     const pages = new Map(stored?.pages.flatMap(({ path, page }) => (page ? [[path, page]] : [])));
     if (pages.size === 0) return answer;
@@ -106,7 +106,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
 
     async listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
-        archived.ofFolder(account, options, { allowsPartial, isFallback }).catch(() => null);
+        archived.cachedMessagePage(account, options, { allowsPartial, isFallback }).catch(() => null);
       if (options.cacheOnly) return (await stored(true)) ?? undefined;
       if (!options.preferLive && !isManagedGmail(account)) {
         return (await stored(false)) ?? livePage(account, options);
@@ -125,7 +125,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
       options: AcrossFoldersOptions,
     ): Promise<FolderPages | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
-        archived.ofAllFolders(account, options, { allowsPartial, isFallback }).catch(() => null);
+        archived.cachedFolderPages(account, options, { allowsPartial, isFallback }).catch(() => null);
       const { cacheOnly, preferLive, starredOnly } = options;
       if (cacheOnly) return (await stored(true)) ?? undefined;
       if (!preferLive && !starredOnly && !isManagedGmail(account)) {

@@ -12,8 +12,8 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { AccountMessageRef, MailProvider } from '../../mail/mail-provider.ts';
 import { isCurrentMethodRef, requireCurrentMethodRef, staleMethodRef } from '../../mail/method-reference.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
-import { localConversation } from './local-conversation.ts';
 import { localMessage, openCopy } from './local-copies.ts';
+import { localThread } from './local-thread.ts';
 
 type Dependencies = LocalMail & {
   mail: Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
@@ -126,7 +126,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
     },
 
     async listThread(account: MailAccount, ref: AccountMessageRef): Promise<ThreadListing> {
-      const stored = await localConversation(local, account, ref).catch(() => null);
+      const stored = await localThread(local, account, ref).catch(() => null);
       if (!isCurrentMethodRef(account, ref)) {
         if (!stored) throw staleMethodRef();
         return { ...stored, partial: true };

@@ -24,7 +24,7 @@ export type LocalScope = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid
 };
 
 /** Whether a stored copy is of the mailbox that the account has now. */
-function isOfMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
+function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
   if (matchesMailboxIdentity(account, mailboxId)) return true;
   if (!isManagedGmail(account)) return false;
   // The copy may be from before the sync service took the mailbox over.
@@ -43,7 +43,7 @@ export async function localCatalog(
 ): Promise<ArchiveFolderEntry[] | null> {
   if (!isFallback && sync.isFolderCatalogInvalidated(account.id)) return null;
   const catalog = await archive.getFolders(account.id);
-  return catalog?.every((entry) => isOfMailbox(account, entry)) ? catalog : null;
+  return catalog?.every((entry) => matchesArchiveMailbox(account, entry)) ? catalog : null;
 }
 
 /** The state of a folder's copy, when it is of the mailbox that the account has now. */
@@ -54,7 +54,7 @@ export async function localState(
   uidValidity?: string,
 ): Promise<ArchiveFolderState | null> {
   const state = await archive.getFolder(account.id, path, uidValidity);
-  return state && isOfMailbox(account, state) ? state : null;
+  return state && matchesArchiveMailbox(account, state) ? state : null;
 }
 
 /** The folder of a listing, which may be named by its role. */

@@ -20,7 +20,7 @@ import {
 import { archivedInboxUnread } from './archived-folders.ts';
 import { searchFolder } from './local-search.ts';
 import type { TextSearch } from './text-search.ts';
-import { withFolderThreadCounts, withThreadCounts } from './thread-counts.ts';
+import { countAcrossFolders, countedMessages } from './thread-counts.ts';
 
 const FOLDER_PAGE = 20;
 
@@ -69,7 +69,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
 
   return {
     /** A page of one folder. */
-    async ofFolder(
+    async cachedMessagePage(
       account: MailAccount,
       options: ListingOptions,
       { allowsPartial, isFallback }: Completeness,
@@ -84,11 +84,11 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const listed = await page(account, folder, options, position);
       if (state.backfillTo > 0 && listed.messages.length === 0 && !allowsPartial) return null;
       const listing = { account, options, archived: { catalog }, onChange };
-      return { ...listed, messages: await withThreadCounts(local, listed.messages, listing) };
+      return { ...listed, messages: await countedMessages(local, listed.messages, listing) };
     },
 
     /** A page of each folder, or only of the folders at `paths`. */
-    async ofAllFolders(
+    async cachedFolderPages(
       account: MailAccount,
       options: AcrossFoldersOptions,
       { allowsPartial, isFallback }: Completeness,
@@ -119,7 +119,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       if (allowsPartial && selected.length > 0 && !pages.some((entry) => entry.page)) return null;
       const listing = { account, options, archived: { catalog }, onChange };
       return {
-        pages: await withFolderThreadCounts(local, pages, listing),
+        pages: await countAcrossFolders(local, pages, listing),
         inboxUnread: options.inboxStatus ? archivedInboxUnread(catalog) : null,
         cached: true,
       };

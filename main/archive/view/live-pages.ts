@@ -17,7 +17,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
     let hasChanged = false;
     for (const page of pages) {
       // The next scan of the folder sees to whatever fails here.
-      hasChanged = (await updateFolder(account, page, revision).catch(() => false)) || hasChanged;
+      hasChanged = (await reconcileLivePage(account, page, revision).catch(() => false)) || hasChanged;
     }
     await compareInbox(account, pages).catch(() => {});
     if (hasChanged) onChange();
@@ -33,7 +33,7 @@ export function createLivePages(local: LocalMail, revisions: FolderRevisions, on
   }
 
   /** Only what the page says for certain. It may be filtered, so a message that it lacks may still be there. */
-  async function updateFolder(
+  async function reconcileLivePage(
     account: MailAccount,
     { path, page, error }: LivePage,
     revision: number,

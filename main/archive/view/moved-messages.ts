@@ -7,7 +7,7 @@ import { openCopy } from './local-copies.ts';
 type Place = { uid: number; uidValidity: string };
 
 /** Keeps moved messages readable without the server until their new folder has been scanned. */
-export async function copyMovedMessages(
+export async function preserveMovedContent(
   local: LocalMail,
   account: MailAccount,
   input: BatchInput,

@@ -16,7 +16,7 @@ type Listing = {
 };
 
 /** Adds how many messages the conversation of each has, as far as the archive can tell. */
-export async function withThreadCounts(
+export async function countedMessages(
   local: LocalMail,
   messages: MessageSummary[],
   listing: Listing,
@@ -28,13 +28,13 @@ export async function withThreadCounts(
 }
 
 /** The same for the pages of several folders, counted together. */
-export async function withFolderThreadCounts(
+export async function countAcrossFolders(
   local: LocalMail,
   pages: readonly FolderPage[],
   listing: Listing,
 ): Promise<FolderPage[]> {
   const messages = pages.flatMap(({ page }) => page?.messages ?? []);
-  const counted = await withThreadCounts(local, messages, listing);
+  const counted = await countedMessages(local, messages, listing);
   let start = 0;
   return pages.map((entry) => {
     if (!entry.page) return entry;

@@ -2,10 +2,10 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readLimited } from '../../sync/read-limited.ts';
 import { type MonthWindow, occursIn } from '../calendar-events.ts';
-import { type CatalogEntry, isReadRole, readCatalogEntry } from './google-calendar-entry.ts';
-import { type CachedGoogleEvent, monthBounds, readGoogleEvent } from './google-event.ts';
-import { incompleteAnswer, offline, PERMISSION_LOST, refusalOf } from './google-failures.ts';
-import { isOpaque } from './google-values.ts';
+import { type CatalogEntry, isReadRole, normalizeCalendar } from './google-calendar-entry.ts';
+import { type CachedGoogleEvent, monthBounds, toEvent } from './google-event.ts';
+import { incompleteAnswer, offline, PERMISSION_LOST, resourceError } from './google-failures.ts';
+import { validOpaque } from './google-values.ts';
 
 const BASE = 'https://www.googleapis.com/calendar/v3';
 const CALENDARS = '/users/me/calendarList';
@@ -17,7 +17,7 @@ const DEADLINE_MS = 15_000;
 const MAX_PAGE_BYTES = 4_194_304;
 const MAX_PAGES = 100;
 const MAX_CALENDARS = 1_000;
-const MAX_MONTH_BYTES = 8_388_608;
+const MAX_SNAPSHOT_BYTES = 8_388_608;
 const MAX_EVENTS = 20_000;
 
 type Parameters = Record<string, string>;
@@ -39,7 +39,7 @@ export async function requestCalendar(
   if (!response) throw offline();
   const body = await readLimited(response, MAX_PAGE_BYTES).catch(() => undefined);
   signal.throwIfAborted();
-  if (!response.ok) throw refusalOf(response.status, body);
+  if (!response.ok) throw resourceError(response.status, body);
   if (!isRecord(body)) throw incompleteAnswer();
   return body;
 }
@@ -55,14 +55,14 @@ async function* pages(
   const seen = new Set<string>();
   let pageToken: unknown;
   do {
-    const page = await ask(resource, { ...parameters, ...(isOpaque(pageToken, 4_096) && { pageToken }) });
+    const page = await ask(resource, { ...parameters, ...(validOpaque(pageToken, 4_096) && { pageToken }) });
     const { items = [] } = page;
     if (!Array.isArray(items)) throw incompleteAnswer();
     yield { items, page };
     pageToken = page.nextPageToken || undefined;
     if (pageToken === undefined) return;
     // A list that leads back to itself would never end.
-    if (!isOpaque(pageToken, 4_096) || seen.has(pageToken)) throw incompleteAnswer();
+    if (!validOpaque(pageToken, 4_096) || seen.has(pageToken)) throw incompleteAnswer();
     seen.add(pageToken);
   } while (seen.size < MAX_PAGES);
   throw incompleteAnswer();
@@ -73,7 +73,7 @@ export async function listCalendars(ask: AskCalendar): Promise<CatalogEntry[]> {
   const calendars = new Map<string, CatalogEntry>();
   for await (const { items } of pages(ask, CALENDARS, parameters)) {
     for (const item of items) {
-      const entry = readCatalogEntry(item);
+      const entry = normalizeCalendar(item);
       if (entry) calendars.set(entry.id, entry);
     }
     if (calendars.size > MAX_CALENDARS) {
@@ -90,7 +90,7 @@ export async function listCalendars(ask: AskCalendar): Promise<CatalogEntry[]> {
 
 /** Undefined when the user may no longer read it. */
 export async function findCalendar(ask: AskCalendar, id: string): Promise<CatalogEntry | undefined> {
-  const entry = readCatalogEntry(
+  const entry = normalizeCalendar(
     await ask(`${CALENDARS}/${encodeURIComponent(id)}`, { fields: ENTRY_FIELDS }),
   );
   return entry?.id === id ? entry : undefined;
@@ -143,20 +143,20 @@ function collectMonth(owner: string, calendar: CatalogEntry, window: MonthWindow
 
   function add(item: unknown): void {
     const { id, status } = isRecord(item) ? item : {};
-    if (!isOpaque(id, 1_024)) throw incompleteAnswer();
+    if (!validOpaque(id, 1_024)) throw incompleteAnswer();
     if (status === 'cancelled') {
       cancelled.add(id);
       remove(id);
     }
     if (cancelled.has(id)) return;
-    const event = readGoogleEvent(item, owner, calendar);
+    const event = toEvent(item, owner, calendar);
     // Listed again because it has changed: it may have left the month.
     remove(id);
     if (!occursIn(event, window)) return;
     const bytes = Buffer.byteLength(JSON.stringify(event));
     size += bytes;
     events.set(id, { event, bytes });
-    if (size > MAX_MONTH_BYTES) {
+    if (size > MAX_SNAPSHOT_BYTES) {
       throw new UserError('Календарь Google превышает объём локального кэша за этот месяц.');
     }
   }

@@ -2,7 +2,7 @@ import type { GoogleCalendarInfo } from '../../../shared/calendar/google-calenda
 import { isRecord } from '../../../shared/records.ts';
 import { namedZone } from '../ics/time-zones.ts';
 import { incompleteAnswer } from './google-failures.ts';
-import { isOpaque, isResourceId, plainText } from './google-values.ts';
+import { isResourceId, plainText, validOpaque } from './google-values.ts';
 
 const READ_ROLES = ['reader', 'writerWithoutPrivateAccess', 'writer', 'owner'];
 
@@ -13,14 +13,14 @@ export const isReadRole = (role: unknown): role is string =>
   typeof role === 'string' && READ_ROLES.includes(role);
 
 /** Undefined for a calendar that is gone, or that shows only when its owner is busy. */
-export function readCatalogEntry(entry: unknown): CatalogEntry | undefined {
+export function normalizeCalendar(entry: unknown): CatalogEntry | undefined {
   if (!isRecord(entry) || entry.deleted || !isReadRole(entry.accessRole)) return undefined;
   const { id, summaryOverride, summary, timeZone, primary, accessRole } = entry;
   if (!isResourceId(id)) throw incompleteAnswer();
   return {
     id,
     name: plainText(summaryOverride, 200) || plainText(summary, 200) || 'Календарь Google',
-    timeZone: isOpaque(timeZone, 100) && namedZone(timeZone) ? timeZone : '',
+    timeZone: validOpaque(timeZone, 100) && namedZone(timeZone) ? timeZone : '',
     primary: primary === true,
     accessRole,
   };

@@ -3,7 +3,7 @@ import type { Vault } from '../../accounts/vault.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs, OpenAddress } from '../../shell/desktop-shell.ts';
 import { chooseGoogleCalendarClient } from './choose-client.ts';
-import { createGoogleCalendar } from './google-calendar.ts';
+import { createDesktopGoogleCalendar } from './google-calendar.ts';
 import { createGoogleCalendarOAuth } from './google-calendar-sign-in.ts';
 import { createGoogleCalendarSync } from './google-calendar-sync.ts';
 import { createSharedGoogleCalendar } from './shared-google-calendar.ts';
@@ -45,6 +45,6 @@ export function createGoogleCalendarService(dependencies: Dependencies) {
   const shared = createSharedGoogleCalendar({ load, origin, fetchImpl });
   return {
     cancel: oauth.cancel,
-    operations: createGoogleCalendar({ load, local, shared, openExternal }),
+    operations: createDesktopGoogleCalendar({ load, local, shared, openExternal }),
   };
 }

@@ -2,13 +2,13 @@ import { randomUUID, timingSafeEqual } from 'node:crypto';
 import { UserError } from '../../../shared/user-error.ts';
 import type { OAuthClient } from '../../accounts/sign-in/google-client.ts';
 import type { Vault } from '../../accounts/vault.ts';
+import { createGoogleCalendarCache } from './google-calendar-cache.ts';
 import { listCalendars, requestCalendar } from './google-calendar-client.ts';
 import { type GoogleCalendarOAuth, isCancelled } from './google-calendar-sign-in.ts';
 import { createGoogleConnection, type LocalGoogleState } from './google-connection.ts';
 import { signInRequired } from './google-failures.ts';
 import { createGoogleMonths } from './google-months.ts';
-import { isOpaque } from './google-values.ts';
-import { createMonthCache } from './month-cache.ts';
+import { validOpaque } from './google-values.ts';
 
 type Dependencies = {
   vault: Vault;
@@ -23,7 +23,7 @@ type Dependencies = {
 /** The Google Calendar that this computer is signed in to by itself. It only reads. */
 export function createGoogleCalendarSync(dependencies: Dependencies) {
   const { vault, cacheVault, oauth, fetchImpl, chooseClient, getGmailClientIds } = dependencies;
-  const cache = createMonthCache(cacheVault);
+  const cache = createGoogleCalendarCache(cacheVault);
   const canChooseClient = chooseClient !== undefined;
   const connection = createGoogleConnection({ vault, oauth, fetchImpl, canChooseClient, getGmailClientIds });
   const months = createGoogleMonths({ connection, cache });
@@ -45,7 +45,7 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
     if (connection.status() === 'connected') return state();
     const { accessToken, expiresAt, ...account } = await oauth.authorize({ signal });
     signal.throwIfAborted();
-    if (previous && !isSameText(previous.sub, account.sub)) {
+    if (previous && !sameIdentity(previous.sub, account.sub)) {
       throw new UserError('Выберите прежний аккаунт Google или сначала отключите его в Velmora Mail.');
     }
     const calendars = await listCalendars((resource, parameters) =>
@@ -114,7 +114,7 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
 
     async select(calendarIds: unknown): Promise<LocalGoogleState> {
       const isList = Array.isArray(calendarIds) && calendarIds.length <= 1_000;
-      if (!isList || !calendarIds.every((id) => isOpaque(id, 1_024))) {
+      if (!isList || !calendarIds.every((id) => validOpaque(id, 1_024))) {
         throw new UserError('Выберите календари из доступного списка.');
       }
       return step(async () => {
@@ -139,7 +139,7 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
 
 export type GoogleCalendarSync = ReturnType<typeof createGoogleCalendarSync>;
 
-function isSameText(one: string, other: string): boolean {
+function sameIdentity(one: string, other: string): boolean {
   const [first, second] = [Buffer.from(one), Buffer.from(other)];
   return first.length === second.length && timingSafeEqual(first, second);
 }

@@ -9,10 +9,10 @@ import { altered, lost, refused, unreachable } from '../../../tests/stand-ins/pl
 import { connectGoogleCalendar } from '../../../tests/sync-service/google-calendar.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { createVault } from '../../accounts/vault.ts';
-import { createGoogleCalendar } from './google-calendar.ts';
+import { createDesktopGoogleCalendar } from './google-calendar.ts';
+import { MAX_CACHE_BYTES } from './google-calendar-cache.ts';
 import { createGoogleCalendarOAuth } from './google-calendar-sign-in.ts';
 import { createGoogleCalendarSync } from './google-calendar-sync.ts';
-import { MAX_CACHE_BYTES } from './month-cache.ts';
 import { createSharedGoogleCalendar } from './shared-google-calendar.ts';
 
 const EMAIL = 'anna@gmail.com';
@@ -49,7 +49,7 @@ function start() {
   };
   const oauth = createGoogleCalendarOAuth({ fetchImpl: google.fetch, openExternal: google.openBrowser, env });
   const { load } = store;
-  return createGoogleCalendar({
+  return createDesktopGoogleCalendar({
     load,
     openExternal: async () => {},
     shared: createSharedGoogleCalendar({ load, origin: service.origin, fetchImpl: service.fetch }),

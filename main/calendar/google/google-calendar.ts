@@ -23,7 +23,7 @@ type Place =
   | { source: 'sync'; session: SyncSession; state?: GoogleCalendarState };
 
 /** Google Calendar, wherever the user has connected it. */
-export function createGoogleCalendar({ load, local, shared, openExternal }: Dependencies) {
+export function createDesktopGoogleCalendar({ load, local, shared, openExternal }: Dependencies) {
   /** Whom the service served last. While it can't be reached, that user must not be shown another calendar. */
   let served: string | undefined;
 
@@ -49,7 +49,7 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
       if (hasOther) throw error;
     });
     if (answer === undefined) return { source: 'local' };
-    const state = shared.asState(answer, session);
+    const state = shared.asSyncState(answer, session);
     if (state.status === 'connected' || state.status === 'reauthorize') {
       served = session.userId;
       return { source: 'sync', session, state };
@@ -58,7 +58,7 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
     return { source: 'local', ...(state.status === 'disconnected' && { offer: session }) };
   }
 
-  async function asLocal(state: LocalGoogleState, offer?: SyncSession): Promise<GoogleCalendarState> {
+  async function asLocalState(state: LocalGoogleState, offer?: SyncSession): Promise<GoogleCalendarState> {
     if (!offer) return { ...state, source: 'local' };
     await shared.requireSame(offer);
     const { userId = '' } = offer;
@@ -72,7 +72,7 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
     const place = await locate(target);
     if (place.source === 'sync') return shared.month(place.session, month, refresh);
     const answer = await (refresh ? local.refreshMonth(month) : local.getMonth(month));
-    return { ...answer, state: await asLocal(answer.state, place.offer) };
+    return { ...answer, state: await asLocalState(answer.state, place.offer) };
   }
 
   /** Only the service may write; this computer's own sign-in is for reading. */
@@ -84,7 +84,7 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
   async function openOnService(target: GoogleCalendarTarget): Promise<GoogleCalendarState> {
     const session = await sessionOf(target);
     const answer = await shared.readState(session);
-    const state = shared.asState(answer, session);
+    const state = shared.asSyncState(answer, session);
     const origin = isRecord(answer) ? answer.webOrigin : undefined;
     if (typeof origin !== 'string' || validateSyncOrigin(origin) !== origin) throw unavailable();
     await shared.requireSame(session);
@@ -96,17 +96,17 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
     async getGoogleCalendarState() {
       const place = await locate(undefined);
       if (place.source === 'sync') return place.state ?? throwUnavailable();
-      return asLocal(await local.getState(), place.offer);
+      return asLocalState(await local.getState(), place.offer);
     },
-    importGoogleCalendarClient: async () => asLocal(await local.importClient()),
+    importGoogleCalendarClient: async () => asLocalState(await local.importClient()),
     async connectGoogleCalendar(target) {
-      return target?.source === 'sync' ? openOnService(target) : asLocal(await local.connect());
+      return target?.source === 'sync' ? openOnService(target) : asLocalState(await local.connect());
     },
     openGoogleCalendarInBrowser: ({ syncOwner }) => openOnService({ source: 'sync', syncOwner }),
     cancelGoogleCalendarConnection: local.cancel,
     async disconnectGoogleCalendar(target) {
       const place = await locate(target);
-      if (place.source === 'local') return asLocal(await local.disconnect());
+      if (place.source === 'local') return asLocalState(await local.disconnect());
       const state = await shared.disconnect(place.session);
       if (served === place.session.userId) served = undefined;
       return state;
@@ -115,7 +115,7 @@ export function createGoogleCalendar({ load, local, shared, openExternal }: Depe
       const place = await locate(target);
       return place.source === 'sync'
         ? shared.select(place.session, calendarIds)
-        : asLocal(await local.select(calendarIds));
+        : asLocalState(await local.select(calendarIds));
     },
     getGoogleCalendarMonth: (input) => monthOf(input, false),
     refreshGoogleCalendar: (input) => monthOf(input, true),

@@ -7,7 +7,7 @@ import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { type AskCalendar, requestCalendar } from './google-calendar-client.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
 import type { GoogleCalendarOAuth } from './google-calendar-sign-in.ts';
-import { SIGN_IN_AGAIN, signInRequired } from './google-failures.ts';
+import { APP_PERMISSION_LOST, signInRequired } from './google-failures.ts';
 
 const TOKEN_RESERVE_MS = 30_000;
 
@@ -38,7 +38,7 @@ type Token = { cacheId: string; accessToken: string; expiresAt: number };
 /** Keeps the connection and its tokens. Every change is one step of a queue; waiting for Google is none. */
 export function createGoogleConnection(dependencies: Dependencies) {
   const { vault, oauth, fetchImpl, canChooseClient, getGmailClientIds } = dependencies;
-  const inTurn = createSerialQueue();
+  const serial = createSerialQueue();
   let isLoaded = false;
   let connection: GoogleCalendarConnection | undefined;
   let desktopClient: OAuthClient | undefined;
@@ -46,7 +46,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
   let rotation: { cacheId: string; token: Promise<string> } | undefined;
 
   function step<Result>(work: () => Result | Promise<Result>): Promise<Result> {
-    return inTurn(async () => {
+    return serial(async () => {
       if (!isLoaded) await loadStored();
       return work();
     });
@@ -92,7 +92,7 @@ export function createGoogleConnection(dependencies: Dependencies) {
 
   function requireSame({ cacheId }: GoogleCalendarConnection): GoogleCalendarConnection {
     if (connection?.cacheId !== cacheId || status() !== 'connected') {
-      throw new UserError(SIGN_IN_AGAIN, { code: 'GOOGLE_CALENDAR_CANCELLED' });
+      throw new UserError(APP_PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_CANCELLED' });
     }
     return connection;
   }

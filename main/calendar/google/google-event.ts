@@ -6,7 +6,7 @@ import { namedZone, type TimeZone } from '../ics/time-zones.ts';
 import { descriptionText, eventUrl } from './event-text.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
 import { incompleteAnswer } from './google-failures.ts';
-import { isOpaque, plainText } from './google-values.ts';
+import { plainText, validOpaque } from './google-values.ts';
 
 const DATE_TIME = /^(\d{4}-\d\d-\d\d)T(\d\d):\d\d:\d\d(?:\.\d+)?(Z|[+-]\d\d:?\d\d)?$/;
 
@@ -14,10 +14,11 @@ const DATE_TIME = /^(\d{4}-\d\d-\d\d)T(\d\d):\d\d:\d\d(?:\.\d+)?(Z|[+-]\d\d:?\d\
 export type CachedGoogleEvent = CalendarEvent & { id: string; webUrl?: string };
 
 const utc: TimeZone = (wall) => wall;
-const zoneOf = (name: unknown): TimeZone | undefined => (isOpaque(name, 100) ? namedZone(name) : undefined);
+const zoneOf = (name: unknown): TimeZone | undefined =>
+  validOpaque(name, 100) ? namedZone(name) : undefined;
 
 /** `owner` is the id of the Google account: the same event has another id in another account. */
-export function readGoogleEvent(event: unknown, owner: string, calendar: CatalogEntry): CachedGoogleEvent {
+export function toEvent(event: unknown, owner: string, calendar: CatalogEntry): CachedGoogleEvent {
   const { id, summary, start, end, location, description, htmlLink } = isRecord(event) ? event : {};
   const [begins, ends] = [isRecord(start) ? start : {}, isRecord(end) ? end : {}];
   const allDay = typeof begins.date === 'string';

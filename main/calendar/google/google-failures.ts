@@ -1,20 +1,21 @@
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 
+const UNKNOWN_RESPONSE = 'Google Календарь вернул неполный ответ. Повторите обновление.';
 const OFFLINE = 'Не удалось связаться с Google Календарём. Проверьте подключение и обновите повестку.';
-export const SIGN_IN_AGAIN = 'Войдите снова, чтобы восстановить доступ к Google Календарю.';
+export const APP_PERMISSION_LOST = 'Войдите снова, чтобы восстановить доступ к Google Календарю.';
 export const PERMISSION_LOST = 'Доступ к календарю Google потерян.';
 
 export const offline = () => new UserError(OFFLINE);
-export const incompleteAnswer = () =>
-  new UserError('Google Календарь вернул неполный ответ. Повторите обновление.');
-export const signInRequired = () => new UserError(SIGN_IN_AGAIN, { code: 'GOOGLE_CALENDAR_SIGNIN_REQUIRED' });
+export const incompleteAnswer = () => new UserError(UNKNOWN_RESPONSE);
+export const signInRequired = () =>
+  new UserError(APP_PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_SIGNIN_REQUIRED' });
 
 /** What a refusal of Google means for the user. `body` is what it gave as its reasons. */
-export function refusalOf(status: number, body: unknown): UserError {
+export function resourceError(status: number, body: unknown): UserError {
   const reasons = reasonsOf(body);
   const hasReason = (...wanted: string[]) => reasons.some((reason) => wanted.includes(reason));
-  if (status === 401) return new UserError(SIGN_IN_AGAIN, { code: 'GOOGLE_CALENDAR_ACCESS_TOKEN' });
+  if (status === 401) return new UserError(APP_PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_ACCESS_TOKEN' });
   if (status === 403 && hasReason('insufficientPermissions', 'ACCESS_TOKEN_SCOPE_INSUFFICIENT')) {
     return signInRequired();
   }

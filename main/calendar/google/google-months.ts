@@ -1,11 +1,16 @@
 import type { GoogleCalendarEvent } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { displayOrder, type MonthWindow, monthWindow } from '../calendar-events.ts';
+import {
+  type GoogleCalendarCache,
+  type GoogleCalendarSnapshot,
+  MAX_CACHE_BYTES,
+  validSnapshot,
+} from './google-calendar-cache.ts';
 import { type AskCalendar, findCalendar, listCalendars, listMonth } from './google-calendar-client.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
 import type { GoogleCalendarConnection, GoogleConnection, LocalGoogleState } from './google-connection.ts';
-import { PERMISSION_LOST, SIGN_IN_AGAIN } from './google-failures.ts';
-import { type GoogleCalendarSnapshot, isUsable, MAX_CACHE_BYTES, type MonthCache } from './month-cache.ts';
+import { APP_PERMISSION_LOST, PERMISSION_LOST } from './google-failures.ts';
 
 const AT_ONCE = 4;
 const MAX_EVENTS_BYTES = MAX_CACHE_BYTES - 8_388_608;
@@ -31,12 +36,12 @@ export function createGoogleMonths({
   cache,
 }: {
   connection: GoogleConnection;
-  cache: MonthCache;
+  cache: GoogleCalendarCache;
 }) {
   const { step, current, state, write } = connection;
   let running: AbortController | undefined;
 
-  async function answer(
+  async function monthResult(
     month: string,
     problem?: string,
     known?: readonly GoogleCalendarSnapshot[],
@@ -60,7 +65,7 @@ export function createGoogleMonths({
       (row) =>
         row.month === month &&
         present.selectedIds.includes(row.calendarId) &&
-        isUsable(row, calendars.get(row.calendarId), zone),
+        validSnapshot(row, calendars.get(row.calendarId), zone),
     );
     const [updatedAt] = own.map((row) => row.updatedAt).sort();
     return {
@@ -84,7 +89,7 @@ export function createGoogleMonths({
     running = job;
     try {
       const started = await step(() => (state().status === 'connected' ? current() : undefined));
-      if (!started || job.signal.aborted) return await step(() => answer(month));
+      if (!started || job.signal.aborted) return await step(() => monthResult(month));
       const ask = connection.ask(started, job.signal);
       const download = await downloadMonth(ask, started, month, window);
       return await step(() => commit(month, started, job, download));
@@ -104,7 +109,7 @@ export function createGoogleMonths({
     { rows, catalog, failures }: Download,
   ): Promise<LocalGoogleMonth> {
     const present = current();
-    if (job.signal.aborted || present?.cacheId !== cacheId) return answer(month);
+    if (job.signal.aborted || present?.cacheId !== cacheId) return monthResult(month);
     const calendars = [...catalog.values()];
     const selectedIds = present.selectedIds.filter((id) => catalog.has(id));
     if (JSON.stringify(calendars) !== JSON.stringify(present.calendars)) {
@@ -115,33 +120,34 @@ export function createGoogleMonths({
     const kept = before.filter(
       (row) =>
         selectedIds.includes(row.calendarId) &&
-        isUsable(row, catalog.get(row.calendarId)) &&
+        validSnapshot(row, catalog.get(row.calendarId)) &&
         !(row.month === month && renewed.has(row.calendarId)),
     );
-    if (rows.length === 0 && kept.length === before.length) return answer(month, summary(failures), kept);
+    if (rows.length === 0 && kept.length === before.length)
+      return monthResult(month, summarizeErrors(failures), kept);
     const stored = await cache.write(cacheId, [...rows, ...kept]);
     if (rows.some((row) => !stored.includes(row))) {
       failures.set('Google Календарь', 'Месяц превысил объём локального кэша.');
     }
-    return answer(month, summary(failures), stored);
+    return monthResult(month, summarizeErrors(failures), stored);
   }
 
   async function afterFailure(month: string, error: unknown, wasStopped: boolean): Promise<LocalGoogleMonth> {
-    if (wasStopped) return answer(month);
+    if (wasStopped) return monthResult(month);
     if (needsSignIn(error) && current()) {
       const ended = await Promise.allSettled([connection.requireNewSignIn(), cache.clear()]);
       if (ended.some(({ status }) => status === 'rejected')) {
-        return answer(month, `${SIGN_IN_AGAIN} Не удалось очистить данные Google на диске.`);
+        return monthResult(month, `${APP_PERMISSION_LOST} Не удалось очистить данные Google на диске.`);
       }
     }
-    return answer(month, messageOf(error));
+    return monthResult(month, messageOf(error));
   }
 
   return {
     stop: () => running?.abort(),
     async saved(month: string): Promise<LocalGoogleMonth> {
       monthWindow(month);
-      return step(() => answer(month));
+      return step(() => monthResult(month));
     },
     refresh,
   };
@@ -201,7 +207,7 @@ async function isLost(ask: AskCalendar, id: string, error: unknown): Promise<boo
   }
 }
 
-function summary(failures: Failures): string | undefined {
+function summarizeErrors(failures: Failures): string | undefined {
   const lines = [...failures].slice(0, SHOWN_FAILURES).map(([name, text]) => `${name}. ${text}`);
   const others = failures.size - lines.length;
   if (others > 0) lines.push(`Других календарей с ошибками: ${others}.`);

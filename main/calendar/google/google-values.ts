@@ -1,13 +1,13 @@
 import { cutText } from '../../../shared/text.ts';
 
 /** An id, a token or a tag of Google's: visible characters without a blank. */
-export function isOpaque(value: unknown, maxLength: number): value is string {
+export function validOpaque(value: unknown, maxLength: number): value is string {
   return typeof value === 'string' && value.length <= maxLength && /^[^\0-\x20\x7f]+$/.test(value);
 }
 
 /** An id that can stand in an address. */
 export function isResourceId(value: unknown): value is string {
-  return isOpaque(value, 1_024) && value !== '.' && value !== '..';
+  return validOpaque(value, 1_024) && value !== '.' && value !== '..';
 }
 
 export function plainText(value: unknown, maxLength: number): string {

@@ -129,7 +129,7 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     return value;
   }
 
-  function asState(value: unknown, { userId = '' }: SyncSession): GoogleCalendarState {
+  function asSyncState(value: unknown, { userId = '' }: SyncSession): GoogleCalendarState {
     if (!isServiceState(value)) throw unavailable();
     const { status, email, calendars, selectedIds } = value;
     const eventConnectionId = eventConnection(value);
@@ -153,19 +153,19 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
 
     /** As the service answers it; undefined where it has no Google Calendar. */
     readState: (session: SyncSession) => ask(session, 'state', { method: 'GET' }),
-    asState,
+    asSyncState,
     async disconnect(session: SyncSession): Promise<GoogleCalendarState> {
-      return asState(await ask(session, 'state', { method: 'DELETE' }), session);
+      return asSyncState(await ask(session, 'state', { method: 'DELETE' }), session);
     },
     async select(session: SyncSession, calendarIds: string[]): Promise<GoogleCalendarState> {
-      return asState(await ask(session, 'selection', { method: 'POST', body: { calendarIds } }), session);
+      return asSyncState(await ask(session, 'selection', { method: 'POST', body: { calendarIds } }), session);
     },
     async month(session: SyncSession, month: string, refresh: boolean): Promise<GoogleCalendarMonthResult> {
       const answer = await ask(session, 'month', { method: 'POST', body: { month, refresh } });
       const { state, events, stale, updatedAt, error } = isRecord(answer) ? answer : {};
       if (!Array.isArray(events) || typeof stale !== 'boolean') throw unavailable();
       return {
-        state: asState(state, session),
+        state: asSyncState(state, session),
         events: events.filter(isReadable),
         stale,
         ...(typeof updatedAt === 'string' && { updatedAt }),

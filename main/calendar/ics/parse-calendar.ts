@@ -98,7 +98,7 @@ function normalizeOccurrence(
     const { allDay } = start;
     const event = normalizeEvent({
       title: text('summary', 200) || 'Событие без названия',
-      start: allDay ? dayOf(start) : instantOf(start),
+      start: allDay ? allDayKey(start) : instantOf(start),
       end: allDay ? allDayEnd(start, end) : instantOf(end ?? start),
       allDay,
       location: text('location', 240),
@@ -110,12 +110,12 @@ function normalizeOccurrence(
   }
 }
 
-const dayOf = ({ wall }: Moment) => new Date(wall).toISOString().slice(0, 10);
+const allDayKey = ({ wall }: Moment) => new Date(wall).toISOString().slice(0, 10);
 const instantOf = ({ instant }: Moment) => new Date(instant).toISOString();
 
 function allDayEnd(start: Moment, end: Moment | undefined): string {
-  if (end && dayOf(end) > dayOf(start)) return dayOf(end);
-  return dayOf({ ...start, wall: start.wall + DAY_MS });
+  if (end && allDayKey(end) > allDayKey(start)) return allDayKey(end);
+  return allDayKey({ ...start, wall: start.wall + DAY_MS });
 }
 
 /** Stays the same when the file is imported again, so that nothing comes in twice. */
@@ -129,6 +129,6 @@ function sourceKey(event: CalendarEvent, description: EventPart, main: EventPart
     if (!main.has('rrule')) return '';
     const replaced = description.moment('recurrence-id');
     if (!replaced) return start;
-    return replaced.allDay ? dayOf(replaced) : instantOf(replaced);
+    return replaced.allDay ? allDayKey(replaced) : instantOf(replaced);
   }
 }

@@ -24,12 +24,12 @@ export type RecurrenceRule = {
 /** Undefined for a rule that repeats by the hour or is not a rule at all. `parts` are named in lower case. */
 export function readRule(parts: Record<string, unknown>): RecurrenceRule | undefined {
   const { freq, interval = 1, count, wkst = 'MO' } = parts;
-  const isSupported =
+  const recurrenceSupported =
     isFrequency(freq) &&
     !['byhour', 'byminute', 'bysecond'].some((name) => name in parts) &&
     Number.isSafeInteger(interval) &&
     Number(interval) > 0;
-  if (!isSupported) return undefined;
+  if (!recurrenceSupported) return undefined;
   const numbers = (name: string) => [parts[name] ?? []].flat().map(Number);
   return {
     frequency: freq,

@@ -8,8 +8,8 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 
-const MAX_PENDING = 30;
-const MAX_HISTORY = 20;
+const maxPending = 30;
+const maxHistory = 20;
 const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_REVISION = Number.MAX_SAFE_INTEGER - 1;
 const MAX_SUBJECT = 160;
@@ -81,7 +81,7 @@ export function createScheduledMail(dependencies: Dependencies) {
       item.status = status;
       item.note = note.slice(0, MAX_NOTE);
       const items = profile.scheduledMail ?? [];
-      const sent = items.filter((entry) => entry.status === 'sent').slice(0, MAX_HISTORY);
+      const sent = items.filter((entry) => entry.status === 'sent').slice(0, maxHistory);
       profile.scheduledMail = [...items.filter((entry) => entry.status !== 'sent'), ...sent];
     });
   }
@@ -142,7 +142,7 @@ export function createScheduledMail(dependencies: Dependencies) {
           if (itemOf(profile, id)) throw new UserError('Отправка этого черновика уже запланирована.');
           if (isSending(id)) throw new UserError('Этот черновик уже отправляется или отправлен.');
           const items = profile.scheduledMail ?? [];
-          if (items.filter(({ status }) => status !== 'sent').length >= MAX_PENDING) {
+          if (items.filter(({ status }) => status !== 'sent').length >= maxPending) {
             throw new UserError('Достигнут лимит запланированных писем.');
           }
           // What can't be sent is refused now, while the user can still mend it.

@@ -5,7 +5,7 @@ import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
-import type { SharedDraft } from './shared-draft.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 
 const HOUR = 60 * 60 * 1000;
 const FILE = { id: randomUUID(), filename: 'смета "май".txt', size: 100_001 };
@@ -43,7 +43,7 @@ function openClient(vaultKey = Buffer.alloc(32, 7).toString('base64url')): Draft
   });
 }
 
-function save(changes: Partial<Parameters<DraftClient['save']>[0]> = {}): Promise<SharedDraft> {
+function save(changes: Partial<Parameters<DraftClient['save']>[0]> = {}): Promise<SharedDraftRecord> {
   return client.save({ id: randomUUID(), connectionId, baseRevision: 0, content: letter, ...changes });
 }
 const saveWithFile = () => save({ content: withFile, files: [{ id: FILE.id, bytes: bytes() }] });

@@ -10,8 +10,8 @@ import { createDraftFiles, type DraftFile } from './draft-files.ts';
 import { askService, type DraftTransport, readReply } from './draft-transport.ts';
 import {
   receiptNotes,
-  type SharedDraft,
   type SharedDraftManifest,
+  type SharedDraftRecord,
   type SharedDraftSchedule,
 } from './shared-draft.ts';
 import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
@@ -26,7 +26,7 @@ type Dependencies = {
   methodEpoch(connectionId: string): Promise<number | undefined>;
 };
 
-type SaveInput = Pick<SharedDraft, 'id' | 'connectionId'> & {
+type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
   /** The revision that the content was written on; 0 for a new draft. */
   baseRevision: number;
   content: SharedDraftManifest;
@@ -36,7 +36,7 @@ type SaveInput = Pick<SharedDraft, 'id' | 'connectionId'> & {
   isMigration?: boolean;
 };
 type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
-export type ScheduledDraft = { draft: SharedDraft; schedule: SharedDraftSchedule };
+export type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
 export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */
@@ -83,7 +83,7 @@ export function createDraftClient(dependencies: Dependencies) {
 
   /** The letter in the clear, which the service needs to send it. */
   async function handOver(
-    draft: SharedDraft,
+    draft: SharedDraftRecord,
     form: object,
     scheduledSender?: { displayName?: string | undefined },
   ): Promise<Blob> {
@@ -121,7 +121,7 @@ export function createDraftClient(dependencies: Dependencies) {
     listSchedules,
 
     async list() {
-      const drafts: SharedDraft[] = [];
+      const drafts: SharedDraftRecord[] = [];
       let providers: unknown;
       let migrationPaused = false;
       for await (const page of pages('', '/')) {
@@ -144,12 +144,12 @@ export function createDraftClient(dependencies: Dependencies) {
       return isRecord(stored) && stored.ciphertext === lost.ciphertext ? known + 1 : known;
     },
 
-    async save(input: SaveInput): Promise<SharedDraft> {
+    async save(input: SaveInput): Promise<SharedDraftRecord> {
       const { id, connectionId, baseRevision, content, files: uploads = [], isMigration = false } = input;
       const { attachments } = content;
       checkQuota(attachments);
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
-      const draft: SharedDraft = {
+      const draft: SharedDraftRecord = {
         id,
         connectionId,
         revision: baseRevision + 1,
@@ -179,7 +179,7 @@ export function createDraftClient(dependencies: Dependencies) {
     },
 
     async schedule(
-      draft: SharedDraft,
+      draft: SharedDraftRecord,
       sendAt: string,
       operationId: string = randomUUID(),
       scheduledSender?: { displayName?: string | undefined },
@@ -203,17 +203,17 @@ export function createDraftClient(dependencies: Dependencies) {
       return openScheduled(await ask('DELETE', `${pathOf(id)}/schedule`, change));
     },
 
-    async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraft> {
+    async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
       const { draft } = await readReply(await ask('DELETE', pathOf(id), { baseRevision, operationId }));
       return envelope.openDraft(draft);
     },
 
     /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
-    async send(draft: SharedDraft): Promise<DeliveryResult> {
+    async send(draft: SharedDraftRecord): Promise<DeliveryResult> {
       const operationId = randomUUID();
       const body = await handOver(draft, { operationId });
       let reply: JsonRecord;
-      let sent: SharedDraft;
+      let sent: SharedDraftRecord;
       try {
         reply = await readReply(await ask('POST', `${pathOf(draft.id)}/send`, body));
         sent = await envelope.openDraft(reply.draft);
@@ -231,7 +231,7 @@ export function createDraftClient(dependencies: Dependencies) {
 }
 
 /** The receipt of a letter names no recipients. */
-function previousDelivery({ receipt }: SharedDraft): DeliveryResult {
+function previousDelivery({ receipt }: SharedDraftRecord): DeliveryResult {
   return {
     messageId: '',
     accepted: [],

@@ -3,13 +3,13 @@ import { isRecord } from '../../../shared/records.ts';
 import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { openSealedBytes, sealBytes } from '../../kit/sealed-bytes.ts';
-import type { SharedDraft, SharedDraftManifest } from './shared-draft.ts';
+import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 
 /** The same in every client, for ever: what was sealed under it opens under nothing else. */
 const PURPOSE = 'velmora-mail:shared-drafts:v1';
 const KEY_BYTES = 32;
 
-type Place = Pick<SharedDraft, 'id' | 'connectionId'>;
+type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
 export type DraftEnvelope = ReturnType<typeof createDraftEnvelope>;
 
 /** Seals drafts for one user. The service can't pass off one draft, revision or file as another. */
@@ -42,7 +42,7 @@ export function createDraftEnvelope(userId: string, vaultKey: string) {
     },
 
     /** A draft as the service answers it. Without content there is nothing to open. */
-    async openDraft(record: unknown): Promise<SharedDraft> {
+    async openDraft(record: unknown): Promise<SharedDraftRecord> {
       if (!isDraftRecord(record)) throw unreadable();
       const { ciphertext, attachmentIds, ...draft } = record;
       if (ciphertext === undefined) return draft;
@@ -76,7 +76,7 @@ function deriveKey(vaultKey: string): Buffer {
   }
 }
 
-type DraftRecord = SharedDraft & { ciphertext?: unknown; attachmentIds?: unknown };
+type DraftRecord = SharedDraftRecord & { ciphertext?: unknown; attachmentIds?: unknown };
 
 function isDraftRecord(value: unknown): value is DraftRecord {
   if (!isRecord(value)) return false;

@@ -4,11 +4,11 @@ import { SEAL_BYTES } from '../../kit/sealed-bytes.ts';
 import { blobOf, readExactly } from './body-in-slices.ts';
 import type { DraftEnvelope } from './draft-envelope.ts';
 import { askService, type DraftTransport } from './draft-transport.ts';
-import type { SharedDraft } from './shared-draft.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
 export type DraftFile = { id: string; bytes: Buffer };
-type Place = Pick<SharedDraft, 'id' | 'connectionId'>;
+type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
 
 /** The attachments of shared drafts. An id names the same bytes for as long as its draft lives. */
 export function createDraftFiles(transport: DraftTransport, envelope: DraftEnvelope) {

@@ -10,7 +10,7 @@ import type { ScheduledDraft } from './draft-client.ts';
 import { type DraftSession, isSame, isTooEarly, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
-import type { SharedDraft } from './shared-draft.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
@@ -138,8 +138,8 @@ export function createDraftMigration(dependencies: Dependencies) {
     profile: ProfileDocument,
     { draft, connectionId }: Move,
     id: string,
-    stored: SharedDraft | undefined,
-  ): Promise<SharedDraft> {
+    stored: SharedDraftRecord | undefined,
+  ): Promise<SharedDraftRecord> {
     const letter = publicDraft(draft, profile);
     const { attachments, files } = await composer.sharedAttachments(letter);
     try {

@@ -6,7 +6,7 @@ import { createSessionRequests } from '../../sync/session-requests.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import type { DraftTransport } from './draft-transport.ts';
-import type { SharedDraft, SharedDraftSchedule } from './shared-draft.ts';
+import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
@@ -28,7 +28,7 @@ export type DraftSession = {
   /** Undecided until the first list. */
   enabled: boolean | undefined;
   providers: readonly string[];
-  drafts: SharedDraft[];
+  drafts: SharedDraftRecord[];
   schedules: SharedDraftSchedule[];
   schedulingEnabled: boolean;
   managedImapScheduling: boolean;
@@ -194,7 +194,11 @@ export function isSame(one: SyncSession, other: SyncSession | undefined): boolea
 }
 
 /** What this computer has just changed is known here before the next list. */
-export function noteChange(session: DraftSession, draft: SharedDraft, schedule?: SharedDraftSchedule): void {
+export function noteChange(
+  session: DraftSession,
+  draft: SharedDraftRecord,
+  schedule?: SharedDraftSchedule,
+): void {
   session.drafts = [draft, ...session.drafts.filter(({ id }) => id !== draft.id)];
   if (schedule) {
     const others = session.schedules.filter(({ operationId }) => operationId !== schedule.operationId);

@@ -12,7 +12,7 @@ import type { Composer } from '../drafts/composer.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import type { DraftFile } from './draft-files.ts';
 import { type DraftSession, type DraftSessions, expectChanges, noteChange } from './draft-session.ts';
-import type { SharedDraft, SharedDraftManifest } from './shared-draft.ts';
+import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection, migratedId } from './shared-mailboxes.ts';
@@ -33,7 +33,7 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
   }
 
   /** What a copy is made of. The other device may have sent or deleted it: then only what was typed is left. */
-  async function sourceOfCopy(session: DraftSession, id: string): Promise<SharedDraft | undefined> {
+  async function sourceOfCopy(session: DraftSession, id: string): Promise<SharedDraftRecord | undefined> {
     const source = await session.client.get(id).catch((error: unknown) => {
       if (isMissing(error)) return undefined;
       throw error;
@@ -54,7 +54,7 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
   /** The files of the source go to the copy under ids of their own. */
   async function copyFiles(
     session: DraftSession,
-    source: SharedDraft,
+    source: SharedDraftRecord,
     content: SharedDraftManifest,
     files: DraftFile[],
   ): Promise<void> {

@@ -3,12 +3,12 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import type { DraftSession } from './draft-session.ts';
-import { receiptNotes, type SharedDraft, type SharedDraftSchedule } from './shared-draft.ts';
+import { receiptNotes, type SharedDraftRecord, type SharedDraftSchedule } from './shared-draft.ts';
 import { accountOfDrafts, draftsConnection, migratedId, ownedConnection } from './shared-mailboxes.ts';
 
 /** A shared draft as the page sees it; nothing when there is none to show. */
 export function publicSharedDraft(
-  draft: SharedDraft,
+  draft: SharedDraftRecord,
   profile: ProfileDocument,
   session: DraftSession,
 ): PublicDraft | undefined {

@@ -13,7 +13,7 @@ export type SharedDraftManifest = DraftContent & {
 };
 
 /** A draft that the sync service keeps for all devices, opened. */
-export type SharedDraft = {
+export type SharedDraftRecord = {
   id: string;
   connectionId: string;
   /** Each save raises it by one, nothing else does. */

@@ -6,7 +6,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
 import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { attachmentKey, publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
-import { writeDraftFile } from './draft-file.ts';
+import { writeDraftArchive } from './draft-file.ts';
 import { DRAFT_FILE_FILTERS, isDraftId } from './draft-file-format.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
@@ -36,7 +36,7 @@ export function createDraftExport({ load, dialogs, attachmentStore }: Dependenci
           filters: DRAFT_FILE_FILTERS,
         });
         if (!path) return false;
-        await writeDraftFile(path, passphrase, drafts, (file) => attachmentStore.read(file, opened));
+        await writeDraftArchive(path, passphrase, drafts, (file) => attachmentStore.read(file, opened));
         return true;
       } finally {
         key?.fill(0);

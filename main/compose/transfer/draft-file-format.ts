@@ -62,7 +62,7 @@ export function attachmentBinding(manifestBlock: Buffer, index: number): Buffer 
 }
 
 /** The drafts of a file, written or read, with nothing else about them. */
-export function filedDrafts(manifest: unknown): FiledDraft[] {
+export function normalizeArchive(manifest: unknown): FiledDraft[] {
   const { version, drafts } = isRecord(manifest) ? manifest : {};
   if (version !== 1 || !Array.isArray(drafts) || drafts.length < 1 || drafts.length > MAX_TRANSFER_DRAFTS) {
     throw damagedDraftFile();

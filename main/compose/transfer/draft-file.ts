@@ -14,11 +14,11 @@ import {
   draftFileHeader,
   type FiledAttachment,
   type FiledDraft,
-  filedDrafts,
   HEADER_BYTES,
   MAX_FILE_BYTES,
   MAX_MANIFEST_BYTES,
   MIN_FILE_BYTES,
+  normalizeArchive,
   readDraftFileHeader,
   SALT_BYTES,
 } from './draft-file-format.ts';
@@ -26,14 +26,16 @@ import {
 type LocalDraft = Omit<FiledDraft, 'attachments'> & { attachments: DraftAttachmentRef[] };
 
 /** Writes the drafts into one encrypted file, which takes the place of `path` only when it is complete. */
-export async function writeDraftFile(
+export async function writeDraftArchive(
   path: string,
   passphrase: string,
   drafts: readonly LocalDraft[],
   readAttachment: (attachment: DraftAttachmentRef) => Promise<Buffer>,
 ): Promise<void> {
   assertPassphrase(passphrase);
-  const manifest = Buffer.from(JSON.stringify({ version: 1, drafts: filedDrafts({ version: 1, drafts }) }));
+  const manifest = Buffer.from(
+    JSON.stringify({ version: 1, drafts: normalizeArchive({ version: 1, drafts }) }),
+  );
   let key: Buffer | undefined;
   try {
     if (manifest.length > MAX_MANIFEST_BYTES) {
@@ -71,10 +73,10 @@ async function* blocks(
   }
 }
 
-export type DraftFile = Awaited<ReturnType<typeof openDraftFile>>;
+export type DraftFile = Awaited<ReturnType<typeof openDraftArchive>>;
 
 /** Opens a file of drafts. Its attachments are read when they are asked for, until `close`. */
-export async function openDraftFile(path: string, passphrase: string) {
+export async function openDraftArchive(path: string, passphrase: string) {
   assertPassphrase(passphrase);
   const file = await open(path, 'r').catch((cause: unknown) => {
     throw new UserError('Не удалось открыть файл черновиков.', { cause });
@@ -136,7 +138,7 @@ async function openManifest(key: Buffer, header: Buffer, block: Buffer): Promise
   let manifest: Buffer | undefined;
   try {
     manifest = await openSealedBytes(block, key, header);
-    return filedDrafts(JSON.parse(manifest.toString()));
+    return normalizeArchive(JSON.parse(manifest.toString()));
   } catch (cause) {
     throw new UserError('Не удалось расшифровать черновики. Проверьте фразу и файл.', { cause });
   } finally {

@@ -17,7 +17,7 @@ import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import { attachmentKey, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { readDraftIds } from './draft-export.ts';
-import { type DraftFile, openDraftFile } from './draft-file.ts';
+import { type DraftFile, openDraftArchive } from './draft-file.ts';
 import { DRAFT_FILE_FILTERS, type FiledDraft } from './draft-file-format.ts';
 
 const PREVIEW_LASTS_MS = 10 * 60_000;
@@ -138,7 +138,7 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
       try {
         const [path] = await dialogs.open({ title: 'Импортировать черновики', filters: DRAFT_FILE_FILTERS });
         if (!path) return null;
-        const file = await openDraftFile(path, passphrase);
+        const file = await openDraftArchive(path, passphrase);
         const profile = await load().catch(async (error: unknown) => {
           await file.close();
           throw error;

@@ -7,7 +7,7 @@ import { fail } from '../../kit/mail-input.ts';
 import { MAX_ARCHIVE_INLINE_BYTES } from '../mail-limits.ts';
 import { attachmentMetadata, collectArchiveAttachment, encodedAttachment } from './attachment-content.ts';
 import { mailDocument } from './mail-document.ts';
-import { parseLetter } from './parse-letter.ts';
+import { parseMail } from './parse-mail.ts';
 
 const MAX_INDEX = 1_000;
 const MAX_INDICES = 20;
@@ -25,7 +25,7 @@ export async function readArchivedMessage(
   const attachments: FormattedMessage['attachments'] = [];
   const images: InlineImage[] = [];
   let room = MAX_ARCHIVE_INLINE_BYTES;
-  const { html, ...letter } = await parseLetter(source, async (attachment) => {
+  const { html, ...letter } = await parseMail(source, async (attachment) => {
     const { index, contentId } = attachment;
     const { size, content } = await collectArchiveAttachment(attachment.content, contentId ? room : 0);
     attachments.push({ index, ...attachmentMetadata({ ...attachment, size }) });
@@ -51,7 +51,7 @@ export async function withArchivedAttachment<Result>(
 ): Promise<Result> {
   checkedIndices(source, [index]);
   const results: Result[] = [];
-  await parseLetter(source, async (attachment) => {
+  await parseMail(source, async (attachment) => {
     if (attachment.index !== index) return;
     const { filename, contentType } = attachmentMetadata(attachment);
     results.push(await consume({ filename, contentType }, attachment.content));
@@ -70,7 +70,7 @@ export async function readArchivedAttachments(
   const found = new Map<number, EncodedAttachment>();
   let room = MAX_ATTACHMENT_BYTES;
   let isOversized = false;
-  await parseLetter(source, async (attachment) => {
+  await parseMail(source, async (attachment) => {
     if (!wanted.has(attachment.index)) return;
     const { size, content } = await collectArchiveAttachment(attachment.content, room);
     if (content) found.set(attachment.index, encodedAttachment({ ...attachment, content }));

@@ -1,7 +1,7 @@
 import { Readable } from 'node:stream';
 import type { MimeNode, SplitterChunk } from '@zone-eu/mailsplit';
 import type { LetterText } from './letter-text.ts';
-import type { parseLetter } from './parse-letter.ts';
+import type { parseMail } from './parse-mail.ts';
 
 const MAX_BYTES = 256 * 1024;
 const DELIMITER = /^--(\S.{0,200}?)[ \t]*\r?\n(?=[\w-]+:)/m;
@@ -31,7 +31,7 @@ export class UndividedPart {
   }
 
   /** Only the text: the beginning of an attachment would pass for the whole. */
-  async text(parse: typeof parseLetter): Promise<LetterText> {
+  async text(parse: typeof parseMail): Promise<LetterText> {
     const content = Buffer.concat(this.#bytes);
     const [, boundary] = DELIMITER.exec(content.toString('latin1')) ?? [];
     const type = boundary

@@ -4,15 +4,15 @@ import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
-import { directMailContext } from '../direct-mail-context.ts';
 import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
 import type { OutgoingMessage } from '../mail-provider.ts';
+import { mailServiceContext } from '../mail-service-context.ts';
 import { fileSentCopy, sendMessage } from './mail-send.ts';
 import { buildLetter, recipients } from './outgoing-letter.ts';
 import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-const context = directMailContext();
+const context = mailServiceContext();
 const letter = { to: 'boris@velmora.test', subject: 'Смета', text: 'Добрый день' };
 let imap: Dovecot;
 let smtp: Smtp;

@@ -2,10 +2,10 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import { PRESETS } from '../../../shared/accounts/presets.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
-import type { DirectMailContext } from '../direct-mail-context.ts';
 import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
 import type { Delivery, OutgoingMessage, SentCopy } from '../mail-provider.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
 import { smtpTransport } from './smtp-connection.ts';
@@ -13,7 +13,7 @@ import { smtpSendError } from './smtp-send-error.ts';
 
 /** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
 export async function sendMessage(
-  context: DirectMailContext,
+  context: MailServiceContext,
   input: MailAccount,
   message: OutgoingMessage,
 ): Promise<Delivery> {
@@ -31,7 +31,7 @@ export async function sendMessage(
 }
 
 async function deliver(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: DirectAccount,
   { raw, messageId, recipients }: OutgoingLetter,
 ): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
@@ -82,7 +82,7 @@ function filesOwnCopy({ smtp, imap }: DirectAccount): boolean {
 
 /** Puts the letter into the Sent folder, unless the server or an earlier attempt has done so. */
 export async function fileSentCopy(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: MailAccount,
   { messageId, source }: SentCopy,
 ): Promise<void> {

@@ -7,12 +7,12 @@ import { escapeHtmlLines } from '../../../shared/html.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
 import { cleanString, email, fail } from '../../kit/mail-input.ts';
-import type { DirectMailContext } from '../direct-mail-context.ts';
 import { safeFilename } from '../letter/attachment-content.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import type { OutgoingAttachment, OutgoingMessage } from '../mail-provider.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
 import { bytesAsStream } from './slices.ts';
 
 const MAX_RECIPIENTS = 100;
@@ -27,7 +27,7 @@ export type OutgoingLetter = {
 
 /** Checks what the user wrote and builds the one message that leaves and is kept. */
 export async function buildLetter(
-  context: DirectMailContext,
+  context: MailServiceContext,
   account: DirectAccount,
   message: OutgoingMessage,
   keepBcc: boolean,

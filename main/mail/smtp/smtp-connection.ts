@@ -3,8 +3,8 @@ import type { Readable } from 'node:stream';
 import type { SendMailOptions } from 'nodemailer';
 import type SMTPTransport from 'nodemailer/lib/smtp-transport';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { DirectMailContext } from '../direct-mail-context.ts';
 import { credentials, directAccount, SERVER_PATIENCE } from '../mail-connection.ts';
+import type { MailServiceContext } from '../mail-service-context.ts';
 
 export type SmtpOptions = SMTPTransport.Options;
 type LeavingMessage = { createReadStream(): Readable };
@@ -19,7 +19,7 @@ type SocketTarget = { host: string; port: number; connectionTimeout: number; pro
 
 /** Sending goes over one connection that the program opens itself and that is always protected by TLS. */
 export async function smtpTransport(
-  context: DirectMailContext,
+  context: MailServiceContext,
   input: MailAccount,
   accessToken?: string,
   signal?: AbortSignal,

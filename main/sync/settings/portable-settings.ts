@@ -47,20 +47,20 @@ type SettingsSource = {
 };
 
 /** The same for an address on every computer, and of no use for finding the address out of a short list. */
-export function accountReference({ email }: Pick<MailAccount, 'email'>): string {
+export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
 }
 
 /** The usable part of settings from anywhere, in the fixed order of sections, with the ids of their accounts translated. */
-export function translateSettings({ settings, accounts, targets, configured }: SettingsSource): SyncSettings {
-  const translated = (ids: unknown) =>
+export function remapSettings({ settings, accounts, targets, configured }: SettingsSource): SyncSettings {
+  const mappedIds = (ids: unknown) =>
     Array.isArray(ids) ? [...new Set(ids.flatMap((id) => targets.get(id) ?? []))] : [];
-  const translatedEntries = <Entry extends { accountId: string }>(entries: readonly Entry[]) =>
+  const mappedEntries = <Entry extends { accountId: string }>(entries: readonly Entry[]) =>
     entries.flatMap((entry) => {
       const accountId = targets.get(entry.accountId);
       return accountId === undefined ? [] : [{ ...entry, accountId }];
     });
-  const translatedRecord = <Entry>(record: JsonRecord, read: (entry: unknown) => Entry) =>
+  const mappedRecords = <Entry>(record: JsonRecord, read: (entry: unknown) => Entry) =>
     Object.fromEntries(
       accounts.flatMap(({ id }) => {
         const target = targets.get(id);
@@ -73,24 +73,24 @@ export function translateSettings({ settings, accounts, targets, configured }: S
   if (appearance) result.appearance = appearance;
   if (Array.isArray(settings.accountGroups)) {
     const groups = publicAccountGroups({ accounts, accountGroups: settings.accountGroups });
-    result.accountGroups = groups.map((group) => ({ ...group, accountIds: translated(group.accountIds) }));
+    result.accountGroups = groups.map((group) => ({ ...group, accountIds: mappedIds(group.accountIds) }));
   }
   if (Array.isArray(settings.mailRules)) {
-    result.mailRules = translatedEntries(mailRules(settings.mailRules, accounts));
+    result.mailRules = mappedEntries(mailRules(settings.mailRules, accounts));
   }
   if (isRecord(settings.externalImagePreferences)) {
-    result.externalImagePreferences = translatedRecord(settings.externalImagePreferences, (policy) =>
+    result.externalImagePreferences = mappedRecords(settings.externalImagePreferences, (policy) =>
       normalizeExternalImagePreferences(policy),
     );
   }
   if (isRecord(settings.folderAppearances)) {
-    result.folderAppearances = translatedRecord(settings.folderAppearances, (marks) =>
+    result.folderAppearances = mappedRecords(settings.folderAppearances, (marks) =>
       cleanFolderAppearances(marks),
     );
   }
   if (isRecord(settings.notificationPreferences)) {
     const preferences = notificationPreferences(settings.notificationPreferences, accounts);
-    result.notificationPreferences = { ...preferences, accountIds: translated(preferences.accountIds) };
+    result.notificationPreferences = { ...preferences, accountIds: mappedIds(preferences.accountIds) };
   }
   if (Array.isArray(settings.savedSearches)) {
     result.savedSearches = publicSavedSearches(settings.savedSearches).flatMap((search) => {
@@ -101,7 +101,7 @@ export function translateSettings({ settings, accounts, targets, configured }: S
     });
   }
   if (Array.isArray(settings.composePreferences)) {
-    const entries = translatedEntries(usableComposePreferences(settings.composePreferences, configured));
+    const entries = mappedEntries(cleanComposePreferences(settings.composePreferences, configured));
     if (entries.length > 0 || settings.composePreferences.length === 0) {
       result.composePreferences = inOrderOfAccounts(entries);
     }
@@ -115,7 +115,7 @@ export function translateSettings({ settings, accounts, targets, configured }: S
     result.mailSignatures = { ...signatures, accounts: Object.fromEntries(entries) };
   }
   if (Array.isArray(settings.railFavoriteAccounts)) {
-    result.railFavoriteAccounts = translated(settings.railFavoriteAccounts);
+    result.railFavoriteAccounts = mappedIds(settings.railFavoriteAccounts);
   }
   return result;
 }
@@ -125,7 +125,7 @@ export function inOrderOfAccounts<Entry extends { accountId: string }>(entries: 
   return entries.toSorted((one, other) => (one.accountId < other.accountId ? -1 : 1));
 }
 
-function usableComposePreferences(
+function cleanComposePreferences(
   stored: readonly unknown[],
   configured: ReadonlySet<unknown> | undefined,
 ): PortableComposePreferences[] {

@@ -21,7 +21,10 @@ type Scope = ReadonlySet<string>;
 export function replaceSettings(profile: ProfileDocument, incoming: SyncSettings, scope: Scope): void {
   const isOwn = (id: unknown) =>
     profile.accounts.some((account) => account.id === id && !scope.has(account.id));
-  const withOwn = <Entry>(entries: Record<string, Entry>, stored: unknown): Record<string, Entry> => {
+  const replaceAccountRecords = <Entry>(
+    entries: Record<string, Entry>,
+    stored: unknown,
+  ): Record<string, Entry> => {
     const kept = Object.entries(isRecord(stored) ? stored : {}).filter(([id]) => isOwn(id));
     return { ...(Object.fromEntries(kept) as Record<string, Entry>), ...entries };
   };
@@ -29,21 +32,21 @@ export function replaceSettings(profile: ProfileDocument, incoming: SyncSettings
 
   if (incoming.appearance) profile.appearance = incoming.appearance;
   if (incoming.accountGroups) {
-    profile.accountGroups = mergeGroups(groupsBefore, incoming.accountGroups, isOwn);
+    profile.accountGroups = replaceGroups(groupsBefore, incoming.accountGroups, isOwn);
     profile.accountGroups = publicAccountGroups(profile);
   }
   if (incoming.mailRules) {
     const own = mailRules(profile.mailRules, profile.accounts).filter(({ accountId }) => isOwn(accountId));
-    storeMailRules(profile, mailRules(withOthers(incoming.mailRules, own), profile.accounts, true));
+    storeMailRules(profile, mailRules(replaceScopedEntries(incoming.mailRules, own), profile.accounts, true));
   }
   if (incoming.externalImagePreferences) {
-    profile.externalImagePreferences = withOwn(
+    profile.externalImagePreferences = replaceAccountRecords(
       incoming.externalImagePreferences,
       profile.externalImagePreferences,
     );
   }
   if (incoming.folderAppearances) {
-    profile.folderAppearances = withOwn(incoming.folderAppearances, profile.folderAppearances);
+    profile.folderAppearances = replaceAccountRecords(incoming.folderAppearances, profile.folderAppearances);
   }
   if (incoming.notificationPreferences) {
     const { accountIds } = notificationPreferences(profile.notificationPreferences, profile.accounts);
@@ -56,7 +59,7 @@ export function replaceSettings(profile: ProfileDocument, incoming: SyncSettings
     const own = publicSavedSearches(profile.savedSearches).filter(({ criteria }) =>
       isOwn(criteria.accountId),
     );
-    const searches = withOthers(incoming.savedSearches, own);
+    const searches = replaceScopedEntries(incoming.savedSearches, own);
     if (searches.length > MAX_SEARCHES) {
       throw new UserError('При объединении получилось больше 30 сохранённых поисков.');
     }
@@ -81,13 +84,13 @@ export function replaceSettings(profile: ProfileDocument, incoming: SyncSettings
   }
 }
 
-function withOthers<Entry extends { id: string }>(entries: Entry[], others: Entry[]): Entry[] {
+function replaceScopedEntries<Entry extends { id: string }>(entries: Entry[], others: Entry[]): Entry[] {
   const ids = new Set(entries.map(({ id }) => id));
   return [...entries, ...others.filter(({ id }) => !ids.has(id))];
 }
 
 /** A group that holds an account of this computer alone survives with it, and so do the groups around it. */
-function mergeGroups(
+function replaceGroups(
   stored: readonly AccountGroup[],
   incoming: readonly AccountGroup[],
   isOwn: (accountId: string) => boolean,
@@ -156,7 +159,7 @@ function mergeSignatures(merge: SignatureMerge): SignatureSettings {
   const known = new Set(groups.map(({ id }) => id));
   const choices = [...kept, ...Object.entries(incoming.groups)].filter(([id]) => known.has(id));
   return normalizeSignatureSettings({
-    templates: withOthers(
+    templates: replaceScopedEntries(
       incoming.templates,
       stored.templates.filter(({ id }) => named.has(id)),
     ),

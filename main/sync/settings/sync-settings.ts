@@ -2,7 +2,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountReference, type SyncSettings, translateSettings } from './portable-settings.ts';
+import { refFor, remapSettings, type SyncSettings } from './portable-settings.ts';
 import { replaceSettings } from './replace-settings.ts';
 
 export type { SyncSettings } from './portable-settings.ts';
@@ -37,10 +37,10 @@ type Accounts = readonly Pick<MailAccount, 'email'>[];
 /** The settings of this computer as they travel. */
 export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
   const { accounts, configuredComposeAccounts: configured } = profile;
-  return translateSettings({
+  return remapSettings({
     settings: profile,
     accounts,
-    targets: new Map(accounts.map((account) => [account.id, accountReference(account)])),
+    targets: new Map(accounts.map((account) => [account.id, refFor(account)])),
     configured: new Set(Array.isArray(configured) ? configured : []),
   });
 }
@@ -48,8 +48,8 @@ export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
 /** The usable part of settings that came with a copy of these accounts. */
 export function normalizeSyncSettings(settings: unknown, accounts: Accounts): SyncSettings {
   if (!isRecord(settings)) throw new UserError('Серверная копия содержит некорректные настройки.');
-  const references = accounts.map(accountReference);
-  return translateSettings({
+  const references = accounts.map(refFor);
+  return remapSettings({
     settings,
     accounts: references.map((id) => ({ id })),
     targets: new Map(references.map((reference) => [reference, reference])),
@@ -65,14 +65,14 @@ export function applySyncSettings(
   settings: SyncSettings,
   sourceAccounts: Accounts,
 ): void {
-  const own = new Map(profile.accounts.map((account) => [accountReference(account), account.id]));
-  const references = sourceAccounts.map(accountReference);
+  const own = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
+  const references = sourceAccounts.map(refFor);
   const targets = new Map(
     references.flatMap((reference) => {
       const id = own.get(reference);
       return id === undefined ? [] : [[reference, id] as const];
     }),
   );
-  const incoming = translateSettings({ settings, accounts: references.map((id) => ({ id })), targets });
+  const incoming = remapSettings({ settings, accounts: references.map((id) => ({ id })), targets });
   replaceSettings(profile, incoming, new Set(targets.values()));
 }

@@ -12,8 +12,8 @@ import type { GroupIds, MailboxRefs } from './own-settings.ts';
 import {
   hasMailboxes,
   type MailboxSettings,
-  type SharedSettings,
   SharedSettingsConflict,
+  type WorkspaceProjection,
 } from './shared-settings-record.ts';
 
 type Options = {
@@ -24,7 +24,7 @@ type Options = {
 };
 
 /** Writes merged settings into a profile. It replaces whole keys and changes nothing inside them. */
-export function applyNative(profile: ProfileDocument, merged: SharedSettings, options: Options): void {
+export function applyNative(profile: ProfileDocument, merged: WorkspaceProjection, options: Options): void {
   const { refs, useRemoteOnly } = options;
   const ownerId = profile.sync?.userId ?? '';
   const { appearance } = merged;
@@ -47,7 +47,7 @@ type AccountIds = ReadonlyMap<string, string>;
 
 function writeGroups(
   profile: ProfileDocument,
-  { accountGroups: merged = [] }: SharedSettings,
+  { accountGroups: merged = [] }: WorkspaceProjection,
   accountIds: AccountIds,
   { refs, localGroupIds, useRemoteOnly }: Options,
 ): void {

@@ -10,7 +10,7 @@ import { writeExternalImagePreferences } from '../../settings/image-policies.ts'
 import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
 import { projectNative } from './own-settings.ts';
-import type { SharedSettings } from './shared-settings-record.ts';
+import type { WorkspaceProjection } from './shared-settings-record.ts';
 
 const [MAILBOX = ''] = MAILBOXES;
 const GROUP = '00000000-0000-4000-8000-000000000011';
@@ -20,7 +20,7 @@ const TEMPLATE = '00000000-0000-4000-8000-000000000031';
 /** One thing that a user can set, and where the others find it. Value 0 is its removal. */
 type Thing = {
   set(profile: ProfileDocument, accountId: string, value: number): void;
-  read(settings: SharedSettings): unknown;
+  read(settings: WorkspaceProjection): unknown;
   expected(value: number): unknown;
 };
 

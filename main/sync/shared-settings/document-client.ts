@@ -3,7 +3,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { readLimited } from '../read-limited.ts';
 import type { SyncSession } from '../sync-session.ts';
 import type { FetchedDocument } from './merge-plan.ts';
-import { openSharedDocument, type SharedDocument, sealSharedDocument } from './sealed-document.ts';
+import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-workspace.ts';
 import { unreadableSettings } from './shared-settings-record.ts';
 
 const TIMEOUT_MS = 6_000;
@@ -41,12 +41,12 @@ export function createDocumentClient({ origin, fetchImpl }: Dependencies) {
   return {
     async read(session: SyncSession): Promise<FetchedDocument> {
       const reply = await request(session);
-      const document = openSharedDocument(reply, session);
+      const document = openWorkspace(reply, session);
       return { revision: Number(isRecord(reply) && reply.revision), document };
     },
     /** Refused with the status 409 when someone else has written since `baseRevision`. */
-    async write(session: SyncSession, document: SharedDocument, baseRevision: number): Promise<void> {
-      const payload = sealSharedDocument(document, session, baseRevision + 1);
+    async write(session: SyncSession, document: WorkspaceDocument, baseRevision: number): Promise<void> {
+      const payload = sealWorkspace(document, session, baseRevision + 1);
       const reply = await request(session, { baseRevision, payload });
       if (!isRecord(reply) || reply.revision !== baseRevision + 1) throw unreadableSettings();
     },

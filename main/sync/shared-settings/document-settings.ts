@@ -5,9 +5,9 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { publicSavedSearches } from '../../../shared/search/saved-search.ts';
 import { cleanFolderAppearances } from '../../settings/folder-appearances.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
-import { translateSettings } from '../settings/portable-settings.ts';
-import type { SharedDocument } from './sealed-document.ts';
-import { type SharedSettings, unreadableSettings } from './shared-settings-record.ts';
+import { remapSettings } from '../settings/portable-settings.ts';
+import type { WorkspaceDocument } from './sealed-workspace.ts';
+import { unreadableSettings, type WorkspaceProjection } from './shared-settings-record.ts';
 
 export const LISTS = [
   'accountGroups',
@@ -28,7 +28,7 @@ export const NO_SIGNATURES = { templates: [], accounts: {}, groups: {} };
  * The settings of a document that concern these mailboxes. What is damaged fails as a whole: left out, it would look as
  * if the other side had deleted it.
  */
-export function projectRemote(document: SharedDocument, mailboxes: Mailboxes): SharedSettings {
+export function projectRemote(document: WorkspaceDocument, mailboxes: Mailboxes): WorkspaceProjection {
   const appearance = normalizeAppearancePatch(document.appearance);
   if (mailboxes.size === 0) return { appearance };
   const lists = Object.fromEntries(LISTS.map((name) => [name, readList(document[name])]));
@@ -46,7 +46,7 @@ export function projectRemote(document: SharedDocument, mailboxes: Mailboxes): S
     composePreferences = [],
     externalImagePreferences = {},
     mailSignatures = NO_SIGNATURES,
-  } = translateSettings({
+  } = remapSettings({
     settings: {
       ...lists,
       externalImagePreferences: policies,

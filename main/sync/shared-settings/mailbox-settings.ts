@@ -11,7 +11,7 @@ import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { canShareSettings, isSameUser } from './settings-run.ts';
-import type { SharedSettings } from './shared-settings-record.ts';
+import type { WorkspaceProjection } from './shared-settings-record.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onChange(): void;
@@ -53,7 +53,7 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
       kept,
     }: {
       change(profile: ProfileDocument, scope: { ownerId: string; id: string }): void;
-      arrived(applied: SharedSettings): boolean;
+      arrived(applied: WorkspaceProjection): boolean;
       kept: string;
     },
   ): Promise<void> {

@@ -16,19 +16,19 @@ import {
   resetLocalGroupIds,
   withoutSupersededLegacySettings,
 } from './own-settings.ts';
-import type { SharedDocument } from './sealed-document.ts';
+import type { WorkspaceDocument } from './sealed-workspace.ts';
 import {
-  type SharedSettings,
   SharedSettingsConflict,
   type SharedSettingsRecord,
   type Side,
+  type WorkspaceProjection,
 } from './shared-settings-record.ts';
 import { versionsOf, type Written } from './three-way.ts';
 
 /** Of writes that never arrive, the last few tell enough. */
 const MAX_UNANSWERED = 4;
 
-export type FetchedDocument = { revision: number; document: SharedDocument };
+export type FetchedDocument = { revision: number; document: WorkspaceDocument };
 /** A side that the user chose, and the conflict that it was chosen for. */
 export type Resolution = { side: Side; fingerprint: string };
 
@@ -43,18 +43,18 @@ type Participants = {
 
 type MergePlan = Participants & {
   /** This computer's settings that the merge was made from. */
-  own: SharedSettings;
-  merged: SharedSettings;
-  next: SharedDocument;
+  own: WorkspaceProjection;
+  merged: WorkspaceProjection;
+  next: WorkspaceDocument;
   /** What both sides have agreed on once the plan is carried out. */
-  applied: SharedSettings;
+  applied: WorkspaceProjection;
   changesProfile: boolean;
   changesDocument: boolean;
   isSettled: boolean;
   /** Of the document once the plan is carried out. */
   revision: number;
   /** Earlier writes that may still turn out to have arrived. */
-  unanswered: readonly Written<SharedSettings>[];
+  unanswered: readonly Written<WorkspaceProjection>[];
 };
 
 export function planMerge(
@@ -196,7 +196,11 @@ export function noteWrite(profile: ProfileDocument, { own, merged, unanswered }:
 }
 
 /** Once one is seen to have arrived, the others don't matter. */
-function unansweredWrites(profile: ProfileDocument, mailboxes: ReadonlySet<string>, web: SharedSettings) {
+function unansweredWrites(
+  profile: ProfileDocument,
+  mailboxes: ReadonlySet<string>,
+  web: WorkspaceProjection,
+) {
   const { sync, sharedSettingsUnanswered: stored } = profile;
   if (!stored || stored.ownerId !== sync?.userId) return [];
   const writes = stored.writes.map(({ own, written }) => ({

@@ -12,9 +12,9 @@ import { inOrderOfAccounts, type PortableComposePreferences } from '../settings/
 import {
   hasMailboxes,
   type MailboxSettings,
-  type SharedSettings,
   SharedSettingsConflict,
   type Side,
+  type WorkspaceProjection,
 } from './shared-settings-record.ts';
 import {
   type Choose,
@@ -31,10 +31,10 @@ const MAX_GROUPS = 100;
 
 /** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
 export function mergeShared(
-  versions: Versions<SharedSettings>,
+  versions: Versions<WorkspaceProjection>,
   mailboxes: ReadonlySet<string>,
   preferred?: Side,
-): SharedSettings {
+): WorkspaceProjection {
   const choose = createChoice(preferred);
   const looks = eachVersion(versions, ({ appearance }) => appearance as Record<string, unknown>);
   const appearance = normalizeAppearancePatch(mergeRecord(looks, choose));
@@ -48,8 +48,8 @@ export function mergeShared(
 }
 
 function haveMailboxes(
-  versions: Versions<SharedSettings>,
-): versions is Versions<SharedSettings & MailboxSettings> {
+  versions: Versions<WorkspaceProjection>,
+): versions is Versions<WorkspaceProjection & MailboxSettings> {
   const { base, own, web, unanswered } = versions;
   const writes = unanswered.flatMap((write) => [write.own, write.written]);
   return [base, own, web, ...writes].every(hasMailboxes);

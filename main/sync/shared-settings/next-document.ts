@@ -6,16 +6,16 @@ import { MAX_SEARCHES, type SavedSearch } from '../../../shared/search/saved-sea
 import { sameJson } from '../../kit/json-document.ts';
 import { LISTS, type Mailboxes, RECORDS, readList, readMap } from './document-settings.ts';
 import { signaturesWithTemplates } from './merge-settings.ts';
-import type { SharedDocument } from './sealed-document.ts';
-import { hasMailboxes, type SharedSettings, SharedSettingsConflict } from './shared-settings-record.ts';
+import type { WorkspaceDocument } from './sealed-workspace.ts';
+import { hasMailboxes, SharedSettingsConflict, type WorkspaceProjection } from './shared-settings-record.ts';
 
 /** The document with the merged settings. What this program doesn't know, and other mailboxes, stay as they are. */
 export function remoteState(
-  document: SharedDocument,
-  merged: SharedSettings,
+  document: WorkspaceDocument,
+  merged: WorkspaceProjection,
   mailboxes: Mailboxes,
-): SharedDocument {
-  const next: SharedDocument = { ...document };
+): WorkspaceDocument {
+  const next: WorkspaceDocument = { ...document };
   if ('appearance' in document || Object.keys(merged.appearance).length > 0) {
     next.appearance = merged.appearance;
   }
@@ -93,7 +93,7 @@ function inTheirPlaces<Entry>(
 
 /** The browser remembers recipients in the same entries; those stay. */
 function mergedCompose(
-  document: SharedDocument,
+  document: WorkspaceDocument,
   merged: readonly { accountId: string }[],
   mailboxes: Mailboxes,
 ): unknown[] {

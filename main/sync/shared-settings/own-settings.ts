@@ -16,9 +16,9 @@ import { readSharedEntries } from '../../settings/mailbox-scope.ts';
 import { portableAppearance } from '../../settings/portable-appearance.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
-import { translateSettings } from '../settings/portable-settings.ts';
+import { remapSettings } from '../settings/portable-settings.ts';
 import { NO_SIGNATURES, recordOf, unlessEmpty } from './document-settings.ts';
-import { hasMailboxes, type SharedSettings } from './shared-settings-record.ts';
+import { hasMailboxes, type WorkspaceProjection } from './shared-settings-record.ts';
 import type { Versions } from './three-way.ts';
 
 /** Account id to connection id, for the mailboxes that take part. */
@@ -30,7 +30,7 @@ export function projectNative(
   profile: ProfileDocument,
   refs: MailboxRefs,
   localGroupIds: GroupIds,
-): SharedSettings {
+): WorkspaceProjection {
   const appearance = ownAppearance(profile);
   if (refs.size === 0) return { appearance };
   const accountIds = new Map([...refs].map(([accountId, id]) => [id, accountId]));
@@ -38,7 +38,7 @@ export function projectNative(
     recordOf(refs.values(), (id) => read(accountIds.get(id) ?? '', id));
 
   const groups = publicAccountGroups(profile);
-  const shared = withAncestors(
+  const shared = groupsWithAncestors(
     groups,
     ({ id, accountIds: members }) => !localGroupIds.has(id) || members.some((member) => refs.has(member)),
   );
@@ -51,7 +51,7 @@ export function projectNative(
     composePreferences = [],
     mailSignatures = NO_SIGNATURES,
     externalImagePreferences = {},
-  } = translateSettings({
+  } = remapSettings({
     settings: {
       accountGroups: groups.filter(({ id }) => shared.has(id)),
       savedSearches: publicSavedSearches(profile.savedSearches).filter(
@@ -95,9 +95,9 @@ function ownAppearance(profile: ProfileDocument): Partial<AppearancePreferences>
 export function withoutSupersededLegacySettings(
   profile: ProfileDocument,
   refs: MailboxRefs,
-  { base, own, web }: Pick<Versions<SharedSettings>, 'base' | 'own' | 'web'>,
-): SharedSettings {
-  const appearance = withoutSupersededAppearance(profile, { base, own, web });
+  { base, own, web }: Pick<Versions<WorkspaceProjection>, 'base' | 'own' | 'web'>,
+): WorkspaceProjection {
+  const appearance = withoutSupersededLegacyAppearance(profile, { base, own, web });
   if (!hasMailboxes(base) || !hasMailboxes(own) || !hasMailboxes(web)) return { ...own, appearance };
   const userId = profile.sync?.userId;
   const names = readSharedEntries(profile.sharedSenderDisplayNames, userId);
@@ -138,9 +138,9 @@ export function withoutSupersededLegacySettings(
   return { ...own, ...trimmed, appearance };
 }
 
-function withoutSupersededAppearance(
+function withoutSupersededLegacyAppearance(
   profile: ProfileDocument,
-  { base, own, web }: Pick<Versions<SharedSettings>, 'base' | 'own' | 'web'>,
+  { base, own, web }: Pick<Versions<WorkspaceProjection>, 'base' | 'own' | 'web'>,
 ): Partial<AppearancePreferences> {
   const shared = portableAppearance(profile);
   if (shared?.migrated) return own.appearance;
@@ -152,7 +152,7 @@ function withoutSupersededAppearance(
 /** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */
 export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs): GroupIds {
   const applied = new Set(profile.workspaceSync?.applied.accountGroups?.map(({ id }) => id));
-  return withAncestors(
+  return groupsWithAncestors(
     publicAccountGroups(profile),
     ({ id, accountIds }) =>
       accountIds.some((accountId) => !refs.has(accountId)) || (!applied.has(id) && accountIds.length === 0),
@@ -160,7 +160,7 @@ export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs):
 }
 
 /** The ids of the wanted groups and of all groups around them. */
-function withAncestors(
+function groupsWithAncestors(
   groups: readonly AccountGroup[],
   isWanted: (group: AccountGroup) => boolean,
 ): Set<string> {

@@ -39,7 +39,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
     return plan.changesProfile ? 'changed' : 'unchanged';
   }
 
-  return async function run(session: SyncSession, resolution?: Resolution): Promise<RunResult> {
+  return async function syncSettings(session: SyncSession, resolution?: Resolution): Promise<RunResult> {
     for (let count = 0; count < MAX_ATTEMPTS; count += 1) {
       try {
         const result = await attempt(session, resolution);

@@ -26,12 +26,12 @@ export type MailboxSettings = {
 };
 
 /** One version of what the devices share. Without a connected mailbox that is only the look of the program. */
-export type SharedSettings = { appearance: Partial<AppearancePreferences> } & Partial<MailboxSettings>;
+export type WorkspaceProjection = { appearance: Partial<AppearancePreferences> } & Partial<MailboxSettings>;
 
 /** What this computer and the service last agreed on. */
 export type SharedSettingsRecord = {
   ownerId: string;
-  applied: SharedSettings;
+  applied: WorkspaceProjection;
   /** The service's document was at least as new as this. */
   revision?: number;
   dataGeneration?: string;
@@ -40,7 +40,7 @@ export type SharedSettingsRecord = {
 };
 
 /** Writes to the service that may have arrived without an answer, the newest last. */
-export type UnansweredWrites = { ownerId: string; writes: readonly Written<SharedSettings>[] };
+export type UnansweredWrites = { ownerId: string; writes: readonly Written<WorkspaceProjection>[] };
 
 /** The side that wins where both changed the same: this program or the browser. */
 export type Side = 'windows' | 'browser';
@@ -64,6 +64,8 @@ export function unreadableSettings(cause?: unknown): UserError {
   return new UserError('Не удалось открыть настройки Velmora Mail из браузера.', { cause });
 }
 
-export function hasMailboxes(settings: SharedSettings): settings is SharedSettings & MailboxSettings {
+export function hasMailboxes(
+  settings: WorkspaceProjection,
+): settings is WorkspaceProjection & MailboxSettings {
   return settings.accountGroups !== undefined;
 }

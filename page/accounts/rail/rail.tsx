@@ -49,15 +49,15 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
           }
           onOpenAccount={workspace.openAccount}
           onOpenGroup={(groupId) => workspace.openMailScope({ groupId })}
-          onEditGroup={(group) => workspace.openDialog('group', { group })}
+          onEditGroup={(group) => workspace.openModal('group', { group })}
           onEditAccount={
             !demo && offers('updateAccount')
-              ? ({ id }) => workspace.openDialog('accountSettings', { accountId: id })
+              ? ({ id }) => workspace.openModal('accountSettings', { accountId: id })
               : undefined
           }
           onCopyEmail={demo ? undefined : (account) => copyEmail(workspace, account)}
           onCreateGroup={
-            !demo && offers('saveAccountGroup') ? () => workspace.openDialog('group', {}) : undefined
+            !demo && offers('saveAccountGroup') ? () => workspace.openModal('group', {}) : undefined
           }
           onAddAccount={() => {
             if (demo) workspace.showToast('Выйдите из демо, чтобы подключить аккаунт.');

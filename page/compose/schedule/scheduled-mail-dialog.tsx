@@ -19,7 +19,7 @@ import {
 import './schedule.css';
 
 type Status = { label: string; icon: LucideIcon; tone: string };
-const STATUSES: Record<ScheduledMailView['status'], Status> = {
+const SCHEDULED_STATUS_LABELS: Record<ScheduledMailView['status'], Status> = {
   pending: { label: 'Ожидает отправки', icon: Clock, tone: '' },
   sending: { label: 'Отправляется', icon: LoaderCircle, tone: 'busy' },
   attention: { label: 'Проверьте результат', icon: TriangleAlert, tone: 'bad' },
@@ -67,7 +67,7 @@ export default function ScheduledMailDialog({ workspace, onClose }: DialogProps<
 function Letter({ row, letters }: { row: ScheduledMailView; letters: ScheduledLetters }) {
   const { isBusy, form, rows } = letters.get();
   const { status, subject, sendAt, note, hasDraft, shared, transferPending } = row;
-  const { label, icon: Icon, tone } = STATUSES[status];
+  const { label, icon: Icon, tone } = SCHEDULED_STATUS_LABELS[status];
   const isEdited = form !== undefined && scheduleRowKey(form.row) === scheduleRowKey(row);
   const isStale = isEdited && isOutdated(form, rows);
   return (

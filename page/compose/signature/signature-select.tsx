@@ -1,7 +1,7 @@
 import type { SignatureTemplate } from '../../../shared/compose/signature.ts';
 
-const DEFAULT = 'auto';
-const NONE = 'none';
+const SIGNATURE_CHOICE_DEFAULT = 'auto';
+const SIGNATURE_CHOICE_NONE = 'none';
 
 type Props = {
   /** The list is named by `label`, or by a label on the screen that belongs to `id`. */
@@ -22,14 +22,16 @@ export function SignatureSelect(props: Props) {
     <select
       id={id}
       aria-label={label}
-      value={choice === undefined ? DEFAULT : (choice ?? NONE)}
+      value={choice === undefined ? SIGNATURE_CHOICE_DEFAULT : (choice ?? SIGNATURE_CHOICE_NONE)}
       disabled={disabled}
       onChange={({ target: { value } }) =>
-        onChange(value === DEFAULT ? undefined : value === NONE ? null : value)
+        onChange(
+          value === SIGNATURE_CHOICE_DEFAULT ? undefined : value === SIGNATURE_CHOICE_NONE ? null : value,
+        )
       }
     >
-      <option value={DEFAULT}>{defaultLabel}</option>
-      <option value={NONE}>Без подписи</option>
+      <option value={SIGNATURE_CHOICE_DEFAULT}>{defaultLabel}</option>
+      <option value={SIGNATURE_CHOICE_NONE}>Без подписи</option>
       <TemplateOptions templates={templates} />
       {isForeign && <option value={choice}>Подпись из черновика</option>}
     </select>

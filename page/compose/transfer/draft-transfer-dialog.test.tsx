@@ -12,7 +12,7 @@ const UPDATED = '2026-10-05T10:00:00.000Z';
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 const phrase = page.getByLabelText('Фраза для файла');
 
-async function openDialog(draftCount: number, served: Partial<DesktopBridge>) {
+async function openModal(draftCount: number, served: Partial<DesktopBridge>) {
   const drafts = Array.from({ length: draftCount }, (_, index) => ({
     ...{ id: `${index}`, accountId: 'a', subject: `Черновик ${index}`, to: '', cc: '', bcc: '', text: '' },
     ...{ updatedAt: UPDATED, attachments: [] },
@@ -40,7 +40,7 @@ test('each draft of a file is decided on, and a refused import can be changed an
     .fn<DesktopBridge['applyDraftImport'] & object>()
     .mockRejectedValueOnce(new Error('Недостаточно места.'))
     .mockResolvedValue({ count: 2, replaced: 0, copies: 1 });
-  const { workspace, onClose, unmount, end } = await openDialog(0, {
+  const { workspace, onClose, unmount, end } = await openModal(0, {
     previewDraftImport: async () => ({ token: 't', items }),
     applyDraftImport,
     discardDraftImport,
@@ -67,7 +67,7 @@ test('each draft of a file is decided on, and a refused import can be changed an
 
 test('of more drafts than a file takes the first are chosen, and no other can join them', async () => {
   const exportDraftArchive = vi.fn(async () => true);
-  const { end } = await openDialog(258, { exportDraftArchive });
+  const { end } = await openModal(258, { exportDraftArchive });
   const last = page.getByRole('checkbox').last();
   await expect.element(page.getByText('Выбрано 256 из 258')).toBeVisible();
   await expect.element(last).toBeDisabled();
@@ -88,7 +88,7 @@ test('a draft that moved to all devices can be brought back to this computer', a
     .mockRejectedValueOnce(new Error('Подключите почтовый ящик.'))
     .mockResolvedValue(undefined);
   const listDraftRecovery = async () => [entry];
-  const { workspace, end } = await openDialog(0, { listDraftRecovery, restoreDraftRecovery });
+  const { workspace, end } = await openModal(0, { listDraftRecovery, restoreDraftRecovery });
   await button('Локальные копии').click();
   await expect.element(page.getByText(/файлов 2/)).toBeVisible();
   await button('Восстановить').click();

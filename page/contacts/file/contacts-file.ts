@@ -16,7 +16,7 @@ const MAX_NAME_LENGTH = 120;
 
 /** The people in a file of another address book, each address once. */
 export function parseContactsFile(bytes: Uint8Array, format?: 'csv' | 'vcard'): ContactImportPreview {
-  const text = decode(bytes);
+  const text = decodeContactsFile(bytes);
   const chosen = format ?? (/^\s*BEGIN:VCARD[\r\n]/i.test(text) ? 'vcard' : 'csv');
   if (chosen !== 'csv' && chosen !== 'vcard') throw badFormat();
   const known = new Set<string>();
@@ -43,7 +43,7 @@ export function parseContactsFile(bytes: Uint8Array, format?: 'csv' | 'vcard'): 
   return { format: chosen, contacts, skipped, duplicates };
 }
 
-function decode(bytes: Uint8Array): string {
+function decodeContactsFile(bytes: Uint8Array): string {
   if (!(bytes instanceof Uint8Array)) throw badFormat();
   if (bytes.length > CONTACT_FILE_LIMITS.maxBytes) throw tooMuch();
   let text: string;

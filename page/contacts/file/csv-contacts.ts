@@ -3,10 +3,10 @@ import { badFormat, isTooMuch, tooMuch } from './import-failure.ts';
 /** One entry of a file: a name, and its addresses. An address that can't be read is undefined. */
 export type ContactRecord = { name: string; emails: (string | undefined)[] };
 
-const MAX_COLUMNS = 256;
+const CSV_MAX_COLUMNS = 256;
 
 /** Headers that fill each part of a name, the best first. */
-const NAME_HEADERS = {
+const contactHeaderSynonyms = {
   full: ['name', 'full name', 'display name', 'полное имя', 'отображаемое имя', 'имя и фамилия', 'фио'],
   prefix: ['name prefix', 'title', 'обращение'],
   first: ['first name', 'given name', 'имя'],
@@ -20,19 +20,19 @@ const RUSSIAN_EMAIL =
   /^(?:(?:адрес )?(?:электронная почта|электронной почты|эл почта|эл почты)|электронный адрес)(?: \d+)?(?: (?:адрес|значение))?$/;
 
 export function* readCsvContacts(text: string): Generator<ContactRecord> {
-  const { rows, headers, emailColumns } = detectLayout(text);
+  const { rows, headers, emailColumns } = detectCsvLayout(text);
   const columnsOf = (names: readonly string[]) =>
     names.map((name) => headers.indexOf(name)).filter((column) => column >= 0);
   const columns = Object.fromEntries(
-    Object.entries(NAME_HEADERS).map(([part, names]) => [part, columnsOf(names)]),
-  ) as Record<keyof typeof NAME_HEADERS, number[]>;
+    Object.entries(contactHeaderSynonyms).map(([part, names]) => [part, columnsOf(names)]),
+  ) as Record<keyof typeof contactHeaderSynonyms, number[]>;
 
   for (const row of rows) {
     if (row.slice(headers.length).some((cell) => cell.trim() !== '')) {
       yield { name: '', emails: [] };
       continue;
     }
-    const value = (part: keyof typeof NAME_HEADERS) =>
+    const value = (part: keyof typeof contactHeaderSynonyms) =>
       columns[part].map((column) => row[column]?.trim() ?? '').find((cell) => cell !== '') ?? '';
     const parts = (['prefix', 'first', 'middle', 'last', 'suffix'] as const).map(value).filter(Boolean);
     yield {
@@ -43,7 +43,7 @@ export function* readCsvContacts(text: string): Generator<ContactRecord> {
 }
 
 /** Files from different countries part their columns differently. The one with a column of addresses is right. */
-function detectLayout(text: string) {
+function detectCsvLayout(text: string) {
   let limit: unknown;
   for (const separator of [',', ';']) {
     try {
@@ -64,7 +64,7 @@ function* readCsvRows(text: string, separator: string): Generator<string[]> {
   for (let position = 0; position < text.length || row.length > 0; ) {
     const { value, end } = readField(text, position, separator);
     row.push(value);
-    if (row.length > MAX_COLUMNS) throw tooMuch();
+    if (row.length > CSV_MAX_COLUMNS) throw tooMuch();
     position = end + 1;
     if (text[end] === separator) continue;
     if (text[end] === '\r' && text[position] === '\n') position += 1;

@@ -5,7 +5,7 @@ type Property = { name: string /** Undefined when its encoding is not read. */; 
 type Card = { version?: string; fullName: string; structuredName: string; emails: (string | undefined)[] };
 
 const PROPERTY = /^(?:[A-Za-z0-9-]+\.)?([A-Za-z0-9-]+)(?=[;:])/;
-const READ = ['VERSION', 'FN', 'N', 'EMAIL'];
+const VCARD_PROPERTIES = ['VERSION', 'FN', 'N', 'EMAIL'];
 
 export function* readVcardContacts(text: string): Generator<ContactRecord> {
   let card: Card | undefined;
@@ -52,7 +52,7 @@ export function unfoldVcardLines(text: string): string[] {
 function parseVcardProperty(line: string): Property | undefined {
   const [prefix = '', given = ''] = PROPERTY.exec(line) ?? [];
   const name = given.toUpperCase();
-  if (!READ.includes(name)) return undefined;
+  if (!VCARD_PROPERTIES.includes(name)) return undefined;
   let isQuoted = false;
   let colon = prefix.length;
   while (colon < line.length && (isQuoted || line[colon] !== ':')) {

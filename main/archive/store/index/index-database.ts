@@ -1,6 +1,6 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import type { ArchiveKeys } from '../archive-keys.ts';
-import { openRecord, sealRecord } from '../sealed-record.ts';
+import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
 import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, COUNT_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
 
 const THREAD_SCHEMA_RETRY_MS = 60_000;
@@ -57,11 +57,11 @@ export class IndexDatabase {
   }
 
   seal(identity: string, value: unknown): Uint8Array {
-    return sealRecord(this.keys.metadata, identity, value);
+    return encryptMetadata(this.keys.metadata, identity, value);
   }
 
   open(identity: string, sealed: Uint8Array): unknown {
-    return openRecord(this.keys.metadata, identity, sealed);
+    return decryptMetadata(this.keys.metadata, identity, sealed);
   }
 
   /** Does all of the work or nothing of it. */
@@ -89,7 +89,7 @@ export class IndexDatabase {
   }
 
   /** Makes sure that stored bytes are counted; archives of earlier versions don't do that. */
-  requireUsage(): void {
+  ensureUsageSchema(): void {
     if (this.#hasUsage) return;
     this.transaction(() => {
       this.#addColumn('messages', 'stored_bytes');
@@ -107,7 +107,7 @@ export class IndexDatabase {
   }
 
   /** Makes sure of it where it can; mail is stored and read all the same without. */
-  tryThreads(): boolean {
+  ensureThreadSchema(): boolean {
     if (this.#hasThreads || Date.now() < this.#threadsRetryAt) return this.#hasThreads;
     try {
       this.transaction(() => {

@@ -21,8 +21,8 @@ export function messageWriteOperations(index: IndexDatabase) {
   return {
     /** Names files before they are there, so that a crash can't leave one behind. */
     stage(blobs: readonly string[]): void {
-      index.requireUsage();
-      index.tryThreads();
+      index.ensureUsageSchema();
+      index.ensureThreadSchema();
       index.transaction(() => {
         for (const blob of blobs) sql.run`INSERT INTO staging (blob) VALUES (${blob})`;
       });

@@ -1,6 +1,6 @@
 import { archiveCorrupt, DAMAGED_MESSAGE_RECORD } from '../archive-error.ts';
 import { accountKey } from '../archive-keys.ts';
-import { encryptedBytes } from '../message-frames.ts';
+import { encryptedBlobBytes } from '../message-frames.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
 import { QUERY_BATCH } from './schema.ts';
@@ -14,7 +14,7 @@ export function storageUsageOperations(index: IndexDatabase) {
      * Counts messages that an earlier version stored uncounted, some at a time. False when none is left.
      */
     measureMessages(): boolean {
-      index.requireUsage();
+      index.ensureUsageSchema();
       const rows = sql.all`
         SELECT id, account, blob, data FROM messages
         WHERE stored_bytes IS NULL ORDER BY id LIMIT ${QUERY_BATCH}` as (MessageRow & { account: string })[];
@@ -25,7 +25,7 @@ export function storageUsageOperations(index: IndexDatabase) {
           if (accountKey(index.keys, summary.accountId) !== row.account) {
             throw archiveCorrupt(DAMAGED_MESSAGE_RECORD);
           }
-          const bytes = encryptedBytes(size);
+          const bytes = encryptedBlobBytes(size);
           ensureUsageOwner(index, row.account, summary.accountId);
           sql.run`UPDATE messages SET stored_bytes = ${bytes} WHERE id = ${row.id}`;
           sql.run`UPDATE storage_usage SET bytes = bytes + ${bytes} WHERE account = ${row.account}`;

@@ -1,6 +1,6 @@
 import { readFileSync, statSync } from 'node:fs';
 import { Readable } from 'node:stream';
-import { type LetterSource, letterPlainText } from '../../../mail/letter/parse-letter.ts';
+import { type LetterSource, readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
 import { fileKey } from '../archive-keys.ts';
 import { createMessageFiles, messageFilePath } from '../message-files.ts';
@@ -44,7 +44,7 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     const known = kept.get(blob);
     if (known !== undefined) return known;
     const source = open(letter);
-    const text = normalizeText(await letterPlainText(source));
+    const text = normalizeText(await readArchivedText(source));
     // Another search may have read it meanwhile; counted twice, it would push out others for nothing.
     if (kept.has(blob)) return text;
     kept.set(blob, text);

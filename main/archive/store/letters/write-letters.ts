@@ -3,7 +3,7 @@ import { dirname } from 'node:path';
 import { promisify } from 'node:util';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { moveOver } from '../../../kit/held-files.ts';
-import { letterPlainText } from '../../../mail/letter/parse-letter.ts';
+import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { previewOf } from '../../../mail/mail-preview.ts';
 import { fileKey } from '../archive-keys.ts';
 import { messageFilePath } from '../message-files.ts';
@@ -53,7 +53,7 @@ const flush = promisify(fsync);
 
 /** Empty for a letter that can't be parsed. */
 function readPreview(content: Uint8Array): Promise<string> {
-  return letterPlainText(content).then(previewOf, () => '');
+  return readArchivedText(content).then(previewOf, () => '');
 }
 
 function createFile(path: string): number {

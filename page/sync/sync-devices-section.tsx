@@ -13,7 +13,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 const sessionEnd = new Intl.DateTimeFormat('ru', { dateStyle: 'medium', timeStyle: 'short' });
 
 /** Where else the same person is signed in, and the way to end it from here. */
-export function Devices({ disabled }: { disabled: boolean }) {
+export function SyncDevicesSection({ disabled }: { disabled: boolean }) {
   const { workspace } = useWorkspace();
   /** Null when the service keeps no such list. */
   const [devices, setDevices] = useState<SyncDevice[] | null>();

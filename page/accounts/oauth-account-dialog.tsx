@@ -15,8 +15,8 @@ import { MicrosoftAppFields } from './microsoft-fields.tsx';
 import { browserSignInProvider, MICROSOFT_DEFAULTS, signInPageName } from './provider-presets.ts';
 
 /** The settings of a mailbox that is opened through the provider's page in the browser. */
-export function BrowserAccountDialog(props: LocalAccountDialogProps) {
-  const { account, onSaved, onClose, onAllDevices } = props;
+export function OAuthAccountDialog(props: LocalAccountDialogProps) {
+  const { account, onSaved, onClose, onCloudSignIn } = props;
   const identity = useIdentity(account);
   const provider = browserSignInProvider(account.provider);
   const signInName = signInPageName(account.provider);
@@ -103,7 +103,7 @@ export function BrowserAccountDialog(props: LocalAccountDialogProps) {
             Перейти на пароль приложения
           </button>
         )}
-        <AllDevicesButton disabled={busy} onClick={onAllDevices} />
+        <AllDevicesButton disabled={busy} onClick={onCloudSignIn} />
         {microsoft && (
           <MicrosoftAppFields
             value={microsoft}

@@ -1,6 +1,5 @@
 import { fail } from '../kit/mail-input.ts';
 import { testConnection } from './connection-test.ts';
-import { type DirectMailContext, directMailContext } from './direct-mail-context.ts';
 import { countInboxUnread } from './imap/imap-values.ts';
 import { withArchiveMailbox } from './mail-archive-window.ts';
 import { batchMessages, moveMessage, updateFlags } from './mail-change.ts';
@@ -9,14 +8,15 @@ import { createFolder, deleteFolder, listMailFolders, moveFolder, renameFolder }
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { MailProvider } from './mail-provider.ts';
 import { listThread, readAttachments, readMessage, withRawMessages } from './mail-read.ts';
+import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 import { inboxNotificationPage, resolveMailReminder } from './new-mail.ts';
 import { fileSentCopy, sendMessage } from './smtp/mail-send.ts';
 
 /** The mail provider that speaks IMAP and SMTP itself. */
-export function createDirectMail(dependencies: Partial<DirectMailContext> = {}): MailProvider {
-  const context = directMailContext(dependencies);
+export function createMailService(dependencies: Partial<MailServiceContext> = {}): MailProvider {
+  const context = mailServiceContext(dependencies);
   const here =
-    <Input extends unknown[], Result>(operation: (context: DirectMailContext, ...input: Input) => Result) =>
+    <Input extends unknown[], Result>(operation: (context: MailServiceContext, ...input: Input) => Result) =>
     (...input: Input) =>
       operation(context, ...input);
 
@@ -57,3 +57,5 @@ export function createDirectMail(dependencies: Partial<DirectMailContext> = {}):
     batchMessages: here(batchMessages),
   };
 }
+
+export type MailService = ReturnType<typeof createMailService>;

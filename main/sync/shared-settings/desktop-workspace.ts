@@ -40,9 +40,13 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 type Outcome = { session: SyncSession; error: string | undefined; conflict: string | undefined };
 
 /** Keeps the settings that all devices of a user share the same everywhere. */
-export function createSharedSettings(dependencies: Dependencies) {
+export function createDesktopWorkspace(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, onChange } = dependencies;
-  const run = createSettingsRun({ load, mutate, client: createDocumentClient({ origin, fetchImpl }) });
+  const syncSettings = createSettingsRun({
+    load,
+    mutate,
+    client: createDocumentClient({ origin, fetchImpl }),
+  });
   let active: Promise<void> | undefined;
   let isAskedAgain = false;
   let nextRefresh = 0;
@@ -50,7 +54,7 @@ export function createSharedSettings(dependencies: Dependencies) {
 
   async function runAndNote(session: SyncSession, resolution?: Resolution): Promise<void> {
     try {
-      const result = await run(session, resolution);
+      const result = await syncSettings(session, resolution);
       if (result !== 'interrupted') note(session, undefined, result === 'changed');
       else if (resolution) throw staleChoice();
     } catch (error) {

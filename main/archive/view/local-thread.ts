@@ -11,7 +11,7 @@ const MAX_MESSAGES = 80;
 const MAX_PASSES = 4;
 
 /** The conversation of a stored message as far as it is stored, oldest first; null without the message itself. */
-export async function localConversation(
+export async function localThread(
   local: LocalMail,
   account: MailAccount,
   ref: MessagePlace,

@@ -4,7 +4,7 @@ import { offers } from '../../kit/bridge.ts';
 import { createGoogleCalendar, monthOf } from './google-calendar.ts';
 
 /** What Google has in a month, kept up to date while the calendar is open. */
-export function useGoogleMonth(month: string) {
+export function useGoogleCalendar(month: string) {
   const [calendar] = useState(() => createGoogleCalendar(month));
   const view = useSyncExternalStore(calendar.subscribe, calendar.get);
   useEffect(() => (offers('getGoogleCalendarMonth') ? calendar.follow() : undefined), [calendar]);

@@ -6,7 +6,7 @@ import type { CachedGoogleEvent } from './google-event.ts';
 export const MAX_CACHE_BYTES = 25_165_824;
 /** What stands around the rows needs some room too. */
 const MAX_ROWS_BYTES = MAX_CACHE_BYTES - 4_096;
-const MAX_MONTHS = 12;
+const MAX_CACHED_MONTHS = 12;
 
 /** One month of one calendar as it was downloaded. */
 export type GoogleCalendarSnapshot = {
@@ -21,7 +21,7 @@ export type GoogleCalendarSnapshot = {
 };
 
 /** The months of Google Calendar that were looked at last. `cacheId` names the sign-in that they belong to. */
-export function createMonthCache(vault: Vault) {
+export function createGoogleCalendarCache(vault: Vault) {
   return {
     clear: vault.clear,
     async read(cacheId: string): Promise<GoogleCalendarSnapshot[]> {
@@ -34,7 +34,7 @@ export function createMonthCache(vault: Vault) {
       let size = 0;
       const kept: GoogleCalendarSnapshot[] = [];
       for (const row of rows) {
-        if (!months.has(row.month) && months.size === MAX_MONTHS) continue;
+        if (!months.has(row.month) && months.size === MAX_CACHED_MONTHS) continue;
         // A row may hold thousands of events, and the window's calls must not wait for all of them.
         const bytes = (await jsonBytes(row)).length + 1;
         if (size + bytes > MAX_ROWS_BYTES) continue;
@@ -48,10 +48,10 @@ export function createMonthCache(vault: Vault) {
   };
 }
 
-export type MonthCache = ReturnType<typeof createMonthCache>;
+export type GoogleCalendarCache = ReturnType<typeof createGoogleCalendarCache>;
 
 /** Events that were read with other rights, or cut to the month by another clock, are not those of today. */
-export function isUsable(
+export function validSnapshot(
   row: GoogleCalendarSnapshot,
   calendar: CatalogEntry | undefined,
   zone = row.systemZone,

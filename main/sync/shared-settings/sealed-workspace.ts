@@ -7,7 +7,7 @@ import type { SyncSession } from '../sync-session.ts';
 import { unreadableSettings } from './shared-settings-record.ts';
 
 /** The settings and the address book as all clients of one user keep them, with members that only others know. */
-export type SharedDocument = JsonRecord;
+export type WorkspaceDocument = JsonRecord;
 
 /** The same in every client. What was sealed under it opens under nothing else. */
 const PURPOSE = 'velmora-mail:workspace:v1';
@@ -19,7 +19,7 @@ const MAX_ENVELOPE_BYTES = 1_048_576;
 type Owner = Pick<SyncSession, 'userId' | 'vaultKey'>;
 
 /** Sealed for one user and for the one revision that it is written as: the service can't pass off an older one. */
-export function sealSharedDocument(document: SharedDocument, owner: Owner, revision: number): string {
+export function sealWorkspace(document: WorkspaceDocument, owner: Owner, revision: number): string {
   const plaintext = Buffer.from(JSON.stringify(document));
   try {
     if (plaintext.length > MAX_ENVELOPE_BYTES - NONCE_BYTES - TAG_BYTES) {
@@ -36,7 +36,7 @@ export function sealSharedDocument(document: SharedDocument, owner: Owner, revis
   }
 }
 
-export function openSharedDocument(reply: unknown, owner: Owner): SharedDocument {
+export function openWorkspace(reply: unknown, owner: Owner): WorkspaceDocument {
   const { revision, payload } = isRecord(reply) ? reply : {};
   if (!Number.isSafeInteger(revision) || Number(revision) < 0) throw unreadableSettings();
   if (revision === 0 && payload === null) return {};

@@ -4,13 +4,13 @@ import { offers } from '../kit/bridge.ts';
 import { formatByteSize, formatCount } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Setting } from '../kit/setting.tsx';
-import type { ArchiveControl } from './archive-status.ts';
+import type { ArchiveControl } from './mail-archive-status.ts';
 
 type Props = { archive: ArchiveControl; accountCount: number; disabled: boolean };
 
 /** How much mail lies on this computer, and whether more is being fetched. */
-export function ArchiveSection({ archive, accountCount, disabled }: Props) {
-  const { status, failures, pending, run } = archive;
+export function MailArchiveSection({ archive, accountCount, disabled }: Props) {
+  const { status, failures, pending, runAction } = archive;
   return (
     <Setting name="Локальный архив почты">
       <p className="note">
@@ -42,7 +42,7 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
                 type="button"
                 className="button"
                 disabled={disabled || pending !== undefined}
-                onClick={() => run('pause')}
+                onClick={() => runAction('pause')}
               >
                 {pending === 'pause' ? (
                   <LoaderCircle className="spin" />
@@ -61,7 +61,7 @@ export function ArchiveSection({ archive, accountCount, disabled }: Props) {
                 disabled={
                   disabled || pending !== undefined || status.running || status.paused || status.diskLow
                 }
-                onClick={() => run('retry')}
+                onClick={() => runAction('retry')}
               >
                 <RefreshCw />
                 {status.accounts.some(({ error }) => error) ? 'Повторить загрузку архива' : 'Обновить архив'}

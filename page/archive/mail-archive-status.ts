@@ -11,13 +11,13 @@ const FAILURES = {
 } as const;
 type ArchiveAction = keyof typeof FAILURES;
 
-export type ArchiveControl = ReturnType<typeof useArchiveStatus>;
+export type ArchiveControl = ReturnType<typeof useMailArchiveStatus>;
 
 /** What the local archive holds and does, asked again and again while `watched`, and what the user can tell it. */
-export function useArchiveStatus(watched: boolean) {
+export function useMailArchiveStatus(watched: boolean) {
   const [status, setStatus] = useState<MailArchiveStatus>();
-  const [statusFailure, setStatusFailure] = useState('');
-  const [actionFailure, setActionFailure] = useState('');
+  const [statusError, setStatusFailure] = useState('');
+  const [actionError, setActionFailure] = useState('');
   const [pending, setPending] = useState<ArchiveAction>();
   useKeptFocus(pending !== undefined);
   // An answer from before an action would show what the user has just changed.
@@ -46,7 +46,7 @@ export function useArchiveStatus(watched: boolean) {
     };
   }, [asks]);
 
-  async function run(action: ArchiveAction) {
+  async function runAction(action: ArchiveAction) {
     setPending(action);
     setActionFailure('');
     try {
@@ -59,5 +59,5 @@ export function useArchiveStatus(watched: boolean) {
     setPending(undefined);
   }
 
-  return { status, failures: [statusFailure, actionFailure].filter(Boolean), pending, run };
+  return { status, failures: [statusError, actionError].filter(Boolean), pending, runAction };
 }

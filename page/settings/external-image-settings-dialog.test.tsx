@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import { type ExternalImagePreferences, IMAGE_POLICY_CHANGED } from '../../shared/mail/external-images.ts';
 import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
-import ExternalImagesDialog from './external-images-dialog.tsx';
+import ExternalImageSettingsDialog from './external-image-settings-dialog.tsx';
 
 test('a policy that was changed elsewhere is loaded anew before it can be replaced', async () => {
   let stored: ExternalImagePreferences = { mode: 'trusted', senders: ['a@example.test'], domains: [] };
@@ -20,7 +20,7 @@ test('a policy that was changed elsewhere is loaded anew before it can be replac
   const onClose = vi.fn();
   await render(
     <WorkspaceContext value={workspace}>
-      <ExternalImagesDialog workspace={workspace} request={{ accountId: 'a' }} onClose={onClose} />
+      <ExternalImageSettingsDialog workspace={workspace} request={{ accountId: 'a' }} onClose={onClose} />
     </WorkspaceContext>,
   );
   const senders = page.getByLabelText('Адреса отправителей');

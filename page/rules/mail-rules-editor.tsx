@@ -15,7 +15,7 @@ import { RuleRow } from './rule-row.tsx';
 import './rules.css';
 
 /** The inbox rules of all mailboxes, and the form for one of them. */
-export default function RulesDialog({ request, onClose }: DialogProps<'rules'>) {
+export default function MailRulesEditor({ request, onClose }: DialogProps<'rules'>) {
   const { accounts } = useWorkspace().state.snapshot;
   const { initialRule, initialDestination } = request;
   const [list] = useState(createRuleList);

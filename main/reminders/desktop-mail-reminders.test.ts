@@ -5,7 +5,7 @@ import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createCloudMailReminders, type GmailReminders } from './cloud-mail-reminders.ts';
+import { createDesktopMailReminders, type GmailReminders } from './desktop-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 
 const HOUR = 3_600_000;
@@ -49,7 +49,7 @@ function computer({ connected = true } = {}) {
     accounts: connected ? [account] : [],
     sync: { serverUrl: service.origin, token, userId: syncOwner, credentialVersion: 2 },
   });
-  const { operations, poll } = createCloudMailReminders({
+  const { operations, poll } = createDesktopMailReminders({
     ...store,
     origin: service.origin,
     fetchImpl: service.fetch,

@@ -22,7 +22,7 @@ const IMAGE_POLICY_MODES = [
 type ImagePolicyForm = { mode: ExternalImagePreferences['mode']; senders: string; domains: string };
 
 /** Whose letters may load pictures from the network without asking. */
-export default function ExternalImagesDialog(props: DialogProps<'externalImages'>) {
+export default function ExternalImageSettingsDialog(props: DialogProps<'externalImages'>) {
   const { workspace, request, onClose } = props;
   const { accountId } = request;
   const account = useWorkspace().state.snapshot.accounts.find(({ id }) => id === accountId);

@@ -56,7 +56,7 @@ type Dependencies = ProfileStore & {
 };
 
 /** Reminders of letters in connected mailboxes. The sync service keeps them and carries them out. */
-export function createCloudMailReminders(dependencies: Dependencies) {
+export function createDesktopMailReminders(dependencies: Dependencies) {
   const { load, mutate, origin, fetchImpl, gmail, enabled } = dependencies;
   const { isUsable, requireSession, requireSame, request } = createSessionRequests({
     load,

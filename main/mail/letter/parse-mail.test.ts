@@ -5,13 +5,13 @@ import { buffer } from 'node:stream/consumers';
 import { simpleParser } from 'mailparser';
 import { expect, test } from 'vitest';
 import { longestPause } from '../../../tests/longest-pause.ts';
-import { parseLetter } from './parse-letter.ts';
+import { parseMail } from './parse-mail.ts';
 
 const SAMPLES = new URL('../../../tests/letters/', import.meta.url);
 
 async function readSample(name: string) {
   const attachments: { filename: string | undefined; contentType: string; content: Buffer }[] = [];
-  const letter = await parseLetter(createReadStream(new URL(`${name}.eml`, SAMPLES)), async (attachment) => {
+  const letter = await parseMail(createReadStream(new URL(`${name}.eml`, SAMPLES)), async (attachment) => {
     const { filename, contentType } = attachment;
     attachments.push({ filename, contentType, content: await buffer(attachment.content) });
   });
@@ -93,7 +93,7 @@ test('a file name that is plain windows-1251 is readable', async () => {
     Buffer.from('.pdf"\r\n\r\n%PDF'),
   ]);
   let file: unknown;
-  await parseLetter(source, async ({ filename, contentType }) => {
+  await parseMail(source, async ({ filename, contentType }) => {
     file = { filename, contentType };
   });
   expect(file).toEqual({ filename: 'Заказ.загрузка.pdf', contentType: 'application/pdf' });
@@ -107,7 +107,7 @@ test('a letter that breaks off fails, also for whoever reads its attachment', as
     await begun.promise;
     throw new Error('connection lost');
   }
-  const parsing = parseLetter(Readable.from(breakingOff()), async ({ content }) => {
+  const parsing = parseMail(Readable.from(breakingOff()), async ({ content }) => {
     reading = buffer(content);
     begun.resolve();
     await reading;
@@ -122,7 +122,7 @@ test('an attachment that nobody reads to its end does not stop the letter', asyn
     objectMode: false,
   });
   const seen: number[] = [];
-  await parseLetter(source, async ({ index, content }) => {
+  await parseMail(source, async ({ index, content }) => {
     seen.push(index);
     if (index === 0) for await (const _chunk of content) return;
   });
@@ -135,7 +135,7 @@ test('a text of 30 MB is cut without holding up the process', async () => {
   let length = 0;
   const longest = await longestPause(async () => {
     const source = Readable.from([Buffer.from('Content-Type: text/plain; charset=utf-8\r\n\r\n'), ...lines]);
-    length = (await parseLetter(source)).text.length;
+    length = (await parseMail(source)).text.length;
   });
   expect(length).toBeLessThanOrEqual(2_000_000);
   // Measured: about 20 ms. The rest is for a busy machine; read in one piece it takes more than a second.
@@ -147,7 +147,7 @@ test('parts inside parts are read as deep as letters have them, and no deeper', 
     const parts = Array.from({ length: depth }, (_, at) => {
       return `Content-Type: multipart/mixed; boundary=b${at}\r\n\r\n--b${at}\r\n`;
     });
-    return parseLetter(Buffer.from(`MIME-Version: 1.0\r\n${parts.join('')}\r\nГлубоко`));
+    return parseMail(Buffer.from(`MIME-Version: 1.0\r\n${parts.join('')}\r\nГлубоко`));
   };
   expect((await nested(50)).text).toBe('Глубоко');
   // Ten thousand of them took a gigabyte.

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { DirectMailContext } from './direct-mail-context.ts';
 import type { MailProvider } from './mail-provider.ts';
 import { mailProviderThrough } from './mail-provider-through.ts';
+import type { MailServiceContext } from './mail-service-context.ts';
 
 /** The page asks for its stored and its present mail in one go. The stored mail is answered in this time. */
 const HEAD_START_MS = 300;
@@ -10,7 +10,7 @@ const HEAD_START_MS = 300;
  * Loads what speaks IMAP and SMTP, more than half of the whole process, only once a server is asked. The window is
  * open by then.
  */
-export function createDirectMailOnUse(context: Partial<DirectMailContext>): MailProvider {
+export function createMailServiceOnUse(context: Partial<MailServiceContext>): MailProvider {
   let mail: Promise<MailProvider> | undefined;
   return mailProviderThrough(async (_, call) => {
     mail ??= load(context);
@@ -18,11 +18,11 @@ export function createDirectMailOnUse(context: Partial<DirectMailContext>): Mail
   });
 }
 
-async function load(context: Partial<DirectMailContext>): Promise<MailProvider> {
+async function load(context: Partial<MailServiceContext>): Promise<MailProvider> {
   await delay(HEAD_START_MS);
   // Piece by piece: while one is loaded, nothing else is answered.
   await import('./letter/letter-header.ts');
   await import('./imap/imap-client.ts');
-  const { createDirectMail } = await import('./direct-mail.ts');
-  return createDirectMail(context);
+  const { createMailService } = await import('./mail-service.ts');
+  return createMailService(context);
 }

@@ -3,8 +3,8 @@ import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { ArchiveSection } from './archive-section.tsx';
-import { useArchiveStatus } from './archive-status.ts';
+import { MailArchiveSection } from './mail-archive-section.tsx';
+import { useMailArchiveStatus } from './mail-archive-status.ts';
 
 const STATUS: MailArchiveStatus = {
   enabled: true,
@@ -18,7 +18,7 @@ const STATUS: MailArchiveStatus = {
 };
 
 function Watched() {
-  return <ArchiveSection archive={useArchiveStatus(true)} accountCount={1} disabled={false} />;
+  return <MailArchiveSection archive={useMailArchiveStatus(true)} accountCount={1} disabled={false} />;
 }
 
 test('the download is paused by a press; what was answered before it is not shown, and a refusal says why', async () => {

@@ -51,7 +51,7 @@ type TakeAttachment = (attachment: LetterAttachment) => Promise<void>;
 export type LetterSource = Readable | Uint8Array;
 
 /** Reads a raw letter piece by piece and hands over its attachments one after another. */
-export async function parseLetter(
+export async function parseMail(
   source: LetterSource,
   onAttachment: TakeAttachment = async () => {},
 ): Promise<ParsedLetter> {
@@ -67,7 +67,7 @@ export async function parseLetter(
 }
 
 /** The same without the people and ids, for whoever reads thousands of letters. */
-export async function letterPlainText(source: LetterSource): Promise<string> {
+export async function readArchivedText(source: LetterSource): Promise<string> {
   return (await readParts(source, async () => {})).text;
 }
 
@@ -113,7 +113,7 @@ async function readParts(
         if (chunk.type === 'body') await body?.write(chunk.value);
         undivided?.add(chunk);
         if (chunk.type !== 'node') continue;
-        if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseLetter));
+        if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseMail));
         undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
         await body?.end();
         root ??= chunk;
@@ -125,7 +125,7 @@ async function readParts(
         body = openBody(chunk);
       }
       await body?.end();
-      if (undivided) texts.push(undivided.text(parseLetter));
+      if (undivided) texts.push(undivided.text(parseMail));
     } catch (error) {
       // Whoever reads the attachment would wait for its end for ever.
       body?.abort(error);

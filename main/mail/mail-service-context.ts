@@ -8,7 +8,7 @@ import type { OutgoingLetter } from './smtp/outgoing-letter.ts';
 import type { SmtpOptions, SmtpTransport } from './smtp/smtp-connection.ts';
 
 /** What every mail operation works with. Each function can be replaced. */
-export type DirectMailContext = {
+export type MailServiceContext = {
   getAccessToken(account: OAuthAccount): Promise<string>;
   /** Hands a token that the server refused back to whoever lent it. False when nobody had lent it. */
   rejectAccessToken(account: MailAccount, token: string): boolean;
@@ -21,7 +21,7 @@ export type DirectMailContext = {
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
 
-export function directMailContext(dependencies: Partial<DirectMailContext> = {}): DirectMailContext {
+export function mailServiceContext(dependencies: Partial<MailServiceContext> = {}): MailServiceContext {
   return {
     getAccessToken: signInRequired,
     rejectAccessToken: () => false,

@@ -1,13 +1,13 @@
 import { expect, test } from 'vitest';
-import { openSharedDocument, sealSharedDocument } from './sealed-document.ts';
+import { openWorkspace, sealWorkspace } from './sealed-workspace.ts';
 
 const owner = { userId: 'u', vaultKey: Buffer.alloc(32, 1).toString('base64url') };
 const otherKey = Buffer.alloc(32, 2).toString('base64url');
-const payload = sealSharedDocument({ appearance: { theme: 'dark' } }, owner, 5);
+const payload = sealWorkspace({ appearance: { theme: 'dark' } }, owner, 5);
 
 test('a document opens for its user, under its key and as its revision only', () => {
-  expect(openSharedDocument({ revision: 5, payload }, owner)).toEqual({ appearance: { theme: 'dark' } });
-  expect(openSharedDocument({ revision: 0, payload: null }, owner)).toEqual({});
+  expect(openWorkspace({ revision: 5, payload }, owner)).toEqual({ appearance: { theme: 'dark' } });
+  expect(openWorkspace({ revision: 0, payload: null }, owner)).toEqual({});
   expect(Buffer.from(payload, 'base64').toString('latin1')).not.toContain('dark');
 });
 
@@ -21,16 +21,16 @@ test.each<[string, unknown, object?]>([
   ['a revision without content', { revision: 5, payload: null }],
   ['content without a revision', { revision: 0, payload }],
   ['a half revision', { revision: 5.5, payload }],
-  ['a list', { revision: 1, payload: sealSharedDocument([] as never, owner, 1) }],
+  ['a list', { revision: 1, payload: sealWorkspace([] as never, owner, 1) }],
   ['nothing', undefined],
 ])('a reply with %s is refused', (_, reply, more) => {
-  expect(() => openSharedDocument(reply, { ...owner, ...more })).toThrow(
+  expect(() => openWorkspace(reply, { ...owner, ...more })).toThrow(
     'Не удалось открыть настройки Velmora Mail из браузера.',
   );
 });
 
 test('a document has a largest size', () => {
   const document = (bytes: number) => ({ a: 'x'.repeat(bytes - '{"a":""}'.length) });
-  expect(sealSharedDocument(document(1_048_548), owner, 1)).toHaveLength(1_398_104);
-  expect(() => sealSharedDocument(document(1_048_549), owner, 1)).toThrow('превышают допустимый размер');
+  expect(sealWorkspace(document(1_048_548), owner, 1)).toHaveLength(1_398_104);
+  expect(() => sealWorkspace(document(1_048_549), owner, 1)).toThrow('превышают допустимый размер');
 });
