@@ -1,5 +1,4 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import type { Page } from 'playwright';
 import { heavyLetter } from '../../tests/sample-mail/heavy-letters.ts';
 import { sampleAccounts } from '../../tests/sample-mail/mailboxes.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
@@ -18,11 +17,18 @@ export async function heavyLetters(): Promise<Measurement> {
   await page.getByRole('button', { name: 'Обновить почту' }).click();
   await page.getByRole('button', { name: `heavy ${LETTERS[0]}` }).waitFor();
 
-  const pauseWith = async (letter: string) => {
-    const measured = longestPause(page);
-    await page.getByRole('button', { name: letter }).first().click();
-    return measured;
-  };
+  // Playwright takes the end of a letter's process, which the program wants, for the end of the whole page.
+  const session = await page.context().newCDPSession(page);
+  async function pauseWith(letter: string): Promise<number> {
+    const expression = `(${longestPause})(${JSON.stringify(letter)}, ${READING_TIME})`;
+    const { result } = await session.send('Runtime.evaluate', {
+      expression,
+      awaitPromise: true,
+      returnByValue: true,
+    });
+    if (typeof result.value !== 'number') throw new Error(`${letter}: ${result.description}`);
+    return result.value;
+  }
   const yardstick = await pauseWith('План выставки');
   let value = 0;
   for (const name of LETTERS) value = Math.max(value, await pauseWith(`heavy ${name}`));
@@ -30,16 +36,19 @@ export async function heavyLetters(): Promise<Measurement> {
   return { name: 'longest pause of the window while a hostile letter is open', value, yardstick, goal: 500 };
 }
 
-function longestPause(page: Page): Promise<number> {
-  return page.evaluate(async (time) => {
-    const start = performance.now();
-    let longest = 0;
-    for (let last = start; last - start < time; ) {
-      await new Promise(requestAnimationFrame);
-      const now = performance.now();
-      longest = Math.max(longest, now - last);
-      last = now;
-    }
-    return longest;
-  }, READING_TIME);
+/** Runs in the page: opens the letter and watches the pictures that the window draws. */
+async function longestPause(letter: string, time: number): Promise<number> {
+  const rows = [...document.querySelectorAll<HTMLElement>('.message-row-open')];
+  const row = rows.find((button) => (button.ariaLabel ?? button.textContent).includes(letter));
+  if (!row) throw new Error('The letter is not in the list');
+  row.click();
+  const start = performance.now();
+  let longest = 0;
+  for (let last = start; last - start < time; ) {
+    await new Promise(requestAnimationFrame);
+    const now = performance.now();
+    longest = Math.max(longest, now - last);
+    last = now;
+  }
+  return longest;
 }
