@@ -1,7 +1,7 @@
 import { accountOperations } from '../accounts/operations.ts';
 import { appearanceOperations } from '../appearance/operations.ts';
 import { archiveOperations } from '../archive/operations.ts';
-import { calendarOperations } from '../calendar/operations.ts';
+import { calendarOperations, googleCalendarOperations } from '../calendar/operations.ts';
 import { composeOperations } from '../compose/operations.ts';
 import { connectedOperations } from '../connected/operations.ts';
 import { mailOperations } from '../mail/operations.ts';
@@ -28,6 +28,7 @@ export const bridgeOperations = {
   ...syncOperations,
   ...connectedOperations,
   ...calendarOperations,
+  ...googleCalendarOperations,
   ...ruleOperations,
   ...noticeOperations,
   ...translationOperations,

@@ -35,7 +35,9 @@ export const calendarOperations = {
   /** Null when the user chose no file. */
   importCalendarFile: operation<void, CalendarImportResult | null>(),
   importCalendarAttachment: operation<AttachmentRef, CalendarImportResult>(),
+};
 
+export const googleCalendarOperations = {
   getGoogleCalendarState: operation<void, GoogleCalendarState>(),
   importGoogleCalendarClient: operation<void, GoogleCalendarState>(),
   connectGoogleCalendar: operation<GoogleCalendarTarget | undefined, GoogleCalendarState>(),

@@ -1,17 +1,9 @@
+import type { Served } from '../../../shared/bridge/operation.ts';
+import { googleCalendarOperations } from '../../../shared/calendar/operations.ts';
 import type { createGoogleCalendarService } from './google-calendar-service.ts';
 
 type Service = ReturnType<typeof createGoogleCalendarService>;
-type Operations = Service['operations'];
-
-const NAMES: readonly (keyof Operations)[] = [
-  ...(['getGoogleCalendarState', 'importGoogleCalendarClient', 'connectGoogleCalendar'] as const),
-  ...(['openGoogleCalendarInBrowser', 'cancelGoogleCalendarConnection'] as const),
-  ...(['disconnectGoogleCalendar', 'setGoogleCalendarSelection'] as const),
-  ...(['getGoogleCalendarMonth', 'refreshGoogleCalendar'] as const),
-  ...(['updateGoogleCalendarEvent', 'respondToGoogleCalendarEvent'] as const),
-  ...(['createGoogleCalendarEvent', 'getGoogleCalendarCreateStatus'] as const),
-  ...(['deleteGoogleCalendarEvent', 'getGoogleCalendarDeleteStatus'] as const),
-];
+type Operations = Served<typeof googleCalendarOperations>;
 
 /** Google Calendar, loaded when the calendar or its settings are opened. */
 export function createGoogleCalendarOnUse(dependencies: Parameters<typeof createGoogleCalendarService>[0]) {
@@ -22,8 +14,9 @@ export function createGoogleCalendarOnUse(dependencies: Parameters<typeof create
     );
     return (await service).operations[name](input);
   };
+  const names = Object.keys(googleCalendarOperations) as (keyof Operations)[];
   return {
     cancel: async () => (await service)?.cancel(),
-    operations: Object.fromEntries(NAMES.map((name) => [name, operation(name)])) as Operations,
+    operations: Object.fromEntries(names.map((name) => [name, operation(name)])) as Operations,
   };
 }
