@@ -2,12 +2,13 @@ import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent, publicDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledDraft } from './draft-client.ts';
-import { type DraftSession, isSame, isTooEarly, noteChange } from './draft-session.ts';
+import { type DraftSession, isSame, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
@@ -192,7 +193,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     /** Begins to move what can be moved, unless it is too early. */
     start(profile: ProfileDocument, session: DraftSession): void {
       if (!session.enabled || session.migrationPaused || pass) return;
-      if (isTooEarly(session.nextMigration, PASS_SPACING_MS, now())) return;
+      if (!isPauseOver(session.nextMigration, PASS_SPACING_MS, now())) return;
       const draftIds = (profile.drafts ?? [])
         .map(({ id }) => id)
         .filter((id) => nextMove(profile, id, session) !== undefined);

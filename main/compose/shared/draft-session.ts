@@ -1,5 +1,6 @@
 import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
 import { createSessionRequests } from '../../sync/session-requests.ts';
@@ -150,7 +151,7 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
 
   /** Lists what the service has, when it is time to. Everybody waits for the same list. */
   function refresh(session: DraftSession): Promise<void> | undefined {
-    if (session.listing || isTooEarly(session.nextRefresh, REFRESH_MS, now())) return session.listing;
+    if (session.listing || !isPauseOver(session.nextRefresh, REFRESH_MS, now())) return session.listing;
     const { changes } = session;
     session.listing = list(session).finally(() => {
       session.nextRefresh = session.changes === changes ? now() + REFRESH_MS : 0;
@@ -185,9 +186,6 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
     },
   };
 }
-
-/** A clock that was set back makes nothing wait longer than it would have. */
-export const isTooEarly = (next: number, spacing: number, now: number) => now < next && next <= now + spacing;
 
 export function isSame(one: SyncSession, other: SyncSession | undefined): boolean {
   return one.token === other?.token && one.userId === other?.userId && one.vaultKey === other?.vaultKey;
