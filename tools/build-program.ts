@@ -2,6 +2,8 @@ import { dirname, join } from 'node:path';
 import { build, type Plugin } from 'rolldown';
 
 const ROOT = join(import.meta.dirname, '..');
+/** Runs in the window before the page's own scripts. */
+export const PRELOAD = join(ROOT, 'main/desktop-preload.ts');
 const DIRECTORY = join(ROOT, 'dist/main');
 const THREAD = /new URL\('\.\/([\w-]+-thread)\.ts', import\.meta\.url\)/g;
 const OPTIONS = { platform: 'node', external: 'electron', logLevel: 'warn' } as const;
@@ -18,12 +20,16 @@ export async function buildProgram(): Promise<void> {
     plugins: [followLoads(threads)],
     output: { dir: DIRECTORY, cleanDir: true, chunkFileNames: '[name].js' },
   });
-  const scripts = { ...threads, preload: join(ROOT, 'main/desktop-preload.ts') };
-  // One file each: a script of the sandbox can load no other.
+  const scripts = { ...threads, preload: PRELOAD };
   for (const [name, input] of Object.entries(scripts)) {
-    const output = { file: join(DIRECTORY, `${name}.cjs`), format: 'cjs', codeSplitting: false } as const;
-    await build({ ...OPTIONS, input, plugins: [followLoads({})], output });
+    await buildScript(input, join(DIRECTORY, `${name}.cjs`));
   }
+}
+
+/** Compiles into one file: a script of the sandbox can load no other. */
+export async function buildScript(input: string, file: string): Promise<void> {
+  const output = { file, format: 'cjs', codeSplitting: false } as const;
+  await build({ ...OPTIONS, input, plugins: [followLoads({})], output });
 }
 
 /** What our sources load in a way that the bundler doesn't follow by itself. */

@@ -1,29 +1,16 @@
 import { join } from 'node:path';
 import { runInContext } from 'node:vm';
-import { build } from 'vite';
 import { vi } from 'vitest';
+import { buildScript, PRELOAD } from '../../tools/build-program.ts';
 import { temporaryFolder } from '../owned-process.ts';
 import type { TestedDesktop } from '../shell-contract.ts';
-
-const SOURCE = join(import.meta.dirname, '../../main/desktop-preload.ts');
 
 let built: Promise<string> | undefined;
 
 async function buildPreload(): Promise<string> {
-  const { path: outDir } = temporaryFolder('preload');
-  await build({
-    configFile: false,
-    logLevel: 'warn',
-    build: {
-      outDir,
-      emptyOutDir: false,
-      target: 'chrome130',
-      minify: false,
-      lib: { entry: SOURCE, formats: ['cjs'], fileName: () => 'preload.cjs' },
-      rolldownOptions: { external: ['electron'] },
-    },
-  });
-  return join(outDir, 'preload.cjs');
+  const file = join(temporaryFolder('preload').path, 'preload.cjs');
+  await buildScript(PRELOAD, file);
+  return file;
 }
 
 /** The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. */
