@@ -9,12 +9,11 @@ import type { createChangeEvents } from './bridge/page-events.ts';
 import { MAX_CACHE_BYTES } from './calendar/google/google-calendar-cache.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { type Controller, createController } from './controller.ts';
-import { PROGRAM_ROOT } from './kit/program-root.ts';
+import { RESOURCES } from './kit/program-root.ts';
 import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
 import { createWindowsUpdater } from './update/windows-updater.ts';
 
-const RESOURCES = join(PROGRAM_ROOT, 'build-assets');
 const MAIL_OAUTH_FILE = join(RESOURCES, 'mail-oauth.json');
 const ACCOUNTS_VAULT_BYTES = 12_000_000;
 /** A letter that is still being saved or sent holds up the quit, while the installer already waits for it. */

@@ -7,8 +7,9 @@ import { createCallAnswerer } from './bridge/answer-calls.ts';
 import { createChangeEvents } from './bridge/page-events.ts';
 import { pageBridge } from './bridge/page-script.ts';
 import type { Controller } from './controller.ts';
+import { INSTALLED_APP_ID } from './kit/app-id.ts';
 import { mailError } from './kit/mail-error.ts';
-import { PROGRAM_ROOT } from './kit/program-root.ts';
+import { PROGRAM_ROOT, RESOURCES } from './kit/program-root.ts';
 import { removeUnfinishedFiles } from './kit/replace-file.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
@@ -18,8 +19,6 @@ import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
 const PAGE_DIRECTORY = join(PROGRAM_ROOT, 'dist/page');
-const RESOURCES = join(PROGRAM_ROOT, 'build-assets');
-const INSTALLED_APP_ID = 'ru.velmora.mail';
 /** How long the process waits, after its window has closed, until everything is stored. */
 const STORE_PATIENCE = 5_000;
 const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;

@@ -1,9 +1,10 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: the packager puts the version and the architecture in.
 import type { Configuration } from 'electron-builder';
+import { INSTALLED_APP_ID } from '../main/kit/app-id.ts';
 
 /** What the packager makes for Windows and macOS, and what it takes for it. */
 export const installers: Configuration = {
-  appId: 'ru.velmora.mail',
+  appId: INSTALLED_APP_ID,
   productName: 'Velmora Mail',
   directories: { buildResources: 'build-assets', output: 'dist/installers' },
   files: ['dist/{main,page}/**', 'build-assets/{icon.ico,icon.png,mail-oauth.json,update-feed.json}'],

@@ -5,3 +5,5 @@ import { join } from 'node:path';
  * well, in dist/main.
  */
 export const PROGRAM_ROOT = join(import.meta.dirname, '../..');
+/** Icons, and what a build brings along for its sign-ins and updates. */
+export const RESOURCES = join(PROGRAM_ROOT, 'build-assets');

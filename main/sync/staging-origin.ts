@@ -1,10 +1,11 @@
 import { hash } from 'node:crypto';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { INSTALLED_APP_ID } from '../kit/app-id.ts';
 import { isHttpsOrigin, SYNC_ORIGIN } from './sync-origin.ts';
 
 const STAGING_PRODUCT_NAME = 'Velmora Mail Staging';
-export const STAGING_APP_ID = 'ru.velmora.mail.staging';
+export const STAGING_APP_ID = `${INSTALLED_APP_ID}.staging`;
 
 export function validateStagingOrigin(value: unknown): string {
   const isTestService =

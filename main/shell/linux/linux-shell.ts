@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { PROGRAM_ROOT } from '../../kit/program-root.ts';
+import { RESOURCES } from '../../kit/program-root.ts';
 import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts';
 import { createDesktopBus } from './desktop-bus.ts';
@@ -13,7 +13,7 @@ import { createNotices } from './notices.ts';
 import { openAddress } from './open-address.ts';
 import { createSecretStore } from './secret-store.ts';
 
-const ICON = join(PROGRAM_ROOT, 'build-assets/icon.png');
+const ICON = join(RESOURCES, 'icon.png');
 /** The browser may take this long to end after its window has closed. */
 const BROWSER_PATIENCE = 3_000;
 
