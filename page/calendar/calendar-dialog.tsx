@@ -4,7 +4,6 @@ import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -34,7 +33,6 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   const state = useSyncExternalStore(screen.subscribe, screen.get);
   const { month, events, isLoading, isBusy, notice, goal, editor, copy } = state;
   useEffect(() => screen.follow(), [screen]);
-  useKeptFocus(isBusy);
   const google = useGoogleCalendar(month);
   const [googleEvents] = useState(() =>
     createGoogleEvents({

@@ -7,7 +7,6 @@ import { EmptyState } from '../kit/empty-state.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -48,7 +47,6 @@ function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
   const [list] = useState(() => createReminderList(owners));
   const { reminders, now, isBusy, loadError, moved } = useSyncExternalStore(list.subscribe, list.get);
   useEffect(() => list.follow(), [list]);
-  useKeptFocus(isBusy);
 
   if (moved) {
     return (

@@ -8,7 +8,6 @@ import type {
 import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
-import { useKeptFocus } from '../../kit/kept-focus.ts';
 import { Modal } from '../../kit/modal.tsx';
 import { agendaSortKey, formatAgendaDay, formatEventTimeRange } from '../event-time.ts';
 import { canEditGoogleEvent, canWriteGoogleEvent, eventConnection } from './event-rights.ts';
@@ -27,7 +26,6 @@ type Props = { events: GoogleEvents; event: GoogleCalendarEvent; state: GoogleCa
 export function GoogleEventDetailsDialog({ events, event, state }: Props) {
   const { needsFresh, isBusy, error, notice } = useSyncExternalStore(events.subscribe, events.get);
   const [browserFailure, setBrowserFailure] = useState('');
-  useKeptFocus(isBusy);
   const { title, calendarName, location, description, webUrl, invitation } = event;
   const mayRespond =
     !needsFresh && canWriteGoogleEvent(event, state) && offers('respondToGoogleCalendarEvent');
