@@ -3,7 +3,6 @@ import { useEffect, useEffectEvent, useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
-import { firstControl, isFocusLost } from '../kit/kept-focus.ts';
 import { SectionIntro, Setting } from '../kit/setting.tsx';
 import type { SettingsSectionProps } from '../settings/settings-sections.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -69,7 +68,7 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
             )}
           </InlineError>
         )}
-        <div key={String(recovering)} ref={takeLostFocus}>
+        <div key={String(recovering)}>
           {recovering ? (
             <PasswordRecovery
               control={control}
@@ -133,9 +132,4 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
       )}
     </div>
   );
-}
-
-/** The button that brought this form went with the one before it. */
-function takeLostFocus(form: HTMLElement | null): void {
-  if (form && isFocusLost()) firstControl(form)?.focus();
 }
