@@ -1,7 +1,7 @@
 import { RefreshCw, Settings } from 'lucide-react';
 import { useSyncExternalStore } from 'react';
 import { InlineError } from '../../kit/inline-error.tsx';
-import { type GoogleCalendar, mayWrite, monthOf } from './google-calendar.ts';
+import { type GoogleCalendar, monthOf, rightsText } from './google-calendar.ts';
 import './google-calendar.css';
 
 const TIME = new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'short' });
@@ -45,9 +45,7 @@ export function GoogleCalendarAgendaCard({ google, month, disabled, onOpenSettin
         </button>
       </div>
       <small>
-        {status === 'connected' &&
-          state?.email &&
-          `${state.email} · ${mayWrite(state) ? 'Редактирование разрешено' : 'Только чтение'}`}
+        {status === 'connected' && state?.email && `${state.email} · ${rightsText(state)}`}
         {status === 'disconnected' && 'Аккаунт не подключён.'}
         {status === 'unavailable' && 'Настройте подключение к Google Календарю.'}
       </small>

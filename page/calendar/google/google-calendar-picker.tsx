@@ -1,6 +1,7 @@
 import { type FormEvent, useState } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 import { colorAt } from '../../accounts/account-colors.ts';
+import { firstControl } from '../../kit/kept-focus.ts';
 
 type Props = {
   state: GoogleCalendarState;
@@ -52,5 +53,5 @@ export function GoogleCalendarPicker({ state, busy, onSave, onClose }: Props) {
 
 /** Once, when the list opens. */
 function focusFirst(form: HTMLFormElement | null): void {
-  form?.querySelector<HTMLElement>('input:not(:disabled), button:not(:disabled)')?.focus();
+  if (form) firstControl(form)?.focus();
 }

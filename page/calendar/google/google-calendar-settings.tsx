@@ -5,7 +5,7 @@ import { offers } from '../../kit/bridge.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
 import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
-import { createGoogleCalendar, type GoogleCalendar, mayWrite } from './google-calendar.ts';
+import { createGoogleCalendar, type GoogleCalendar, rightsText } from './google-calendar.ts';
 import { GoogleCalendarPicker } from './google-calendar-picker.tsx';
 import './google-calendar.css';
 
@@ -138,8 +138,7 @@ function ConnectionSettings({ onOwnWork }: Props) {
 function accountLine(state: GoogleCalendarState): string {
   const { email = '', status, source } = state;
   if (status !== 'connected') return email;
-  const rights = mayWrite(state) ? 'Редактирование разрешено' : 'Только чтение';
-  return `${email} · ${rights} · ${source === 'sync' ? 'Через Velmora Sync' : 'На этом ПК'}`;
+  return `${email} · ${rightsText(state)} · ${source === 'sync' ? 'Через Velmora Sync' : 'На этом ПК'}`;
 }
 
 const canDisconnect = ({ status, email }: GoogleCalendarState) =>

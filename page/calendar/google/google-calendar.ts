@@ -48,6 +48,7 @@ export function createGoogleCalendar(firstMonth?: string) {
   let ownerGeneration = 0;
   let newestOwnerLook = 0;
 
+  /** The part of a request that names the calendar on show. */
   const targeted = () => {
     const target = googleCalendarTarget(get().state);
     return target ? { target } : {};
@@ -135,6 +136,7 @@ export function createGoogleCalendar(firstMonth?: string) {
   return {
     get,
     subscribe: store.subscribe,
+    targeted,
     /** Keeps it up to date until the returned function is called. */
     follow(): () => void {
       const ownerMayChange = () => void watchOwner().catch(() => {});
@@ -201,6 +203,6 @@ export function monthOf({ state, result, ...view }: View, month: string) {
   };
 }
 
-/** Whether the user can do more than read here. */
-export const mayWrite = (state: GoogleCalendarState): boolean =>
-  state.canEdit === true && offers('updateGoogleCalendarEvent');
+/** What the user may do here, in words. */
+export const rightsText = ({ canEdit }: GoogleCalendarState): string =>
+  canEdit === true && offers('updateGoogleCalendarEvent') ? 'Редактирование разрешено' : 'Только чтение';

@@ -10,7 +10,7 @@ import { createStore } from '../../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, newEventForm } from '../event-form.ts';
 import { singleRun } from '../single-run.ts';
 import { eventConnection } from './event-rights.ts';
-import { type GoogleCalendar, googleCalendarTarget } from './google-calendar.ts';
+import type { GoogleCalendar } from './google-calendar.ts';
 import { parseAttendeeEmails } from './invitees.ts';
 import { type PendingCreate, pendingCreatesFor, savePendingCreates } from './pending-creates.ts';
 
@@ -132,11 +132,6 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
     return new UserError('Google пока не подтвердил создание события. Проверьте результат.');
   }
 
-  const withTarget = () => {
-    const target = googleCalendarTarget(google.get().state);
-    return target ? { target } : {};
-  };
-
   return {
     get,
     subscribe: store.subscribe,
@@ -155,7 +150,8 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
       const { editor } = get();
       const connectionId = eventConnection(google.get().state);
       if (!editor) return;
-      const chosen = calendarId && connectionId ? { calendarId, connectionId, ...withTarget() } : undefined;
+      const chosen =
+        calendarId && connectionId ? { calendarId, connectionId, ...google.targeted() } : undefined;
       set({ editor: { ...editor, chosen }, error: '' });
     },
     /** What was typed stays with a creation that nobody has confirmed yet. */
@@ -189,7 +185,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
         set({ missing: undefined });
         const { connectionId, calendarId, operationId } = operation;
         const answer = await requireDesktopBridge()
-          .getGoogleCalendarCreateStatus({ connectionId, calendarId, operationId, ...withTarget() })
+          .getGoogleCalendarCreateStatus({ connectionId, calendarId, operationId, ...google.targeted() })
           .catch(() => {
             throw new UserError('Не удалось проверить результат. Повторите проверку позже.');
           });
@@ -206,7 +202,7 @@ export function createGoogleCreations({ google, syncOwner, month, created, refus
         void run(() => send(request));
         return;
       }
-      const chosen = { calendarId, connectionId, ...withTarget() };
+      const chosen = { calendarId, connectionId, ...google.targeted() };
       const known = editor ?? kept.get(operationId) ?? { form: newEventForm(month()), invitees: '' };
       set({
         ...{ editor: { ...known, chosen }, checked: undefined, refill: operationId },
