@@ -1,4 +1,4 @@
-import { type RefObject, useEffect, useEffectEvent, useLayoutEffect, useRef } from 'react';
+import { type RefObject, useEffect, useLayoutEffect, useRef } from 'react';
 
 const CONTROLS = ':is(button, input, select, textarea, a[href]):not(:disabled)';
 const controlsOf = (part: Element | null) => [...(part?.querySelectorAll<HTMLElement>(CONTROLS) ?? [])];
@@ -17,36 +17,22 @@ export function useFocusInside<Panel extends HTMLElement>(): RefObject<Panel | n
 export function useKeptPlace(part: RefObject<HTMLElement | null>, busy: boolean): void {
   const focused = useRef<HTMLElement>(null);
   const position = useRef(0);
-  const restore = useEffectEvent(() => {
-    if (document.activeElement !== document.body) return;
-    const controls = controlsOf(part.current);
-    const isUsable = focused.current && controls.includes(focused.current);
-    (isUsable ? focused.current : (controls[position.current] ?? controls.at(-1)))?.focus();
-  });
 
   useEffect(() => {
     const element = part.current;
     if (!element) return;
-    const watching = new AbortController();
-    element.addEventListener(
-      'focusin',
-      ({ target }) => {
-        focused.current = target as HTMLElement;
-        position.current = controlsOf(element).indexOf(focused.current);
-      },
-      { signal: watching.signal },
-    );
-    const observer = new MutationObserver(() => {
-      if (focused.current?.isConnected === false) restore();
-    });
-    observer.observe(element, { childList: true, subtree: true });
-    return () => {
-      watching.abort();
-      observer.disconnect();
-    };
+    function remember({ target }: FocusEvent) {
+      focused.current = target as HTMLElement;
+      position.current = controlsOf(element).indexOf(focused.current);
+    }
+    element.addEventListener('focusin', remember);
+    return () => element.removeEventListener('focusin', remember);
   }, [part]);
 
   useLayoutEffect(() => {
-    if (!busy) restore();
-  }, [busy]);
+    if (busy || document.activeElement !== document.body) return;
+    const controls = controlsOf(part.current);
+    const isUsable = focused.current && controls.includes(focused.current);
+    (isUsable ? focused.current : (controls[position.current] ?? controls.at(-1)))?.focus();
+  }, [part, busy]);
 }
