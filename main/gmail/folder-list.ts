@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath } from '../../shared/mail/message.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
 import { allMail, foldersOf, type GmailFolder, systemFolder } from './gmail-folders.ts';
 import type { GmailOperation } from './gmail-operation.ts';
@@ -19,7 +20,7 @@ export function createFolderList() {
     /** The system folders, then the user's own in Gmail's order. */
     async read({ account, ask }: Asker): Promise<readonly GmailFolder[]> {
       const kept = known.get(keyOf(account));
-      if (kept && Date.now() < kept.expiresAt) return kept.folders;
+      if (kept && !isPauseOver(kept.expiresAt, KEPT_MS)) return kept.folders;
       const { labels } = await ask('/labels', { query: { fields: 'labels(id,name,type)' } });
       if (!Array.isArray(labels)) throw invalidResponse();
       const folders = foldersOf(labels);

@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import { hasFilters } from '../mail/listing-filters.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
@@ -17,7 +18,7 @@ const maxInboxRetryMs = 300_000;
 const maxInboxSnapshots = 64;
 const MAX_PAUSES = 500;
 
-type Pause = { delay: number; until: number };
+type Pause = { delay: number; until: number; length: number };
 type Snapshot = { at: number; page: ListedPage };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
@@ -59,10 +60,12 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
   function extendPause(key: string, retryAt: number): void {
     const pause = pauses.get(key);
     const now = Date.now();
-    const factor = pause && pause.until > now ? 1 : 2;
+    const isExtended = pause !== undefined && isRunning(pause, now);
+    const factor = isExtended ? 1 : 2;
     const delay = Math.min(maxInboxRetryMs, (pause?.delay ?? inboxRetryMs / 2) * factor);
     if (!pause) makeRoom(pauses, MAX_PAUSES);
-    pauses.set(key, { delay, until: Math.max(now + delay, pause?.until ?? 0, retryAt) });
+    const until = Math.max(now + delay, isExtended ? pause.until : 0, retryAt);
+    pauses.set(key, { delay, until, length: until - now });
   }
 
   return {
@@ -84,8 +87,8 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       const now = Date.now();
       const snapshot = gmailHistoryId === null && !position ? snapshots.get(snapshotKey) : undefined;
       const pause = pauses.get(mailboxKey);
-      const isLimited = pause !== undefined && pause.until > now;
-      if (snapshot && now - snapshot.at < (isLimited ? maxInboxRetryMs : inboxRetryMs)) {
+      const isLimited = pause !== undefined && isRunning(pause, now);
+      if (snapshot && isYounger(snapshot, isLimited ? maxInboxRetryMs : inboxRetryMs)) {
         // A mailbox that can't be used any more must not look as if it could.
         await begin(account, { signal });
         return isLimited ? offlineInbox(snapshot.page) : snapshot.page;
@@ -107,7 +110,7 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
       } catch (error) {
         if (errorCode(error) !== 'GMAIL_API_RATE') throw error;
         extendPause(mailboxKey, Number((error as { retryAt?: number }).retryAt ?? 0));
-        if (snapshot && Date.now() - snapshot.at < maxInboxRetryMs) return offlineInbox(snapshot.page, error);
+        if (snapshot && isYounger(snapshot, maxInboxRetryMs)) return offlineInbox(snapshot.page, error);
         throw error;
       }
     },
@@ -117,6 +120,9 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
     },
   };
 }
+
+const isRunning = ({ until, length }: Pause, now: number) => !isPauseOver(until, length, now);
+const isYounger = ({ at }: Snapshot, age: number) => !isPauseOver(at + age, age);
 
 const offlineInbox = (page: ListedPage, error: unknown = rateLimited()): ListedPage => ({
   ...page,

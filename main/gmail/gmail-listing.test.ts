@@ -110,6 +110,19 @@ test('a limit is respected until the time that Gmail names, and the last page is
   expect(await refresh()).toMatchObject({ gmailHistoryDelta: true });
 });
 
+test('after the clock is set back, neither a limit nor a kept page lasts longer than before', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  const { google, mailbox, mail, account } = openGmail();
+  const page = await mail.listMessages(account, inbox());
+  google.next('*', refusedFor('rateLimitExceeded', 429));
+  const refresh = () => mail.listMessages(account, inbox(page.gmailHistoryId));
+  await expect(refresh()).rejects.toMatchObject({ code: 'GMAIL_API_RATE' });
+  vi.setSystemTime(Date.now() - 86_400_000);
+  receiveMany(mailbox, 1);
+  expect((await refresh()).messages).toHaveLength(1);
+  expect((await mail.listMessages(account, inbox())).messages).toHaveLength(1);
+});
+
 test('two windows that ask for the inbox at once cause one set of requests', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 1);

@@ -1,7 +1,7 @@
 import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { altered, lost, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
@@ -141,6 +141,20 @@ test('copies whose answers are lost are no conflict with this computer itself', 
   await first.sync();
   await second.sync();
   expect(await second.names()).toEqual(['home@mail.ru Три']);
+});
+
+test('the pause after a failure holds, but no longer than it was meant to when the clock is set back', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { first } = await twoComputers();
+  service.next('GET /v1/vault', unreachable());
+  await first.sync();
+  const status = async () => (await first.publicState()).auto?.status;
+  await first.syncMailboxChanges();
+  expect(await status()).toBe('error');
+  vi.setSystemTime(Date.now() - 86_400_000);
+  await first.syncMailboxChanges();
+  expect(await status()).toBe('ready');
 });
 
 test('a registration whose answer is lost still ends signed in', async () => {

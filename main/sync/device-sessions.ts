@@ -2,6 +2,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import type { SyncDevice } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { deviceIdPattern, deviceName } from './device-name.ts';
@@ -24,7 +25,11 @@ export function createDeviceSessions(context: AccountSyncContext) {
     if (!token || isExpired(session) || legacyCopy || credentialVersion !== 2) return;
     const isFresh = Number.isFinite(expiresAt) && Number(expiresAt) > Date.now() + SESSION_RENEW_WINDOW_MS;
     if (deviceId && isFresh) return;
-    if (unsupportedDevices?.token === token && Date.now() < unsupportedDevices.retryAt) return;
+    if (
+      unsupportedDevices?.token === token &&
+      !isPauseOver(unsupportedDevices.retryAt, DEVICE_CHECK_RETRY_MS)
+    )
+      return;
     if (sessionRenewal?.token !== token) {
       const done = renew(session).finally(() => {
         if (sessionRenewal?.done === done) sessionRenewal = undefined;

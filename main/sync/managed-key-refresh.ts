@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/records.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { type DataKeys, preservedDataKey } from './data-key.ts';
@@ -64,7 +65,8 @@ export function createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSe
     const { token, userId, credentialVersion, legacyCopy, managedDataKey } = session;
     const isSettled = !token || !userId || credentialVersion !== 2 || legacyCopy || managedDataKey;
     if (isSettled || isExpired(session)) return;
-    if (legacyKeyProbe?.token === token && Date.now() < legacyKeyProbe.retryAt) return;
+    if (legacyKeyProbe?.token === token && !isPauseOver(legacyKeyProbe.retryAt, DEVICE_CHECK_RETRY_MS))
+      return;
     if (dataKeyRefresh?.token !== token) {
       const done = refresh(session).finally(() => {
         if (dataKeyRefresh?.done === done) dataKeyRefresh = undefined;

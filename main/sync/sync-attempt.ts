@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import { isRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import {
@@ -83,7 +84,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const session = await current();
     const auto = session.auto;
     if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
-    if (!forced && (auto.status === 'conflict' || Number(auto.retryAt ?? 0) > Date.now())) return;
+    const isPaused = !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS);
+    if (!forced && (auto.status === 'conflict' || isPaused)) return;
     if (isExpired(session)) return clearSession(session);
     const started: Attempt = { session, auto, generation: counters.autoGeneration };
     try {

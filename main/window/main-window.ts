@@ -58,9 +58,9 @@ export function createMainWindow(shell: DesktopShell, appName: string): MainWind
 
   /** False when the page still refuses to be left after that time. */
   async function closeWithin(patience: number): Promise<boolean> {
-    const deadline = Date.now() + patience;
+    const deadline = performance.now() + patience;
     while (window && !(await window.close())) {
-      if (Date.now() >= deadline) return false;
+      if (performance.now() >= deadline) return false;
       await new Promise((resolve) => setTimeout(resolve, RETRY_PAUSE));
     }
     return true;

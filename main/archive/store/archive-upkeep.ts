@@ -1,3 +1,4 @@
+import { isPauseOver } from '../../kit/pause-over.ts';
 import { ArchiveDiskLowError, archiveClosed, diskLowOr } from './archive-error.ts';
 import type { DiskSpace } from './disk-space.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
@@ -40,7 +41,7 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
 
     /** Begins to link messages to their conversations and calls `ready` when all are linked. */
     link(archive: OpenArchive, ready: (() => void) | undefined): void {
-      if (linking || Date.now() < linkRetryAt) return;
+      if (linking || !isPauseOver(linkRetryAt, LINK_RETRY_MS)) return;
       linking = backfillThreadLinks(archive)
         .then((isDone) => {
           if (isDone) ready?.();

@@ -1,5 +1,6 @@
 import { UserError } from '../../../shared/user-error.ts';
 import { sameJson } from '../../kit/json-document.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
 import type { SyncSession } from '../sync-session.ts';
@@ -99,7 +100,8 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     const profile = await load();
     const { sync } = profile;
     if (!sync || !canShareSettings(profile)) return;
-    const isFresh = outcome !== undefined && isSameUser(outcome.session, sync) && Date.now() < nextRefresh;
+    const isRecent = !isPauseOver(nextRefresh, REFRESH_INTERVAL_MS);
+    const isFresh = outcome !== undefined && isSameUser(outcome.session, sync) && isRecent;
     if (isForced || !isFresh) await runAndNote(sync);
   }
 

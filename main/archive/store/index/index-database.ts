@@ -1,4 +1,5 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
+import { isPauseOver } from '../../../kit/pause-over.ts';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
 import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, COUNT_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
@@ -108,7 +109,8 @@ export class IndexDatabase {
 
   /** Makes sure of it where it can; mail is stored and read all the same without. */
   ensureThreadSchema(): boolean {
-    if (this.#hasThreads || Date.now() < this.#threadsRetryAt) return this.#hasThreads;
+    if (this.#hasThreads || !isPauseOver(this.#threadsRetryAt, THREAD_SCHEMA_RETRY_MS))
+      return this.#hasThreads;
     try {
       this.transaction(() => {
         this.#addColumn('messages', 'thread_indexed');
