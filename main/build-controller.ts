@@ -1,6 +1,10 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { buildGmailClientId, readMailOAuthEnvironment } from './accounts/sign-in/sign-in-environment.ts';
+import {
+  buildGmailClientId,
+  readMailOAuthEnvironment,
+  readSignInClients,
+} from './accounts/sign-in/sign-in-environment.ts';
 import { decryptYandexClientSecret } from './accounts/sign-in/windows-secret.ts';
 import { createVault } from './accounts/vault.ts';
 import { createMailArchive } from './archive/store/create-mail-archive.ts';
@@ -14,7 +18,6 @@ import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
 import { createWindowsUpdater } from './update/windows-updater.ts';
 
-const MAIL_OAUTH_FILE = join(RESOURCES, 'mail-oauth.json');
 const ACCOUNTS_VAULT_BYTES = 12_000_000;
 /** A letter that is still being saved or sent holds up the quit, while the installer already waits for it. */
 const UPDATE_QUIT_PATIENCE = 10_000;
@@ -25,6 +28,7 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
+  const buildClients = await readSignInClients(join(RESOURCES, 'mail-oauth.json'));
   return createController({
     vault: createVault({
       path: inProfile('accounts.vault'),
@@ -49,7 +53,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
         secrets: shell.secrets,
         maxBytes: MAX_CACHE_BYTES,
       }),
-      gmailClientIds: [await buildGmailClientId(MAIL_OAUTH_FILE)],
+      gmailClientIds: [buildGmailClientId(buildClients)],
     },
     version: manifest.version,
     tellsReleases: shell.platform === 'windows' && shell.isPackaged && !profile.isIsolated,
@@ -64,8 +68,8 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     openAddress: shell.openAddress,
     oauthEnv: await readMailOAuthEnvironment({
-      buildFile: MAIL_OAUTH_FILE,
-      userFile: inProfile('mail-oauth.local.json'),
+      build: buildClients,
+      user: await readSignInClients(inProfile('mail-oauth.local.json')),
       environment: env,
       ...(shell.platform === 'windows' && { unprotectSecret: decryptYandexClientSecret }),
     }),

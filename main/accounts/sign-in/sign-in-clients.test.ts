@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { parseGoogleDesktopClient, sameGoogleOAuthProject } from './google-client.ts';
 import { configuredClient } from './sign-in-clients.ts';
-import { readMailOAuthEnvironment } from './sign-in-environment.ts';
+import { readMailOAuthEnvironment, readSignInClients } from './sign-in-environment.ts';
 
 let folder: string;
 beforeAll(async () => {
@@ -26,11 +26,11 @@ async function resolve(build: object | undefined, user: object | undefined, envi
     const path = join(folder, name);
     await rm(path, { force: true });
     if (content) await writeFile(path, JSON.stringify(content));
-    return path;
+    return readSignInClients(path);
   };
   return readMailOAuthEnvironment({
-    buildFile: await file('build.json', build),
-    userFile: await file('user.json', user),
+    build: await file('build.json', build),
+    user: await file('user.json', user),
     environment,
     unprotectSecret: async (secret) => (secret === sealed ? 'opened' : undefined),
   });

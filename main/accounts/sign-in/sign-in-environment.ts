@@ -17,9 +17,9 @@ type UnprotectSecret = (sealedBase64: string) => Promise<string | undefined>;
 
 type Sources = {
   /** The build's own clients. */
-  buildFile?: string;
-  /** A Gmail client that the user registered. */
-  userFile?: string;
+  build: JsonRecord | undefined;
+  /** With a Gmail client that the user registered. */
+  user: JsonRecord | undefined;
   environment: MailOAuthEnvironment;
   unprotectSecret?: UnprotectSecret;
 };
@@ -27,11 +27,16 @@ type Sources = {
 /** Version 1 and the provider id that begin every secret sealed by the Windows data protection. */
 const PROTECTED_HEADER = Buffer.from('01000000d08c9ddf0115d1118c7a00c04fc297eb', 'hex');
 
-/** Decides once, at start-up, which sign-in clients this program has. A source that cannot be read does not count. */
+/** Sign-in clients from a file. One that is missing or cannot be read does not count. */
+export async function readSignInClients(path: string): Promise<JsonRecord | undefined> {
+  const value = parseJson(await readFile(path, 'utf8').catch(() => ''));
+  return isRecord(value) ? value : undefined;
+}
+
+/** Decides once, at start-up, which sign-in clients this program has. */
 export async function readMailOAuthEnvironment(sources: Sources): Promise<MailOAuthEnvironment> {
-  const { environment } = sources;
-  const build = await readJsonFile(sources.buildFile);
-  const userGmail = googleDesktopCredentials((await readJsonFile(sources.userFile))?.gmail);
+  const { environment, build, user } = sources;
+  const userGmail = googleDesktopCredentials(user?.gmail);
   if (!build && !userGmail) return environment;
 
   const resolved = { ...environment };
@@ -59,8 +64,8 @@ export async function readMailOAuthEnvironment(sources: Sources): Promise<MailOA
 }
 
 /** The build's Gmail client id, for whoever must not use the same Google project. */
-export async function buildGmailClientId(buildFile: string): Promise<string | undefined> {
-  return googleDesktopCredentials((await readJsonFile(buildFile))?.gmail)?.clientId;
+export function buildGmailClientId(build: JsonRecord | undefined): string | undefined {
+  return googleDesktopCredentials(build?.gmail)?.clientId;
 }
 
 export function validYandexClientId(value: unknown): value is string {
@@ -113,10 +118,4 @@ function setClient(environment: MailOAuthEnvironment, prefix: string, client: OA
 
 function textOf(value: string | undefined): string {
   return value?.trim() ?? '';
-}
-
-async function readJsonFile(path: string | undefined): Promise<JsonRecord | undefined> {
-  if (!path) return undefined;
-  const value = parseJson(await readFile(path, 'utf8').catch(() => ''));
-  return isRecord(value) ? value : undefined;
 }
