@@ -111,33 +111,24 @@ export function createAutomation(dependencies: Dependencies) {
   });
   const reminderNotifier = createPeriodicLoop(reminders.poll, 15_000);
 
-  const { request, authGeneration } = accountSync;
-  const pollAnnouncements = createAnnouncementPoll({
+  const productNews = {
     load,
     mutate,
-    request,
-    authGeneration,
     canNotify: desktop.supported,
     notify: desktop.showProductNotification,
-  });
-  const unlessEnding = (isCurrent: () => boolean) => () => isCurrent() && !desktop.isEnding();
-  const announcementNotifier = createPeriodicLoop(
-    (isCurrent) => pollAnnouncements(unlessEnding(isCurrent)),
-    PRODUCT_NOTIFICATION_INTERVAL,
+  };
+  const createNewsLoop = (poll: (isCurrent: () => boolean) => Promise<void>) =>
+    createPeriodicLoop(
+      (isCurrent) => poll(() => isCurrent() && !desktop.isEnding()),
+      PRODUCT_NOTIFICATION_INTERVAL,
+    );
+  const { request, authGeneration } = accountSync;
+  const announcementNotifier = createNewsLoop(
+    createAnnouncementPoll({ ...productNews, request, authGeneration }),
   );
   const loops = [notifier, reminderNotifier, announcementNotifier];
   if (version !== undefined) {
-    const pollRelease = createReleasePoll({
-      load,
-      mutate,
-      fetchImpl,
-      version,
-      notify: desktop.showProductNotification,
-    });
-    const whereShown = async (isCurrent: () => boolean) => {
-      if (await desktop.supported()) await pollRelease(unlessEnding(isCurrent));
-    };
-    loops.push(createPeriodicLoop(whereShown, PRODUCT_NOTIFICATION_INTERVAL));
+    loops.push(createNewsLoop(createReleasePoll({ ...productNews, fetchImpl, version })));
   }
 
   return {

@@ -14,11 +14,15 @@ type Dependencies = ProfileStore & {
   fetchImpl: typeof fetch;
   /** Of the running program. */
   version: string;
+  /** Whether this desktop shows notices: what is marked as told must have had a chance to be seen. */
+  canNotify(): Promise<boolean>;
   notify(notice: { title: string; body: string; url: string }): Promise<unknown>;
 };
 
 /** Tells once of each newer version of the program. */
-export function createReleasePoll({ load, mutate, fetchImpl, version, notify }: Dependencies) {
+export function createReleasePoll(dependencies: Dependencies) {
+  const { load, mutate, fetchImpl, version, canNotify, notify } = dependencies;
+
   async function latestRelease(): Promise<{ version: string; url: string } | undefined> {
     const response = await fetchImpl(`${SYNC_ORIGIN}/v1/releases/latest`, {
       credentials: 'omit',
@@ -40,7 +44,7 @@ export function createReleasePoll({ load, mutate, fetchImpl, version, notify }: 
   return async (isCurrent: () => boolean): Promise<void> => {
     const isAllowed = ({ notificationPreferences: stored, accounts }: ProfileDocument) =>
       isCurrent() && !isQuietTime(notificationPreferences(stored, accounts), new Date());
-    if (!isAllowed(await load())) return;
+    if (!isAllowed(await load()) || !(await canNotify())) return;
     const release = await latestRelease();
     if (!release || compareVersions(release.version, version) <= 0) return;
     const isNew = (profile: ProfileDocument) =>
