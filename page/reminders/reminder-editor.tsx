@@ -38,7 +38,7 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
       const last = lastAttempt.current;
       // After a lost answer the very same request finds the reminder that was made.
       const time = last && isSame(last.choice, choice) ? last.time : chosenTime(choice, now);
-      const dueAt = requireDueTime(time, choice, now);
+      const dueAt = requireDueTime(time, now);
       lastAttempt.current = { choice, time };
       await onSave(dueAt);
     });

@@ -1,5 +1,5 @@
 import { UserError } from '../../shared/user-error.ts';
-import { toLocalDateTimeInput } from '../kit/local-date-time.ts';
+import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../kit/local-date-time.ts';
 
 const HOUR_MS = 3_600_000;
 const YEAR_MS = 365 * 86_400_000;
@@ -14,16 +14,14 @@ export function firstReminderTime(dueAt: string | undefined, now: number): strin
 }
 
 export function chosenTime(choice: ReminderChoice, now: number): Date {
-  if (choice.when === 'custom') return new Date(choice.text);
+  if (choice.when === 'custom') return fromLocalDateTimeInput(choice.text);
   return choice.when === 'hour' ? new Date(now + HOUR_MS) : tomorrowAtNine(now);
 }
 
 /** The due time as it is stored. */
-export function requireDueTime(time: Date, choice: ReminderChoice, now: number): string {
+export function requireDueTime(time: Date, now: number): string {
   const ahead = time.getTime() - now;
-  // In the hour that the clock leaves out, a time reads back as another one.
-  const isReal = choice.when !== 'custom' || toLocalDateTimeInput(time) === choice.text;
-  if (!(ahead > 0 && ahead <= YEAR_MS) || !isReal) {
+  if (!(ahead > 0 && ahead <= YEAR_MS)) {
     throw new UserError('Выберите время в будущем, в пределах ближайшего года.');
   }
   return time.toISOString();

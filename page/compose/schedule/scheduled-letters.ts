@@ -2,7 +2,7 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
-import { toLocalDateTimeInput } from '../../kit/local-date-time.ts';
+import { fromLocalDateTimeInput, toLocalDateTimeInput } from '../../kit/local-date-time.ts';
 import { createStore } from '../../kit/store.ts';
 
 const POLL_MS = 5_000;
@@ -96,9 +96,8 @@ export function createScheduledLetters(onChange: () => Promise<unknown>) {
         return;
       }
       await run(async () => {
-        const time = new Date(text);
-        // In the hour that the clock leaves out, a time reads back as another one.
-        if (!(time.getTime() > Date.now()) || toLocalDateTimeInput(time) !== text) {
+        const time = fromLocalDateTimeInput(text);
+        if (!(time.getTime() > Date.now())) {
           throw new UserError('Выберите дату и время отправки в будущем.');
         }
         await requireDesktopBridge().rescheduleScheduledMail({
