@@ -1,11 +1,9 @@
 import { errorCode } from '../../shared/user-error.ts';
 import { errorMessage } from '../kit/error-message.ts';
 
-export const ENTRY_CHANGED = 'Запись изменилась на другом устройстве. Ваши правки остались в форме.';
-
 const TEXTS: Readonly<Record<string, string>> = {
   ADDRESS_BOOK_LOCKED: 'Откройте зашифрованные данные Velmora Sync, чтобы пользоваться адресной книгой.',
-  ADDRESS_BOOK_CONFLICT: ENTRY_CHANGED,
+  ADDRESS_BOOK_CONFLICT: 'Запись изменилась на другом устройстве. Ваши правки остались в форме.',
   ADDRESS_BOOK_INVALID:
     'Проверьте адрес и название. Контакт или группа с такими данными уже могут быть в книге.',
   ADDRESS_BOOK_OWNER_CHANGED: 'Аккаунт Velmora Sync изменился. Откройте адресную книгу заново.',
@@ -14,6 +12,9 @@ const TEXTS: Readonly<Record<string, string>> = {
 };
 
 export const upperFailureCode = (failure: unknown): string => errorCode(failure)?.toUpperCase() ?? '';
+
+/** Another device was there before. */
+export const isBookConflict = (failure: unknown) => upperFailureCode(failure) === 'ADDRESS_BOOK_CONFLICT';
 
 export function addressBookErrorText(failure: unknown): string {
   return TEXTS[upperFailureCode(failure)] ?? errorMessage(failure);

@@ -2,7 +2,7 @@ import { useState } from 'react';
 import type { AddressBook, AddressBookChange } from '../../shared/sync/address-book.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { useSingleAction } from '../kit/single-action.ts';
-import { addressBookErrorText, upperFailureCode } from './address-book-error.ts';
+import { addressBookErrorText, isBookConflict } from './address-book-error.ts';
 import { type ContactChange, mutateWithContactRule } from './change-contact.ts';
 import type { FolderChoice } from './contact-folder-rule.ts';
 import { type OpenBook, offersContactFolders } from './open-book.ts';
@@ -14,6 +14,7 @@ type Conflict<Entry> = { fresh?: Entry | null };
 export function useBookAction<Entry>(
   { setBook, rules, onDone }: OpenBook,
   find: (book: AddressBook) => Entry | undefined,
+  describe = addressBookErrorText,
 ) {
   const { busy, failure, setFailure, run } = useSingleAction();
   const [conflict, setConflict] = useState<Conflict<Entry>>();
@@ -23,9 +24,8 @@ export function useBookAction<Entry>(
       try {
         await action();
       } catch (error) {
-        const codes = [error, error instanceof Error && error.cause].map(upperFailureCode);
-        if (codes.includes('ADDRESS_BOOK_CONFLICT')) setConflict({});
-        throw new Error(addressBookErrorText(error), { cause: error });
+        if (isBookConflict(error) || (error instanceof Error && isBookConflict(error.cause))) setConflict({});
+        throw new Error(describe(error), { cause: error });
       }
     });
 

@@ -1,6 +1,6 @@
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
-import { ENTRY_CHANGED } from './address-book-error.ts';
+import { addressBookErrorText, isBookConflict } from './address-book-error.ts';
 import { useBookAction } from './book-action.ts';
 import { type AddressBookEntry, findEntry } from './book-entries.ts';
 import { BookEntry } from './book-entry.tsx';
@@ -8,13 +8,16 @@ import { ConflictPanel } from './book-parts.tsx';
 import { findContactFolderRule } from './contact-folder-rule.ts';
 import type { OpenBook } from './open-book.ts';
 
+const ENTRY_CHANGED = 'Запись изменилась на другом устройстве.';
+/** Nothing was typed here that the text for a form could speak of. */
+const describe = (failure: unknown) =>
+  isBookConflict(failure) ? ENTRY_CHANGED : addressBookErrorText(failure);
+
 /** Asks before a contact or a group is deleted. It is deleted only as the user has seen it. */
 export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; entry: AddressBookEntry }) {
   const { syncOwner, rules, onClose } = openBook;
-  const action = useBookAction(openBook, (book) => findEntry(book, entry));
+  const action = useBookAction(openBook, (book) => findEntry(book, entry), describe);
   const { busy, failure, conflict, waitsForFresh } = action;
-  // Loading the other version can fail too.
-  const isChanged = conflict && (!failure || failure === ENTRY_CHANGED);
   const title = entry.kind === 'contact' ? 'Удалить контакт' : 'Удалить группу';
   const hasFolder = findContactFolderRule(rules.value, entry.value.id) !== undefined;
 
@@ -45,9 +48,7 @@ export function DeleteEntryDialog({ openBook, entry }: { openBook: OpenBook; ent
             : 'Контакт также исчезнет из групп адресной книги.'}
         </p>
       )}
-      {(failure || conflict) && (
-        <InlineError>{isChanged ? 'Запись изменилась на другом устройстве.' : failure}</InlineError>
-      )}
+      {(failure || conflict) && <InlineError>{failure || ENTRY_CHANGED}</InlineError>}
       {conflict && (
         <ConflictPanel
           book={openBook.book}
