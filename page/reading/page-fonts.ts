@@ -11,11 +11,16 @@ let fonts: Promise<PageFont[]> | undefined;
 
 /** A letter's frame may load nothing, not even the typeface of the program around it. It is handed over instead. */
 export function pageFonts(): Promise<PageFont[]> {
-  fonts ??= Promise.all(
-    FILES.map(async ({ address, unicodeRange }) => {
-      const file = await fetch(address);
-      return { family: 'Inter Variable', data: await file.arrayBuffer(), weight: '100 900', unicodeRange };
-    }),
-  );
+  fonts ??= Promise.all(FILES.map(readFont)).catch((failure: unknown) => {
+    // The next letter may have more luck.
+    fonts = undefined;
+    throw failure;
+  });
   return fonts;
+}
+
+async function readFont({ address, unicodeRange }: (typeof FILES)[number]): Promise<PageFont> {
+  const file = await fetch(address);
+  if (!file.ok) throw new Error(`${address}: ${file.status}`);
+  return { family: 'Inter Variable', data: await file.arrayBuffer(), weight: '100 900', unicodeRange };
 }
