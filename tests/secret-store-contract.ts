@@ -18,14 +18,17 @@ export function testSecretStoreContract(start: () => SecretStore) {
   });
 
   test('changed, cut and foreign bytes are refused in the words of the user', async () => {
-    const unreadable = 'Данные зашифрованы другим ключом или повреждены.';
+    const unreadable = {
+      code: 'CONTENT_UNREADABLE',
+      message: 'Данные зашифрованы другим ключом или повреждены.',
+    };
     const store = start();
     const sealed = await store.encrypt(Buffer.from('Пароль'));
     for (const position of [0, 5, 40, 60, sealed.length - 1]) {
       const changed = Buffer.from(sealed);
       changed.writeUInt8((changed[position] ?? 0) ^ 1, position);
-      await expect(store.decrypt(changed)).rejects.toThrow(unreadable);
+      await expect(store.decrypt(changed)).rejects.toMatchObject(unreadable);
     }
-    await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toThrow(unreadable);
+    await expect(store.decrypt(sealed.subarray(0, 30))).rejects.toMatchObject(unreadable);
   });
 }

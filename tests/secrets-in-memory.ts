@@ -1,5 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto';
 import { cipherInto } from '../main/kit/cipher-into.ts';
+import { contentUnreadable } from '../main/shell/desktop-failures.ts';
 import type { SecretStore } from '../main/shell/desktop-shell.ts';
 
 /** Encrypts like a desktop's secret store, with a key that the test holds. */
@@ -21,9 +22,13 @@ export function createSecretsInMemory({
       return sealed;
     },
     async decrypt(sealed) {
-      const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12));
-      decipher.setAuthTag(sealed.subarray(12, 28));
-      return Buffer.concat([decipher.update(sealed.subarray(28)), decipher.final()]);
+      try {
+        const decipher = createDecipheriv('aes-256-gcm', key, sealed.subarray(0, 12));
+        decipher.setAuthTag(sealed.subarray(12, 28));
+        return Buffer.concat([decipher.update(sealed.subarray(28)), decipher.final()]);
+      } catch (cause) {
+        throw contentUnreadable(cause);
+      }
     },
   };
 }

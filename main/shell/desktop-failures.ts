@@ -17,4 +17,7 @@ export const keyringUnavailable = (cause: unknown) =>
   );
 
 export const contentUnreadable = (cause?: unknown) =>
-  new UserError('Данные зашифрованы другим ключом или повреждены.', { cause });
+  new UserError('Данные зашифрованы другим ключом или повреждены.', {
+    code: 'CONTENT_UNREADABLE',
+    cause,
+  });

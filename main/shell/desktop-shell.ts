@@ -150,6 +150,7 @@ export type DesktopWindow = {
 export type SecretStore = {
   /** Encrypts with a key that only this user's session can open. Fails when no such key can be had. */
   encrypt(content: Buffer): Promise<Buffer>;
+  /** Fails with `CONTENT_UNREADABLE` when the bytes are damaged or their key is gone for good. */
   decrypt(sealed: Buffer): Promise<Buffer>;
   available(): Promise<boolean>;
   /** The service that keeps the key; "basic_text" when it would not really protect anything. */

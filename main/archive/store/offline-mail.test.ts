@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -52,6 +52,15 @@ test('the mail of a removed account goes, and with the last message the file', a
   expect(await uids('a', 'b')).toEqual([2]);
   await mail.removeAccount('b');
   expect(await readdir(folder)).toEqual([]);
+});
+
+test('a damaged cache is told of, and the next message that is read begins a new one', async () => {
+  await mail.save(message(1));
+  const sealed = await readFile(file);
+  await writeFile(file, sealed.subarray(0, 100));
+  await expect(uids('a')).rejects.toThrow('Данные зашифрованы другим ключом или повреждены.');
+  await mail.save(message(2));
+  expect(await uids('a')).toEqual([2]);
 });
 
 test('nothing is kept without encryption, and what cannot be read can still be cleared', async () => {

@@ -1,7 +1,7 @@
 import type { OfflineMessage } from '../../../shared/archive/operations.ts';
 import type { FormattedMessage } from '../../../shared/mail/document.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { createSealedFile } from '../../kit/sealed-file.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
@@ -31,10 +31,17 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
     const stored: unknown = JSON.parse(content.toString());
     const messages = isRecord(stored) && stored.version === 1 ? stored.messages : undefined;
     if (!Array.isArray(messages) || messages.length > MAX_MESSAGES) {
-      throw new UserError('Не удалось прочитать офлайн-кэш.');
+      throw new UserError('Не удалось прочитать офлайн-кэш.', { code: 'CONTENT_UNREADABLE' });
     }
     return messages;
   }
+
+  /** The servers have all that a damaged cache can hold, so the next message begins a new one. */
+  const readOrBeginAnew = () =>
+    read().catch((error: unknown): OfflineMessage[] => {
+      if (errorCode(error) === 'CONTENT_UNREADABLE') return [];
+      throw error;
+    });
 
   async function write(messages: readonly OfflineMessage[]): Promise<void> {
     if (messages.length === 0) return cache.remove();
@@ -48,7 +55,7 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
     save: (message: FormattedMessage) =>
       inTurn(async () => {
         const entry = offlineMessage(message);
-        const others = (await read()).filter((kept) => messageKey(kept) !== messageKey(entry));
+        const others = (await readOrBeginAnew()).filter((kept) => messageKey(kept) !== messageKey(entry));
         await write([entry, ...others].slice(0, MAX_MESSAGES));
       }),
     clear: () => inTurn(() => write([])),
