@@ -1,9 +1,10 @@
+import { isAscii } from 'node:buffer';
 import { TextDecoder } from 'node:util';
 import addressParser from 'nodemailer/lib/addressparser';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { oneLine, withoutDirectionMarks } from '../../../shared/text.ts';
-import { legacyDecoder } from './letter-text.ts';
-import { libmime } from './libmime.ts';
+import { decodeWords } from './encoded-words.ts';
+import { decoderFor, isMostlyUtf8 } from './letter-charset.ts';
 
 /** Room for a thousand recipients and more. Longer fields are cut: reading them takes the whole process's time. */
 const MAX_ADDRESSES_LENGTH = 64 * 1024;
@@ -18,16 +19,17 @@ export type LetterHeader = ReadonlyMap<string, readonly string[]>;
 export function readHeader(section: Buffer | undefined, charset?: string | false): LetterHeader {
   const header = new Map<string, string[]>();
   const source = section?.toString('latin1') ?? '';
-  let decoder: TextDecoder | undefined;
+  const lines = source.replace(/\r?\n[ \t]/g, ' ').split(/\r?\n/);
+  let legacy: TextDecoder | undefined;
   const decoded = (raw: string) => {
-    if (!/[\x80-\xff]/.test(raw)) return raw;
     const bytes = Buffer.from(raw, 'latin1');
-    const text = utf8Text(bytes);
-    if (text !== undefined) return text;
-    decoder ??= legacyDecoder([section ?? bytes], charset);
-    return decoder.decode(bytes);
+    if (isAscii(bytes)) return raw;
+    // The last character may be cut off.
+    if (isMostlyUtf8(bytes)) return new TextDecoder().decode(bytes, { stream: true });
+    legacy ??= decoderFor(lines.map((line) => Buffer.from(line, 'latin1')).filter(isLegacy), charset);
+    return legacy.decode(bytes);
   };
-  for (const line of source.replace(/\r?\n[ \t]/g, ' ').split(/\r?\n/)) {
+  for (const line of lines) {
     const colon = line.indexOf(':');
     if (colon <= 0) continue;
     const name = line.slice(0, colon).trim().toLowerCase();
@@ -39,14 +41,7 @@ export function readHeader(section: Buffer | undefined, charset?: string | false
   return header;
 }
 
-/** Undefined when the bytes are something else. The last character may be cut off. */
-function utf8Text(bytes: Buffer): string | undefined {
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(bytes, { stream: true });
-  } catch {
-    return undefined;
-  }
-}
+const isLegacy = (bytes: Buffer) => !isAscii(bytes) && !isMostlyUtf8(bytes);
 
 /** The first value of a field, as it was sent. */
 export function fieldValue(header: LetterHeader, name: string): string {
@@ -54,7 +49,7 @@ export function fieldValue(header: LetterHeader, name: string): string {
 }
 
 export function fieldText(header: LetterHeader, name: string): string {
-  return shownText(libmime.decodeWords(fieldValue(header, name)));
+  return shownText(decodeWords(fieldValue(header, name)));
 }
 
 /** A mark at the end of a name would turn round the address that is shown beside it: another sender's, to the eye. */
@@ -69,7 +64,7 @@ export function fieldAddresses(
   return addressParser(value)
     .flatMap((entry) => (entry.group?.length ? entry.group : [entry]))
     .map((entry) => {
-      const name = libmime.decodeWords(entry.name);
+      const name = decodeWords(entry.name);
       const address = plainAddress(entry.address ?? '');
       // What has no domain can't be written to. It still tells who wrote.
       const isAddress = /.@[^\s@]+$/.test(address) && withoutDirectionMarks(address) === address;
@@ -83,7 +78,7 @@ export function fieldAddresses(
 
 /** No part of an address may be encoded. One that is all the same must not turn out to be anything but an address. */
 function plainAddress(address: string): string {
-  const decoded = libmime.decodeWords(address);
+  const decoded = decodeWords(address);
   if (decoded === address) return address;
   return /^[^\s@]+@[^\s@]+$/.test(decoded) && !decoded.includes('=?') ? decoded : '';
 }

@@ -1,8 +1,8 @@
 import { setImmediate as otherWork } from 'node:timers/promises';
-import { TextDecoder } from 'node:util';
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';
+import { decoderFor } from './letter-charset.ts';
 
 export type LetterText = {
   kind: 'plain' | 'html';
@@ -19,7 +19,7 @@ const PILED_MARKS = /(\p{M}{8})\p{M}+/gu;
 
 /** Text of a letter, also when its sender named no charset or one that cannot be right. */
 export async function decodeText(bytes: readonly Buffer[], charset: string | false): Promise<string> {
-  const decoder = declaredDecoder(charset) ?? guessDecoder(bytes);
+  const decoder = decoderFor(bytes, charset);
   const pieces: string[] = [];
   // A line end may lie on the cut between two pieces.
   let lineEnd = '';
@@ -38,36 +38,6 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   }
   add(decoder.decode());
   return pieces.join('') + lineEnd;
-}
-
-function declaredDecoder(charset: string | false | undefined): TextDecoder | undefined {
-  // Programs that name ASCII, or nothing, still write Cyrillic.
-  if (!charset || /^(?:us-?ascii|ascii|unknown.*|x-unknown|default)$/i.test(charset.trim())) return undefined;
-  try {
-    return new TextDecoder(charset.trim());
-  } catch {
-    return undefined;
-  }
-}
-
-/** For bytes that aren't UTF-8, whatever their letter says of its text. */
-export function legacyDecoder(bytes: readonly Buffer[], charset: string | false | undefined): TextDecoder {
-  const declared = declaredDecoder(charset);
-  return declared && declared.encoding !== 'utf-8' ? declared : guessDecoder(bytes);
-}
-
-function guessDecoder(bytes: readonly Buffer[]): TextDecoder {
-  const size = bytes.reduce((total, { length }) => total + length, 0);
-  const sample = Buffer.concat(bytes, Math.min(size, 65_536));
-  try {
-    new TextDecoder('utf-8', { fatal: true }).decode(sample, { stream: true });
-    return new TextDecoder();
-  } catch {
-    // Read in the wrong one of the two old Russian charsets, small letters become capitals.
-    const smallLetters = (charset: string) =>
-      new TextDecoder(charset).decode(sample).match(/[а-я]/g)?.length ?? 0;
-    return new TextDecoder(smallLetters('koi8-r') > smallLetters('windows-1251') ? 'koi8-r' : 'windows-1251');
-  }
 }
 
 async function withoutPiledMarks(text: string): Promise<string> {

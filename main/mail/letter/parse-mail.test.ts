@@ -85,15 +85,14 @@ test('every sample letter has the attachments that another parser finds, in the 
   expect(found).toBeGreaterThan(10);
 });
 
-test('a file name that is plain windows-1251 is readable', async () => {
-  const name = Buffer.from('c7e0eae0e72ee7e0e3f0f3e7eae0', 'hex');
-  const source = Readable.from([
-    Buffer.from('Content-Type: application/octet-stream; name="'),
-    name,
-    Buffer.from('.pdf"\r\n\r\n%PDF'),
-  ]);
+test.each([
+  { written: 'plain', before: '"', after: '"', encoding: 'latin1' },
+  { written: 'announced as UTF-8', before: '"=?utf-8?B?', after: '?="', encoding: 'base64' },
+] as const)('a windows-1251 file name, $written, is readable', async ({ before, after, encoding }) => {
+  const name = Buffer.from('c7e0eae0e72ee7e0e3f0f3e7eae02e706466', 'hex').toString(encoding);
+  const header = `Content-Type: application/octet-stream; name=${before}${name}${after}`;
   let file: unknown;
-  await parseMail(source, async ({ filename, contentType }) => {
+  await parseMail(Buffer.from(`${header}\r\n\r\n%PDF`, 'latin1'), async ({ filename, contentType }) => {
     file = { filename, contentType };
   });
   expect(file).toEqual({ filename: 'Заказ.загрузка.pdf', contentType: 'application/pdf' });

@@ -7,8 +7,10 @@ import { MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
+import { wordDecoder } from './encoded-words.ts';
+import { decoderFor } from './letter-charset.ts';
 import { fieldAddresses, fieldText, fieldValue, type LetterHeader, readHeader } from './letter-header.ts';
-import { decodeText, joinTexts, type LetterText, legacyDecoder } from './letter-text.ts';
+import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
 import { UndividedPart } from './undivided-part.ts';
 
@@ -230,12 +232,12 @@ function attachmentHeaders(
   return { filename, contentType, contentId: fieldValue(letterHeader(node, charset), 'content-id') };
 }
 
-/** The same part with a header in UTF-8, as far as its sender left the name of a file unencoded. */
+/** The same part with a file name that can be read, whatever charset its sender wrote it in. */
 function readable(node: MimeNode, charset: string | undefined): MimeNode {
   const raw = node.headers ? node.headers.build() : Buffer.alloc(0);
-  if (isUtf8(raw)) return node;
-  const decoded = new MimeNode(false);
-  decoded.addHeaderChunk(Buffer.from(legacyDecoder([raw], charset).decode(raw)));
+  if (isUtf8(raw) && !String(node.filename).includes('\ufffd')) return node;
+  const decoded = Object.assign(new MimeNode(false), { libmime: wordDecoder });
+  decoded.addHeaderChunk(Buffer.from(decoderFor([raw], charset).decode(raw)));
   decoded.parseHeaders();
   return decoded;
 }

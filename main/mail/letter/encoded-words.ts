@@ -1,0 +1,16 @@
+import { decoderFor } from './letter-charset.ts';
+import { libmime } from './libmime.ts';
+
+/** Some programs encode text in another charset than they name. */
+class WordDecoder extends libmime.Libmime {
+  override decodeWord(charset: string, encoding: string, text: string): string {
+    const bytes = Buffer.from(super.decodeWord('binary', encoding, text), 'latin1');
+    const [name] = charset.split('*', 1);
+    return decoderFor([bytes], name).decode(bytes);
+  }
+}
+
+export const wordDecoder = new WordDecoder();
+
+/** The text of a header field, with every `=?charset?B?...?=` in it made readable. */
+export const decodeWords = (value: string): string => wordDecoder.decodeWords(value);

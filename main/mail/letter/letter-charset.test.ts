@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import { decodeWords } from './encoded-words.ts';
+import { decoderFor } from './letter-charset.ts';
+
+/** Text as old programs wrote it. */
+function encoded(text: string, charset: string): Buffer {
+  const decoder = new TextDecoder(charset);
+  const all = Array.from({ length: 256 }, (_, byte) => decoder.decode(Uint8Array.of(byte)));
+  return charset === 'utf-8'
+    ? Buffer.from(text)
+    : Buffer.from([...text].map((letter) => all.indexOf(letter)));
+}
+
+const LETTER = 'Здравствуйте, Анна! Отправляю счёт за декабрь, жду ответа.';
+
+test.each([
+  { text: LETTER, charset: 'windows-1251', announced: 'utf-8' },
+  { text: LETTER, charset: 'windows-1251', announced: 'iso-8859-1' },
+  { text: LETTER, charset: 'koi8-r', announced: 'windows-1251' },
+  { text: LETTER, charset: 'utf-8', announced: 'koi8-r' },
+  { text: LETTER, charset: 'ibm866', announced: 'us-ascii' },
+  { text: 'ООО «РОМАШКА»', charset: 'windows-1251', announced: false },
+  { text: 'СЧЕТ ЗА ФЕВРАЛЬ', charset: 'koi8-r', announced: 'utf-8' },
+  // What is announced rightly stays, also in other languages.
+  { text: 'Київ', charset: 'koi8-u', announced: 'koi8-u' },
+  { text: 'Grüße, café déjà payé', charset: 'windows-1252', announced: 'iso-8859-1' },
+  { text: 'Zażółć gęślą jaźń', charset: 'windows-1250', announced: 'windows-1250' },
+] as const)('"$text" in $charset, announced as $announced, is readable', ({ text, charset, announced }) => {
+  const bytes = encoded(text, charset);
+  expect(decoderFor([Buffer.from('<p>'), bytes], announced).decode(bytes)).toBe(text);
+  const word = `=?${announced || 'unknown-8bit'}?B?${bytes.toString('base64')}?=`;
+  expect(decodeWords(`Re: ${word}`)).toBe(`Re: ${text}`);
+});
+
+test('a damaged character costs a UTF-8 text nothing else', () => {
+  const bytes = Buffer.concat([Buffer.from('Счёт'), Buffer.from([0xd0]), Buffer.from(' за декабрь')]);
+  expect(decoderFor([bytes], false).decode(bytes)).toBe('Счёт\ufffd за декабрь');
+});

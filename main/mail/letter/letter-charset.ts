@@ -1,0 +1,92 @@
+import { isAscii } from 'node:buffer';
+import { TextDecoder } from 'node:util';
+
+/** Enough to know a charset by, read from the first letter on that isn't ASCII. */
+const SAMPLE_BYTES = 1_024;
+const CYRILLIC = ['windows-1251', 'koi8-r', 'ibm866', 'iso-8859-5'];
+/** One byte a letter, or UTF-8. Nobody writes in another charset by mistake. */
+const MISTAKABLE = /^(?:utf-8|windows-|iso-8859-|koi8-|ibm866)/;
+/** Russian letters, the most frequent first. */
+const LETTERS = 'оеаинтсрвлкмдпуяыьгзбчйхжшюцщэфъё';
+
+/**
+ * Reads text of a letter as it was meant, also when its sender named no charset or one that cannot be right: many
+ * programs write in one charset and announce another.
+ */
+export function decoderFor(bytes: readonly Buffer[], charset: string | false | undefined): TextDecoder {
+  const declared = declaredDecoder(charset);
+  const sample = sampleOf(bytes);
+  const isCertain = declared !== undefined && !MISTAKABLE.test(declared.encoding);
+  if (sample.length === 0 || isCertain) return declared ?? new TextDecoder();
+  if (isMostlyUtf8(sample)) return new TextDecoder();
+
+  const guess = likeliest(sample);
+  const isMeant = declared !== undefined && isPlausible(declared.encoding, sample, guess.score);
+  return isMeant ? declared : new TextDecoder(guess.charset);
+}
+
+function isPlausible(encoding: string, sample: Buffer, bestScore: number): boolean {
+  if (encoding === 'utf-8') return false;
+  if (encoding === 'windows-1252') return !hasWholeWords(sample);
+  return !CYRILLIC.includes(encoding) || bestScore < 2 * Math.max(20, russianScore(sample, encoding));
+}
+
+function sampleOf(bytes: readonly Buffer[]): Buffer {
+  for (const [index, chunk] of bytes.entries()) {
+    for (let at = 0; at < chunk.length; at += SAMPLE_BYTES) {
+      const piece = chunk.subarray(at, at + SAMPLE_BYTES);
+      if (isAscii(piece)) continue;
+      const start = at + piece.findIndex((byte) => byte >= 0x80);
+      const sample = [chunk.subarray(start, start + SAMPLE_BYTES), ...bytes.slice(index + 1, index + 2)];
+      return Buffer.concat(sample).subarray(0, SAMPLE_BYTES);
+    }
+  }
+  return Buffer.alloc(0);
+}
+
+function declaredDecoder(charset: string | false | undefined): TextDecoder | undefined {
+  // Programs that name ASCII, or nothing, still write Cyrillic.
+  if (!charset || /^(?:us-?ascii|ascii|unknown.*|x-unknown|default)$/i.test(charset.trim())) return undefined;
+  try {
+    return new TextDecoder(charset.trim());
+  } catch {
+    return undefined;
+  }
+}
+
+/** A character may be cut off or damaged. */
+export function isMostlyUtf8(sample: Buffer): boolean {
+  const text = new TextDecoder().decode(sample, { stream: true });
+  const damaged = text.match(/\ufffd/g)?.length ?? 0;
+  const whole = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0;
+  return whole > damaged;
+}
+
+/** Latin languages have single letters with marks between the others; Cyrillic words have nothing else. */
+function hasWholeWords(sample: Buffer): boolean {
+  const text = sample.toString('latin1');
+  const count = (pattern: RegExp) => text.match(pattern)?.join('').length ?? 0;
+  return count(/[\x80-\xff]{3,}/g) > count(/[\x80-\xff]/g) / 2;
+}
+
+function likeliest(sample: Buffer): { charset: string; score: number } {
+  const guesses = CYRILLIC.map((charset) => ({ charset, score: russianScore(sample, charset) }));
+  return guesses.reduce((best, guess) => (guess.score > best.score ? guess : best));
+}
+
+/** How much the bytes look like Russian in this charset. */
+function russianScore(sample: Buffer, charset: string): number {
+  let score = 0;
+  let isAfterSmall = false;
+  for (const character of new TextDecoder(charset).decode(sample)) {
+    const letter = character.toLowerCase();
+    const rank = LETTERS.indexOf(letter);
+    const isSmall = rank >= 0 && character === letter;
+    if (rank >= 0) score += rank < 10 ? 2 : rank < 20 ? 1 : -0.5;
+    else if (/[^\0-\x7f\p{P}\s№]/u.test(character)) score -= 3;
+    // Read in the wrong one of two charsets, words have their capitals at the end.
+    if (isAfterSmall && rank >= 0 && !isSmall) score -= 3;
+    isAfterSmall = isSmall;
+  }
+  return score;
+}
