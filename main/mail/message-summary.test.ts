@@ -60,10 +60,14 @@ test.each([
   'Mon, 05 Feb 2024 10:00:00 MSK',
   'Mon, 05 Feb 2024 10.00.00 +0300',
   'Пн, 05 фев 2024 10:00:00 +0300',
+  '05.02.2024 10:00',
+  'Thu, 01 Jan 1970 00:00:00 +0000',
+  'Mon, 05 Feb 2091 10:00:00 +0300',
+  'Mon, 05 Feb 124 10:00:00 +0300',
 ])('a letter dated "%s" has the time of its arrival', async (date) => {
   const arrival = new Date('2024-02-05T07:00:01Z');
   const odd = await list(
-    `Dated ${date.length}`,
+    `Dated ${date.replaceAll(/\W/g, '-')}`,
     `From: a@b.test\r\nSubject: 1\r\nDate: ${date}\r\n\r\n`,
     arrival,
   );

@@ -2,6 +2,7 @@ import type { MailAddress, MessageSummary } from '../../shared/mail/message.ts';
 import type { BodyStructure, FetchedMessage } from './imap/imap-client.ts';
 import {
   fieldAddresses,
+  fieldDate,
   fieldText,
   fieldValue,
   type LetterHeader,
@@ -13,6 +14,10 @@ import { messageIds } from './thread-headers.ts';
 
 /** The text of some hundred recipients. Whoever opens the letter sees all of them. */
 const MAX_LISTED_RECIPIENTS = 4 * 1024;
+
+/** Clocks that were never set show 1970 or 1980. */
+const FIRST_MAIL = Date.UTC(1981, 0);
+const DAY = 24 * 60 * 60 * 1_000;
 
 /**
  * What a server must be asked for to make a full summary. Not its own reading of the header: it invents addresses
@@ -45,7 +50,7 @@ export function serializeMessage(
     folder,
     ...(uidValidity !== '' && { uidValidity }),
     ...headerSummary(header, MAX_LISTED_RECIPIENTS),
-    date: firstDate(fieldValue(header, 'date'), internalDate).toISOString(),
+    date: writtenAt(fieldDate(header), internalDate).toISOString(),
     preview: '',
     read: flags?.has('\\Seen') ?? false,
     starred: flags?.has('\\Flagged') ?? false,
@@ -89,8 +94,15 @@ export function hasAttachments(part: BodyStructure | undefined): boolean {
   return !isBody || (part.childNodes ?? []).some(hasAttachments);
 }
 
-/** A date that nobody can read counts as none. */
-function firstDate(...values: (Date | string | undefined)[]): Date {
-  const dates = values.map((value) => new Date(value || Number.NaN));
-  return dates.find((date) => !Number.isNaN(date.getTime())) ?? new Date();
+/**
+ * When the letter was written. The time of its arrival stands for a date that nobody can read, or that comes from a
+ * computer whose clock was wrong.
+ */
+function writtenAt(written: Date, arrival: Date | string | undefined): Date {
+  const arrived = new Date(arrival || Number.NaN);
+  const hasArrived = arrived.getTime() > FIRST_MAIL;
+  const isPossible =
+    written.getTime() > FIRST_MAIL && !(hasArrived && written.getTime() > arrived.getTime() + DAY);
+  if (isPossible) return written;
+  return hasArrived ? arrived : new Date();
 }

@@ -52,6 +52,13 @@ export function fieldText(header: LetterHeader, name: string): string {
   return shownText(decodeWords(fieldValue(header, name)));
 }
 
+/** With a number for the month, what comes first differs between countries. An invalid date when it can't be read. */
+export function fieldDate(header: LetterHeader): Date {
+  const text = fieldValue(header, 'date');
+  const isClear = /\d\s*-?[a-z]{3}|[a-z]{3,}\s+\d|\d{4}-\d\d-\d\d/i.test(text);
+  return new Date(isClear ? text : Number.NaN);
+}
+
 /** A mark at the end of a name would turn round the address that is shown beside it: another sender's, to the eye. */
 const shownText = (text: string) => oneLine(withoutDirectionMarks(text));
 

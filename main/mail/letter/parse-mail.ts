@@ -9,7 +9,14 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
 import { wordDecoder } from './encoded-words.ts';
 import { decoderFor } from './letter-charset.ts';
-import { fieldAddresses, fieldText, fieldValue, type LetterHeader, readHeader } from './letter-header.ts';
+import {
+  fieldAddresses,
+  fieldDate,
+  fieldText,
+  fieldValue,
+  type LetterHeader,
+  readHeader,
+} from './letter-header.ts';
 import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
 import { UndividedPart } from './undivided-part.ts';
@@ -244,7 +251,7 @@ function readable(node: MimeNode, charset: string | undefined): MimeNode {
 
 /** What stands above a letter that is shown inside this one. */
 function forwardedHeaders(node: MimeNode, header: LetterHeader): LetterText {
-  const date = new Date(fieldValue(header, 'date'));
+  const date = fieldDate(header);
   const people = (name: string) =>
     fieldAddresses(header, name)
       .map(({ name, address }) => (name && address ? `${name} <${address}>` : name || address))
