@@ -44,6 +44,9 @@ test.each([
     address: 'info@velmora.test',
   },
   { written: 'Иван <ivan@velmora.test', name: 'Иван', address: 'ivan@velmora.test' },
+  { written: 'Иван (кадры <ivan@velmora.test>', name: 'Иван кадры', address: 'ivan@velmora.test' },
+  { written: 'Иван Петров" <ivan@velmora.test>', name: 'Иван Петров', address: 'ivan@velmora.test' },
+  { written: '<mailto:ivan@velmora.test>', name: '', address: 'ivan@velmora.test' },
   { written: 'Иванов', name: 'Иванов', address: '' },
   { written: 'Банк \u202e<tset.live@bank.test>', name: 'Банк', address: 'tset.live@bank.test' },
   { written: 'Анна <anna@\u202etset.live>', name: 'Анна', address: '' },
@@ -51,7 +54,10 @@ test.each([
 ])(
   'the sender "$written" is shown as the letter has it, and never turned round',
   async ({ written, name, address }) => {
-    const { from } = await list(`From ${written.length}`, `From: ${written}\r\nSubject: 1\r\n\r\n`);
+    const { from } = await list(
+      `From ${written.replaceAll(/\W/g, '-')}`,
+      `From: ${written}\r\nSubject: 1\r\n\r\n`,
+    );
     expect(from).toEqual({ name, address });
   },
 );

@@ -68,13 +68,21 @@ export function fieldAddresses(
   maxLength = MAX_ADDRESSES_LENGTH,
 ): MailAddress[] {
   const value = wholeAddresses(fieldValue(header, name), maxLength);
+  const addresses = readAddresses(value);
+  if (addresses.some(({ address }) => address !== '')) return addresses;
+  // A quote or bracket that nobody closed takes the address with it.
+  const plainer = readAddresses(value.replace(/["()\\]/g, ' ').replace(/ +/g, ' '));
+  return plainer.some(({ address }) => address !== '') ? plainer : addresses;
+}
+
+function readAddresses(value: string): MailAddress[] {
   return addressParser(value)
     .flatMap((entry) => (entry.group?.length ? entry.group : [entry]))
     .map((entry) => {
       const name = decodeWords(entry.name);
-      const address = plainAddress(entry.address ?? '');
+      const address = plainAddress((entry.address ?? '').replace(/^mailto:/i, ''));
       // What has no domain can't be written to. It still tells who wrote.
-      const isAddress = /.@[^\s@]+$/.test(address) && withoutDirectionMarks(address) === address;
+      const isAddress = /^[^<>]+@[^\s@<>]+$/.test(address) && withoutDirectionMarks(address) === address;
       return {
         name: shownText(name || (isAddress ? '' : address)).slice(0, 300),
         address: isAddress ? address.slice(0, 320) : '',
