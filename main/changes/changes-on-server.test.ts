@@ -1,4 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises';
+import { ImapFlow } from 'imapflow';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
@@ -6,6 +7,8 @@ import { openMailPage } from '../../tests/mail-page.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { createImapClient, type ImapClient } from '../mail/imap/imap-client.ts';
+import { ImapFailure } from '../mail/imap/imap-failure.ts';
 import { createMailService } from '../mail/mail-service.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
@@ -38,10 +41,10 @@ function letter(subject: string) {
 }
 
 /** The program on this computer. `restart` ends it and begins anew with what it had written down. */
-function startProgram() {
-  const account = testAccount(user, server);
+function startProgram(on = server, createImap = createImapClient) {
+  const account = testAccount(user, on);
   const store = createProfileInMemory({ accounts: [account] });
-  const directMail = createMailService();
+  const directMail = createMailService({ createImap });
   const open = () => openMailPage(store, directMail);
   const program = {
     account,
@@ -159,6 +162,47 @@ test('a crash between the work of the server and its record neither doubles a bu
   expect(starred.messages.map(({ subject }) => subject).toSorted()).toEqual(names.slice(0, 3));
   await program.page.queue.stop();
 });
+
+test.each(['connection', 'program'])(
+  'a move by copying, whose answer is lost because the %s ends, leaves no letter twice',
+  async (what) => {
+    await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+    await plain.addMessages(user.email, 'INBOX', subjects.map(letter));
+    await plain.createFolder(user.email, 'Дела');
+    let moves = 0;
+    const program = startProgram(plain, (settings, provider) => {
+      const client = createImapClient(settings, provider);
+      const move: ImapClient['move'] = async (uids, destination, earlier) => {
+        if (moves > 0) {
+          moves += 1;
+          return client.move(uids, destination, earlier);
+        }
+        const { host, port, auth } = settings;
+        const other = new ImapFlow({ host, port, auth, secure: true, logger: false });
+        await other.connect();
+        await other.mailboxOpen('INBOX');
+        await other.messageCopy([...uids], destination, { uid: true });
+        await other.logout();
+        if (what === 'program') program.store.failure = new Error('The program was killed.');
+        moves = 1;
+        throw new ImapFailure('', { code: 'NoConnection' });
+      };
+      return Object.create(client, { move: { value: move } });
+    });
+    const { account, page, store } = program;
+    await page.listFolders(account.id);
+    const letters = await page.list(account, 'INBOX');
+    const actions = letters.map((summary) => ({ ...refOf(summary), destination: 'Дела', summary }));
+    await page.batchMessages(actions.map((action) => ({ ...action, action: 'move' })));
+    while (moves === 0 || store.failure) await pause(20);
+    if (what === 'program') await program.restart();
+    await program.settle();
+    expect(moves).toBe(2);
+    expect([await program.list('INBOX'), await program.list('Дела')]).toEqual([[], subjects.toSorted()]);
+    expect(await program.page.status()).toEqual({ pending: 0, failed: 0 });
+    await program.page.queue.stop();
+  },
+);
 
 test('what a replaced server refuses is told, and the changes behind it go on', async () => {
   const { from, to, back } = await fill();

@@ -50,6 +50,8 @@ export function createJobProcessor(
   const { load, mutate, execute, describeError, changed, applyFolder, folderSettled, server } = dependencies;
   /** Folder changes of this run of the program that have not reached the server yet. */
   const neverSent = new Set<string>();
+  /** Mailboxes whose first change of this run of the program has begun. The last run may have been killed in the middle of it. */
+  const begun = new Set<string>();
   /** Outcomes that could not be written yet. Their jobs must not run again. */
   const unrecorded = new Map<string, Outcome>();
 
@@ -78,7 +80,9 @@ export function createJobProcessor(
     try {
       ready = await readyJob(await load(), account, job, server);
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
-      const result = (await execute(account, ready.job, signal)) ?? {};
+      const mayBeDone = (job.attempts ?? 0) > 0 || !begun.has(account.id);
+      begun.add(account.id);
+      const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
       return { ready, result, found: await findReminded(account, ready, result) };
     } catch (error) {
       if (job.folderChange) return await afterFolderFailure(account, job, error);

@@ -72,6 +72,8 @@ type JobState = {
   /** The server itself has asked for this pause. */
   mustWait?: boolean;
   appliedAt?: number;
+  /** Only while it is carried out: an earlier try may have reached the server. */
+  mayBeDone?: boolean;
 };
 export type MessageJob = JobState &
   MailboxBinding &

@@ -123,6 +123,35 @@ describe('nothing moves', () => {
   });
 });
 
+test('a repeated move copies only what has no copy yet, and takes no other letter for one', async () => {
+  await using plain = await startDovecot({ users: [user], without: ['MOVE'] });
+  const receivedAt = new Date('2026-03-02T10:00:00Z');
+  const letter = (name: string, text = 'Текст') => ({
+    source: `Message-ID: <${name}@x>\r\nSubject: ${name}\r\n\r\n${text}`,
+    receivedAt,
+  });
+  const nameless = { source: 'Subject: nameless\r\n\r\nТекст', receivedAt };
+  const names = ['new', 'copied', 'copied', 'other text', 'other time'];
+  await plain.addMessages(user.email, 'INBOX', [...names.map((name) => letter(name)), nameless]);
+  const otherTime = { ...letter('other time'), receivedAt: new Date('2026-03-02T10:00:01Z') };
+  const copies = [letter('copied'), letter('other text', 'Другой'), otherTime, nameless];
+  await plain.addMessages(user.email, 'Other', copies);
+
+  const there = testAccount(user, plain);
+  const uids = [1, 2, 3, 4, 5, 6];
+  const move = { folder: 'INBOX', uids, action: 'move', destination: 'Other', mayBeDone: true } as const;
+  const { undo } = await batchMessages(context, there, move);
+  expect(undo.map(({ sourceUid }) => sourceUid)).toEqual(uids);
+  const subjects = async (path: string) => {
+    const options = { folder: path, exactFolder: true, stable: true, headersOnly: true };
+    const { messages } = (await listMessages(context, there, options)) as MessagePage;
+    return messages.map(({ subject }) => subject).toSorted();
+  };
+  expect(await subjects('INBOX')).toEqual([]);
+  const twice = ['copied', 'nameless', 'other text', 'other time'].flatMap((name) => [name, name]);
+  expect(await subjects('Other')).toEqual([...twice, 'new'].toSorted());
+});
+
 test('one message moves to the folder that has the role, and a vanished one is told', async () => {
   const spam = (uid: number) => moveMessage(context, account, { folder, uid, action: 'spam' });
   expect(await spam(2)).toEqual({ ok: true, destination: 'Спам' });

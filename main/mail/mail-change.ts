@@ -4,6 +4,7 @@ import type { MailActionKind } from '../../shared/mail/listing.ts';
 import { isUidValidity } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
+import { earlierCopies, latestMessages } from './earlier-copies.ts';
 import type { CopiedUids, ImapClient } from './imap/imap-client.ts';
 import { isServerRefusal } from './imap/imap-failure.ts';
 import { assertMailboxEpoch } from './imap/imap-values.ts';
@@ -65,6 +66,9 @@ export async function batchMessages(
   const uids = input.uids.map(messageUid);
   const work = async (client: ImapClient) => {
     const destination = await batchDestination(client, input);
+    // Where a move begins with a copy, an earlier try may have left copies although its answer was lost.
+    const looksForCopies = destination !== undefined && input.mayBeDone === true && client.copiesToMove;
+    const latest = looksForCopies ? await latestMessages(client, destination, uids.length) : undefined;
     await client.openMailbox(folder);
     assertMailboxEpoch(client, input.uidValidity);
     const found = uids.length > 0 ? await client.fetch(uids, { uid: true }) : [];
@@ -85,7 +89,9 @@ export async function batchMessages(
       await storeFlag(client, applied, change.add, change.flag, 'Сервер не изменил флаги писем');
       return { ...outcome, moved: false, undo: [], changes: change.changes };
     }
-    const copied = await moveTo(client, applied, destination, 'Письма не удалось переместить', 'MOVE_FAILED');
+    const earlier = latest && (await earlierCopies(client, applied, latest));
+    const refusal = 'Письма не удалось переместить';
+    const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED', earlier);
     return { ...outcome, moved: true, destination, undo: undoMoves(applied, copied, destination, folder) };
   };
   return withClient(context, account, work, undefined, signal);
@@ -137,13 +143,14 @@ async function moveTo(
   destination: string,
   refusal: string,
   code: string,
+  earlier?: CopiedUids,
 ): Promise<CopiedUids> {
   if (!client.movesExactly) {
     const message = 'Почтовый сервер не поддерживает безопасное массовое перемещение писем.';
     return fail(message, 'MOVE_UNSUPPORTED');
   }
   try {
-    return await client.move(uids, destination);
+    return await client.move(uids, destination, earlier);
   } catch (error) {
     if (!isServerRefusal(error)) throw error;
     if (error.serverResponseCode === 'TRYCREATE' || error.serverResponseCode === 'NONEXISTENT') {

@@ -106,6 +106,8 @@ export type BatchInput = {
   methodEpoch?: number;
   action: MailActionKind;
   destination?: string;
+  /** The change was begun before, and nobody knows how far it came. */
+  mayBeDone?: boolean;
 };
 /** Takes a moved message back: the message `uid` in `folder`, moved to `destination`. */
 export type UndoMove = {

@@ -92,7 +92,7 @@ function groupActions(actions: readonly MailAction[]): ActionGroup[] {
     const { accountId, uid: _uid, summary: _summary, ...batch } = entry;
     const { folder, uidValidity, methodEpoch, action, destination } = batch;
     const key = JSON.stringify([accountId, folder, uidValidity, methodEpoch, action, destination]);
-    const group = groups.get(key) ?? { accountId, batch, entries: [] };
+    const group: ActionGroup = groups.get(key) ?? { accountId, batch, entries: [] };
     group.entries.push({ index, action: entry });
     groups.set(key, group);
   }

@@ -172,7 +172,7 @@ async function perform(
     case 'updateFlags':
       return mail.updateFlags(account, job.input);
     case 'batchMessages':
-      return mail.batchMessages(account, job.input);
+      return mail.batchMessages(account, { ...job.input, ...(job.mayBeDone && { mayBeDone: true }) });
     case 'createMailFolder':
       return mail.createMailFolder(account, job.input);
     case 'renameMailFolder':

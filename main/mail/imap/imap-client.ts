@@ -55,6 +55,8 @@ export type ImapClient = {
   readonly isOpen: boolean;
   /** False when the server can only remove every deleted message of a folder at once. */
   readonly movesExactly: boolean;
+  /** The server can't move, only copy and then remove. */
+  readonly copiesToMove: boolean;
   connect(): Promise<void>;
   /** Waits only a moment for the server, then closes. Never fails. */
   logout(): Promise<void>;
@@ -80,8 +82,11 @@ export type ImapClient = {
   download(uid: number): Promise<{ content: Readable; expectedSize: number | undefined } | undefined>;
   addFlags(uids: readonly number[], flags: string[]): Promise<void>;
   removeFlags(uids: readonly number[], flags: string[]): Promise<void>;
-  /** Moves exactly these messages. When it fails, they are still where they were. */
-  move(uids: readonly number[], destination: string): Promise<CopiedUids>;
+  /**
+   * Moves exactly these messages. When it fails, they are still where they were. `earlier` names those whose copies are
+   * there already, on a server that copies to move.
+   */
+  move(uids: readonly number[], destination: string, earlier?: CopiedUids): Promise<CopiedUids>;
   append(path: string, message: Uint8Array, flags: string[]): Promise<void>;
   /** Calls back for every message that left the open folder. Returns the function that ends it. */
   onExpunge(listener: () => void): () => void;
@@ -107,6 +112,9 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
     get movesExactly() {
       return session.canMoveExactly;
+    },
+    get copiesToMove() {
+      return !session.canMove;
     },
     connect: () => mapped(session.connect()),
     close: () => session.close(),
@@ -153,7 +161,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
-    move: (uids, destination) => moveMessages(session, uids, destination),
+    move: (...move) => moveMessages(session, ...move),
     async append(path, message, flags) {
       await mapped(session.append(path, message, flags));
     },

@@ -5,6 +5,8 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { CopiedUids } from './imap-client.ts';
 import { atom, type ImapSession, messageSet } from './imap-session.ts';
 
+const NOWHERE: CopiedUids = { uidValidity: '', uids: new Map() };
+
 /**
  * Moves exactly these messages of the open folder. A server without MOVE is asked to copy them, and only a copy
  * that it confirmed lets the originals go. A plain EXPUNGE is never sent: it would also remove what another
@@ -14,6 +16,7 @@ export async function moveMessages(
   session: ImapSession,
   uids: readonly number[],
   destination: string,
+  earlier: CopiedUids = NOWHERE,
 ): Promise<CopiedUids> {
   const set = messageSet(uids);
   const target = encodePath(session, destination);
@@ -21,7 +24,13 @@ export async function moveMessages(
     return withCopiedUids((untagged) => session.execute('UID MOVE', [set, target], untagged));
   }
 
-  const copied = await withCopiedUids((untagged) => session.execute('UID COPY', [set, target], untagged));
+  const missing = uids.filter((uid) => !earlier.uids.has(uid));
+  const copied =
+    missing.length > 0
+      ? await withCopiedUids((untagged) =>
+          session.execute('UID COPY', [messageSet(missing), target], untagged),
+        )
+      : NOWHERE;
   try {
     await session.execute('UID STORE', [set, atom('+FLAGS.SILENT'), [atom('\\Deleted')]]);
     await session.execute('UID EXPUNGE', [set]);
@@ -30,7 +39,10 @@ export async function moveMessages(
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
     throw new UserError(message, { code: 'FLAG_FAILED', cause: error });
   }
-  return copied;
+  return {
+    uidValidity: copied.uidValidity || earlier.uidValidity,
+    uids: new Map([...earlier.uids, ...copied.uids]),
+  };
 }
 
 /** The new UIDs come with the final answer, or for a MOVE in a line before it. */
