@@ -1,6 +1,7 @@
 import { Readable } from 'node:stream';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid, isUidValidity } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
 import { fail, folderName, messageUid } from '../kit/mail-input.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
@@ -148,12 +149,17 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#assertCurrent();
     let room = MAX_TOGETHER_BYTES;
     const small = listed.filter(({ size }) => {
-      if (size > BEGINNING_BYTES || size > room) return false;
+      // The server knows no size of a letter that it can't read.
+      if (size === 0 || size > BEGINNING_BYTES || size > room) return false;
       room -= size;
       return true;
     });
     if (small.length === 0) return new Map();
-    const sources = await this.#sources(small.map(({ uid }) => uid));
+    const sources = await this.#sources(small.map(({ uid }) => uid)).catch((error: unknown) => {
+      // One of them is damaged. `download` finds out which.
+      if (errorCode(error) !== 'LETTER_UNREADABLE') throw error;
+      return new Map<number, Buffer>();
+    });
     const unexpected = small.filter(({ uid, size }) => sources.has(uid) && sources.get(uid)?.length !== size);
     if (unexpected.length === 0) return sources;
     const again = await this.#sources(unexpected.map(({ uid }) => uid));
@@ -195,7 +201,10 @@ class FolderPass implements ArchiveMailboxWindow {
     summary: ArchiveSummary | undefined,
     knownSize?: number,
   ): Promise<Result> {
-    const message = await this.#client.download(uid);
+    const message = await this.#client.download(uid).catch((error: unknown) => {
+      if (errorCode(error) !== 'LETTER_UNREADABLE') throw error;
+      return incompleteMessage(error);
+    });
     if (!message) return this.#explainMissing(uid);
     const { content, expectedSize } = message;
     try {

@@ -56,6 +56,14 @@ test('paging reaches the oldest message, with nothing lost or doubled while new 
   expect(listed).toEqual(numbered(1, 130).map((_, index) => `№${130 - index}`));
 });
 
+test('a letter that the server itself cannot read hides no other', async () => {
+  const damaged = letter({ subject: '№5', damaged: true, receivedAt: new Date('2026-02-05T07:00:00Z') });
+  await server.addMessages(user.email, 'Damaged', [...numbered(1, 4), damaged, ...numbered(6, 8)]);
+  const answer = await page({ folder: 'Damaged' });
+  expect(subjects(answer)).toEqual(['№8', '№7', '№6', '(Без темы)', '№4', '№3', '№2', '№1']);
+  expect(answer.messages[3]?.date).toBe('2026-02-05T07:00:00.000Z');
+});
+
 test('a folder that the server numbered anew is listed from the newest message', async () => {
   await server.addMessages(user.email, 'Renewed', numbered(1, 3));
   const first = await page({ folder: 'Renewed', limit: 1 });
@@ -228,6 +236,26 @@ describe('a server that is not like the others', () => {
       });
     },
   );
+
+  test('that refuses all letters because of one still shows the others', async () => {
+    const known = (uid: number) => `* ${uid} FETCH (UID ${uid} FLAGS ())`;
+    const answerTo = (command: string) => {
+      const [, first = '', last = first] = /FETCH (\d+)(?::(\d+))?/.exec(command) ?? [];
+      const asked = [1, 2, 3, 4].filter((uid) => uid >= Number(first) && uid <= Number(last));
+      if (!command.includes('HEADER')) return `${asked.map(known).join('\n')}\n$ OK`;
+      const rows = asked.map(
+        (uid) => `* ${uid} FETCH (UID ${uid} BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")`,
+      );
+      return asked.includes(3) ? '$ NO Some messages could not be fetched' : `${rows.join('\n')}\n$ OK`;
+    };
+    const script = {
+      SELECT: '* 4 EXISTS\n* OK [UIDVALIDITY 7] ok\n* OK [UIDNEXT 5] ok\n$ OK',
+      FETCH: answerTo,
+      'UID FETCH': answerTo,
+    };
+    const { answer } = await list(script, { stable: true, headersOnly: true });
+    expect(subjects(answer)).toEqual(['4', '(Без темы)', '2', '1']);
+  });
 
   test('that names no next UID is searched whole', async () => {
     const row = '* 1 FETCH (UID 3 FLAGS () RFC822.SIZE 5)';

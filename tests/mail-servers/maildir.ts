@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { chown, mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
+import { chmod, chown, mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { mailOwner } from './dovecot-config.ts';
 
@@ -10,6 +10,8 @@ export type StoredMessage = {
   read?: boolean;
   starred?: boolean;
   answered?: boolean;
+  /** The server itself can't open it, as after a damaged disk or a careless restore. */
+  damaged?: boolean;
 };
 
 /** Makes the folder and those above it; the ones above can't hold mail unless they are made themselves. */
@@ -40,7 +42,7 @@ export async function addToMaildir(folder: string, messages: readonly StoredMess
 }
 
 async function addMessage(folder: string, message: StoredMessage): Promise<void> {
-  const { source, receivedAt = new Date(), read, starred, answered } = message;
+  const { source, receivedAt = new Date(), read, starred, answered, damaged } = message;
   // Dovecot numbers new messages in the order of these names.
   delivered += 1;
   const order = `${Math.floor(Date.now() / 1000)}.M${String(delivered).padStart(9, '0')}`;
@@ -50,6 +52,7 @@ async function addMessage(folder: string, message: StoredMessage): Promise<void>
   await writeFile(temporary, source);
   await chown(temporary, mailOwner.uid, mailOwner.gid);
   await utimes(temporary, receivedAt, receivedAt);
+  if (damaged) await chmod(temporary, 0);
   await rename(temporary, join(folder, 'cur', name));
 }
 

@@ -145,6 +145,22 @@ describe('from a real server', () => {
       { interval: 1000 },
     );
   });
+
+  test('a letter that the server itself cannot read keeps no other from being stored', async () => {
+    const damaged = { ...letter('damaged'), damaged: true };
+    await server.addMessages(user.email, 'Повреждения', [...letters('a', 30), damaged, ...letters('b', 30)]);
+    const { archive, sync } = await startDownload(createMailService(), [account]);
+    await vi.waitUntil(
+      async () => {
+        // Others may have been on their way when the server hung up.
+        sync.wake(undefined, undefined, { retryFailures: true });
+        const folder = await archive.getFolder(account.id, 'Повреждения');
+        return folder?.ready && folder.failed.map(({ uid }) => uid).join() === '31';
+      },
+      { interval: 500 },
+    );
+    await statusWith(sync, ({ downloaded }) => downloaded === 221);
+  });
 });
 
 /** A folder whose server does what real ones only do on a bad day. */

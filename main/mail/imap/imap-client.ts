@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
+import { fetchListed, readContent } from './damaged-letters.ts';
 import { ImapFailure, imapFailure } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
@@ -96,8 +97,53 @@ export type ImapClient = {
 const LOGOUT_TIMEOUT_MS = 2_000;
 const DOWNLOAD_PIECE_BYTES = 64 * 1024;
 
+type OpenFolder = { path: string; readOnly: boolean; uidValidity: string };
+
 export function createImapClient(settings: ImapSettings, provider: MailProviderKey): ImapClient {
-  const session = new ImapSession(settings, provider);
+  let session = new ImapSession(settings, provider);
+  let isClosed = false;
+  let opened: OpenFolder | undefined;
+  let reopening: Promise<void> | undefined;
+
+  /** The connection, again in the same folder when the server has ended it. */
+  async function openSession(): Promise<ImapSession> {
+    if (!session.usable && !isClosed && opened) {
+      reopening ??= reopen(opened).finally(() => {
+        reopening = undefined;
+      });
+    }
+    await reopening;
+    return session;
+  }
+
+  async function reopen({ path, readOnly, uidValidity }: OpenFolder): Promise<void> {
+    session = new ImapSession(settings, provider);
+    await mapped(session.connect());
+    // By now its numbers may mean other letters.
+    if ((await openFolder(path, readOnly)).uidValidity !== uidValidity) close();
+  }
+
+  async function openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {
+    opened = undefined;
+    // The library lists a folder that it doesn't know before it opens it.
+    session.folders.set(path, { path });
+    await mapped(session.mailboxOpen(path, { readOnly }));
+    const mailbox = openMailbox(session);
+    if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
+    opened = { path, readOnly, uidValidity: mailbox.uidValidity };
+    return mailbox;
+  }
+
+  function close(): void {
+    isClosed = true;
+    session.close();
+  }
+
+  async function fetch(command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems) {
+    if (items.headers) return fetchListed(openSession, command, range, items);
+    const ask = (current: ImapSession) => fetchMessages(current, command, range, items);
+    return items.source ? readContent(openSession, ask) : ask(session);
+  }
 
   async function changeFlags(uids: readonly number[], item: string, flags: string[]) {
     await session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
@@ -117,12 +163,12 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       return !session.canMove;
     },
     connect: () => mapped(session.connect()),
-    close: () => session.close(),
+    close,
     async logout() {
-      const timer = setTimeout(() => session.close(), LOGOUT_TIMEOUT_MS);
+      const timer = setTimeout(close, LOGOUT_TIMEOUT_MS);
       if (session.usable) await session.logout().catch(() => {});
       clearTimeout(timer);
-      session.close();
+      close();
     },
 
     listFolders: ({ counts = false } = {}) => listFolders(session, counts),
@@ -136,27 +182,21 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       await mapped(session.mailboxDelete(path));
     },
 
-    async openMailbox(path, { readOnly = false } = {}) {
-      // The library lists a folder that it doesn't know before it opens it.
-      session.folders.set(path, { path });
-      await mapped(session.mailboxOpen(path, { readOnly }));
-      const mailbox = openMailbox(session);
-      if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
-      return mailbox;
-    },
+    openMailbox: (path, { readOnly = false } = {}) => openFolder(path, readOnly),
     async search(criteria) {
       const uids = await mapped(session.search(criteria, { uid: true }));
       if (!uids) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
       return uids;
     },
     fetch(uids, items) {
-      const range = typeof uids === 'string' ? uids : messageSet(uids).value;
-      return fetchMessages(session, 'UID FETCH', range, items);
+      return fetch('UID FETCH', typeof uids === 'string' ? uids : messageSet(uids).value, items);
     },
-    fetchBySequence: (range, items) => fetchMessages(session, 'FETCH', range, items),
+    fetchBySequence: (range, items) => fetch('FETCH', range, items),
     async download(uid) {
       const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
-      const { content, meta } = await mapped(session.download(uid, undefined, options));
+      const { content, meta } = await readContent(openSession, (current) =>
+        mapped(current.download(uid, undefined, options)),
+      );
       return content && { content, expectedSize: meta?.expectedSize };
     },
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
@@ -166,8 +206,9 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       await mapped(session.append(path, message, flags));
     },
     onExpunge(listener) {
-      session.on('expunge', listener);
-      return () => session.off('expunge', listener);
+      const watched = session;
+      watched.on('expunge', listener);
+      return () => watched.off('expunge', listener);
     },
   };
 }

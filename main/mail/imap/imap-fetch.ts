@@ -33,9 +33,10 @@ export async function fetchMessages(
   command: 'FETCH' | 'UID FETCH',
   range: string,
   items: FetchItems,
+  /** Filled as they come, for what a lost connection leaves. */
+  messages = new Map<number, FetchedMessage>(),
 ): Promise<FetchedMessage[]> {
   const isAsked = inRange(range);
-  const messages = new Map<number, FetchedMessage>();
   let answers = 0;
   let nameless = 0;
   const take = (row: FetchedMessage) => {

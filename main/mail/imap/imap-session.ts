@@ -45,6 +45,8 @@ const PIECE_BYTES = 64 * 1024;
  */
 export class ImapSession extends Connection {
   readonly limits = new AnswerLimits();
+  /** Closed from here, because the server did not get on. */
+  isGivenUp = false;
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;
   #uploadedBytes = 0;
@@ -102,7 +104,9 @@ export class ImapSession extends Connection {
       const before = transferred;
       transferred = this.#transferredBytes;
       const getsOn = CARRIES_MUCH.test(command[0]) && transferred - before >= LEAST_PROGRESS_BYTES;
-      if (!getsOn) this.close();
+      if (getsOn) return;
+      this.isGivenUp = true;
+      this.close();
     }, this.#progressTimeout);
     const end = () => clearInterval(watch);
     completed.then(end, end);

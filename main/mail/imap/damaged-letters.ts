@@ -1,0 +1,70 @@
+import { ImapFailure } from './imap-failure.ts';
+import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
+import { type ImapSession, messageSet } from './imap-session.ts';
+
+const MAX_TRIES = 30;
+/** Servers know these without opening the letter. */
+const KNOWN_WITHOUT_LETTER = { flags: true, internalDate: true } as const;
+
+/**
+ * Fetches what lists show. A server that can't read one of the letters any more refuses all of them or ends the
+ * connection, each time anew. That letter is asked for without its content, and the others are listed as ever.
+ */
+export async function fetchListed(
+  session: () => Promise<ImapSession>,
+  command: 'FETCH' | 'UID FETCH',
+  range: string,
+  items: FetchItems,
+): Promise<FetchedMessage[]> {
+  const found = new Map<number, FetchedMessage>();
+  const first = await session();
+  try {
+    return await fetchMessages(first, command, range, items, found);
+  } catch (error) {
+    if (!mayBeDamage(first, error)) throw error;
+  }
+  const known = await fetchMessages(await session(), command, range, KNOWN_WITHOUT_LETTER);
+  const isMissing = (uid: number) => !found.get(uid)?.headers;
+  const groups = [known.map(({ uid }) => uid).filter(isMissing)];
+  const damaged = new Set<number>();
+  for (let tries = 1; groups.length > 0; tries += 1) {
+    const [uids = []] = groups.splice(0, 1);
+    const current = await session();
+    try {
+      if (uids.length > 0) await fetchMessages(current, 'UID FETCH', messageSet(uids).value, items, found);
+    } catch (error) {
+      if (tries === MAX_TRIES || !mayBeDamage(current, error)) throw error;
+      const rest = uids.filter(isMissing);
+      // Most servers send what comes before the damaged one.
+      const middle = rest.length < uids.length ? 1 : Math.ceil(rest.length / 2);
+      const [only] = uids;
+      if (uids.length === 1 && only !== undefined) damaged.add(only);
+      else groups.unshift(rest.slice(0, middle), rest.slice(middle));
+    }
+  }
+  return known.map((row) => (damaged.has(row.uid) ? { ...row, size: 0 } : (found.get(row.uid) ?? row)));
+}
+
+/** Gets the content of letters. What fails on two connections is no fault of the network. */
+export async function readContent<Result>(
+  session: () => Promise<ImapSession>,
+  read: (session: ImapSession) => Promise<Result>,
+): Promise<Result> {
+  for (let tries = 1; ; tries += 1) {
+    const current = await session();
+    try {
+      return await read(current);
+    } catch (error) {
+      if (!mayBeDamage(current, error)) throw error;
+      if (tries === 1) continue;
+      const message = 'Почтовый сервер не отдал письмо. Повторите позже.';
+      throw new ImapFailure(message, { code: 'LETTER_UNREADABLE', cause: error });
+    }
+  }
+}
+
+function mayBeDamage({ isGivenUp }: ImapSession, error: unknown): boolean {
+  if (!(error instanceof ImapFailure) || isGivenUp) return false;
+  const { refused, code, serverResponseCode } = error;
+  return refused || code === 'NoConnection' || serverResponseCode === 'SERVERBUG';
+}
