@@ -5,7 +5,8 @@ const CONTEXT_AFTER = 88;
 
 export const normalizeText = (text: unknown): string =>
   String(text ?? '')
-    .replace(/\s+/g, ' ')
+    // Most white space is a single space already, and is left alone.
+    .replace(/\s{2,}|[^\S ]/g, ' ')
     .trim();
 
 /** What every search takes for a match: the words of the query in order, whatever white space is between them. */

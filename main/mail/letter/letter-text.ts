@@ -16,6 +16,8 @@ const SLICE = 32_768;
 
 /** No language puts more marks on one letter, and a browser takes minutes to place thousands. */
 const PILED_MARKS = /(\p{M}{8})\p{M}+/gu;
+/** Leaves out the letters and signs of European languages. Found out in a twentieth of the time. */
+const MAY_BE_MARKS = /[^\0-\u02ff\u0370-\u0482\u048a-\u0590\u2000-\u20cf]/;
 
 /** Text of a letter, also when its sender named no charset or one that cannot be right. */
 export async function decodeText(bytes: readonly Buffer[], charset: string | false): Promise<string> {
@@ -41,30 +43,39 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
 }
 
 async function withoutPiledMarks(text: string): Promise<string> {
+  if (!MAY_BE_MARKS.test(text)) return text;
   const pieces: string[] = [];
   for (let at = 0; at < text.length; at += 8 * SLICE) {
+    if (at > 0) await otherWork();
     pieces.push(text.slice(at, at + 8 * SLICE).replace(PILED_MARKS, '$1'));
-    await otherWork();
   }
   return pieces.join('');
 }
 
-/** The whole letter as text and, if any part of it is HTML, as HTML. */
-export async function joinTexts(
-  parts: readonly LetterText[],
-): Promise<{ text: string; html: string | undefined }> {
-  const written = parts.filter(({ text }) => text.trim() !== '');
-  const said = Map.groupBy(written, ({ saying }) => saying);
-  const shown = (kind: LetterText['kind']) =>
-    written.filter(
-      (part) => part.kind === kind || !said.get(part.saying)?.some((other) => other.kind === kind),
-    );
+/** Whether the same was said in plain text, so that nobody needs the HTML for it. */
+export function isSaidPlainly(parts: readonly LetterText[], saying: unknown): boolean {
+  return parts.some((part) => part.kind === 'plain' && part.saying === saying && isWritten(part));
+}
+
+const isWritten = ({ text }: LetterText) => text.trim() !== '';
+
+/** The whole letter as text. */
+export async function plainText(parts: readonly LetterText[]): Promise<string> {
   const texts: string[] = [];
-  for (const { kind, text } of shown('plain')) texts.push(kind === 'plain' ? text : await htmlText(text));
-  const text = await withoutPiledMarks(texts.join('\n').slice(0, MAX_LETTER_TEXT));
-  if (!written.some(({ kind }) => kind === 'html')) return { text, html: undefined };
-  const html = shown('html').map((part) =>
-    part.kind === 'html' ? part.text : `<div>${escapeHtmlLines(part.text)}</div>`,
-  );
-  return { text, html: html.join('<br>\n') };
+  for (const { kind, text, saying } of parts.filter(isWritten)) {
+    if (kind === 'plain') texts.push(text);
+    else if (!isSaidPlainly(parts, saying)) texts.push(await htmlText(text));
+  }
+  return withoutPiledMarks(texts.join('\n').slice(0, MAX_LETTER_TEXT));
+}
+
+/** The same as HTML, if any part of it is. */
+export function joinedHtml(parts: readonly LetterText[]): string | undefined {
+  const written = parts.filter(isWritten);
+  if (!written.some(({ kind }) => kind === 'html')) return undefined;
+  const inHtml = new Set(written.filter(({ kind }) => kind === 'html').map(({ saying }) => saying));
+  return written
+    .filter(({ kind, saying }) => kind === 'html' || !inHtml.has(saying))
+    .map(({ kind, text }) => (kind === 'html' ? text : `<div>${escapeHtmlLines(text)}</div>`))
+    .join('<br>\n');
 }

@@ -5,7 +5,7 @@ import { buffer } from 'node:stream/consumers';
 import { simpleParser } from 'mailparser';
 import { expect, test } from 'vitest';
 import { longestPause } from '../../../tests/longest-pause.ts';
-import { parseMail } from './parse-mail.ts';
+import { parseMail, readArchivedText } from './parse-mail.ts';
 
 const SAMPLES = new URL('../../../tests/letters/', import.meta.url);
 
@@ -47,6 +47,7 @@ test.each([
   const letter = await readSample(name);
   expect(letter.text.trim()).toBe(text);
   expect(letter.html).toBe(html);
+  expect(await readArchivedText(await readFile(new URL(`${name}.eml`, SAMPLES)))).toBe(letter.text);
 });
 
 test('a letter forwarded inside another is shown with its sender and subject', async () => {
@@ -96,6 +97,20 @@ test.each([
     file = { filename, contentType };
   });
   expect(file).toEqual({ filename: 'Заказ.загрузка.pdf', contentType: 'application/pdf' });
+});
+
+test('text behind an attachment is found, wherever the letter is cut on its way', async () => {
+  const part = (head: string, body: string) => `--b\r\n${head}\r\n\r\n${body}\r\n`;
+  const text = (content: string) => part('Content-Type: text/plain', content);
+  const file = part('Content-Type: application/pdf', `${'JVBERi0xLjcK'.repeat(6)}\r\n`.repeat(20));
+  const letter = `Content-Type: multipart/mixed; boundary=b\r\n\r\n${text('До')}${file}${text('После')}--b--`;
+  const bytes = Buffer.from(letter);
+  for (let size = 100; size < 500; size += 1) {
+    const pieces = Array.from({ length: Math.ceil(bytes.length / size) }, (_, index) =>
+      bytes.subarray(index * size, (index + 1) * size),
+    );
+    expect(await readArchivedText(Readable.from(pieces, { objectMode: false }))).toBe('До\nПосле');
+  }
 });
 
 test('a letter that breaks off fails, also for whoever reads its attachment', async () => {

@@ -17,8 +17,9 @@ import {
   type LetterHeader,
   readHeader,
 } from './letter-header.ts';
-import { decodeText, joinTexts, type LetterText } from './letter-text.ts';
+import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
+import { holdsParts, isText, TextSplitter } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
@@ -26,18 +27,14 @@ const MAX_TEXT_BYTES = 4_000_000;
 /** Bytes decoded before other work of the process gets its turn. */
 const SLICE = 32_768;
 /** Beyond what senders mean by a letter, but some programs make such ones. */
-const MAX_HEADER_BYTES = 8 * 1024 * 1024;
-const MAX_PARTS = 10_000;
+const LIMITS = { maxHeadSize: 8 * 1024 * 1024, maxChildNodes: 10_000 };
 /** The time and the memory that parts inside parts take grow with the square of their depth. */
 const MAX_DEPTH = 100;
-const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
 
-type LetterTexts = {
+type ParsedLetter = {
   text: string;
   /** Absent when the letter has only plain text. */
   html: string | undefined;
-};
-type ParsedLetter = LetterTexts & {
   to: MailAddress[];
   cc: MailAddress[];
   replyTo: MailAddress[];
@@ -64,9 +61,11 @@ export async function parseMail(
   source: LetterSource,
   onAttachment: TakeAttachment = async () => {},
 ): Promise<ParsedLetter> {
-  const { header, ...texts } = await readParts(source, onAttachment);
+  const { texts, root, charset } = await readParts(source, onAttachment);
+  const header = root ? letterHeader(root, charset) : readHeader(undefined);
   return {
-    ...texts,
+    text: await plainText(texts),
+    html: joinedHtml(texts),
     to: fieldAddresses(header, 'to'),
     cc: fieldAddresses(header, 'cc'),
     replyTo: fieldAddresses(header, 'reply-to'),
@@ -75,54 +74,63 @@ export async function parseMail(
   };
 }
 
-/** The same without the people and ids, for whoever reads thousands of letters. */
+/** Only the text, for whoever reads thousands of letters. */
 export async function readArchivedText(source: LetterSource): Promise<string> {
-  return (await readParts(source, async () => {})).text;
+  return plainText((await readParts(source)).texts);
 }
 
+type LetterParts = {
+  texts: LetterText[];
+  root: MimeNode | undefined;
+  /** Of the first text, for what isn't encoded elsewhere. */
+  charset: string | undefined;
+};
+
 /**
+ * Without a taker of attachments it leaves out whatever the plain text of the letter doesn't need.
+ *
  * It stands on the splitter of `mailparser`, not on the parser itself, which holds up the process for seconds over a
  * text of 30 MiB.
  */
-async function readParts(
-  source: LetterSource,
-  onAttachment: TakeAttachment,
-): Promise<LetterTexts & { header: LetterHeader }> {
-  /** Decoded while the rest of the letter is being read. */
-  const texts: (LetterText | Promise<LetterText>)[] = [];
+async function readParts(source: LetterSource, onAttachment?: TakeAttachment): Promise<LetterParts> {
+  const texts: LetterText[] = [];
   let root: MimeNode | undefined;
   let attachmentCount = 0;
   let body: OpenBody | undefined;
-  /** Of the first text, for what isn't encoded elsewhere. */
   let charset: string | undefined;
   let textRoom = MAX_TEXT_BYTES;
   const depths = new WeakMap<MimeNode, number>();
   /** The last part that should have parts of its own, while none of them was found. */
   let undivided: UndividedPart | undefined;
-  const headerOf = (node: MimeNode) => letterHeader(node, charset);
 
   async function addText(node: MimeNode, content: Readable): Promise<void> {
     charset ??= node.charset || undefined;
     const bytes = await readStart(content, textRoom);
     for (const { length } of bytes) textRoom -= length;
-    texts.push(letterText(node, bytes));
+    texts.push(await letterText(node, bytes));
   }
 
   function openBody(node: MimeNode): OpenBody | undefined {
-    if (node.multipart || node.messageNode) return undefined;
-    if (isText(node)) return new OpenBody(node, (content) => addText(node, content));
+    if (holdsParts(node)) return undefined;
+    if (isText(node)) {
+      const isNeeded =
+        onAttachment || node.contentType !== 'text/html' || !isSaidPlainly(texts, sayingOf(node));
+      return isNeeded ? new OpenBody(node, (content) => addText(node, content)) : undefined;
+    }
+    if (!onAttachment) return undefined;
     const attachment = { index: attachmentCount, ...attachmentHeaders(node, charset) };
     attachmentCount += 1;
     return new OpenBody(node, (content) => onAttachment({ ...attachment, content }));
   }
 
-  await split(source, async (chunks) => {
+  const splitter = new (onAttachment ? Splitter : TextSplitter)(LIMITS);
+  await split(source, splitter, async (chunks) => {
     try {
       for await (const chunk of chunks) {
         if (chunk.type === 'body') await body?.write(chunk.value);
         undivided?.add(chunk);
         if (chunk.type !== 'node') continue;
-        if (undivided && !undivided.isParentOf(chunk)) texts.push(undivided.text(parseMail));
+        if (undivided && !undivided.isParentOf(chunk)) texts.push(await undivided.text(parseMail));
         undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
         await body?.end();
         root ??= chunk;
@@ -130,11 +138,11 @@ async function readParts(
         const depth = container ? (depths.get(container) ?? 0) + 1 : 0;
         if (depth > MAX_DEPTH) throw tooManyParts();
         depths.set(chunk, depth);
-        if (container?.messageNode) texts.push(forwardedHeaders(chunk, headerOf(chunk)));
+        if (container?.messageNode) texts.push(forwardedHeaders(chunk, letterHeader(chunk, charset)));
         body = openBody(chunk);
       }
       await body?.end();
-      if (undivided) texts.push(undivided.text(parseMail));
+      if (undivided) texts.push(await undivided.text(parseMail));
     } catch (error) {
       // Whoever reads the attachment would wait for its end for ever.
       body?.abort(error);
@@ -145,8 +153,7 @@ async function readParts(
     throw tooManyParts(cause);
   });
 
-  const header = root ? headerOf(root) : readHeader(undefined);
-  return { ...(await joinTexts(await Promise.all(texts))), header };
+  return { texts, root, charset };
 }
 
 const tooManyParts = (cause?: unknown) =>
@@ -154,9 +161,9 @@ const tooManyParts = (cause?: unknown) =>
 
 async function split(
   source: LetterSource,
+  splitter: Splitter,
   read: (chunks: AsyncIterable<SplitterChunk>) => Promise<void>,
 ): Promise<void> {
-  const splitter = new Splitter({ maxHeadSize: MAX_HEADER_BYTES, maxChildNodes: MAX_PARTS });
   if (!(source instanceof Uint8Array)) return pipeline(source, splitter, read);
   // A pipeline takes longer than all of a short letter.
   splitter.end(source);
@@ -196,10 +203,6 @@ class OpenBody {
   }
 }
 
-function isText({ contentType, disposition }: MimeNode): boolean {
-  return TEXT_TYPES.includes(contentType || '') && (!disposition || disposition === 'inline');
-}
-
 async function readStart(content: Readable, limit: number): Promise<Buffer[]> {
   const chunks: Buffer[] = [];
   let room = limit;
@@ -216,12 +219,13 @@ async function letterText(node: MimeNode, bytes: readonly Buffer[]): Promise<Let
   return {
     kind: node.contentType === 'text/html' ? 'html' : 'plain',
     text: node.flowed ? libmime.decodeFlowed(text, node.delSp) : text,
-    saying: outermostAlternative(node) ?? node,
+    saying: sayingOf(node),
   };
 }
 
-function outermostAlternative(node: MimeNode): MimeNode | undefined {
-  let found: MimeNode | undefined;
+/** The outermost part whose parts all say the same, or the part itself. */
+function sayingOf(node: MimeNode): MimeNode {
+  let found = node;
   for (let parent = node.parentNode; parent; parent = parent.parentNode) {
     if (parent.multipart === 'alternative') found = parent;
   }

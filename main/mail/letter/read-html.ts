@@ -48,8 +48,8 @@ export async function readHtml(html: string, reader: HtmlReader): Promise<boolea
     onprocessinginstruction: () => reader.other?.(),
   });
   for (let at = 0; at < html.length && !isOver(); at += SLICE) {
+    if (at > 0) await setImmediate();
     parser.write(html.slice(at, at + SLICE));
-    await setImmediate();
   }
   if (!isOver()) parser.end();
   return !isTooIntricate;

@@ -1,13 +1,15 @@
-import { readFileSync, statSync } from 'node:fs';
+import { closeSync, openSync, readSync } from 'node:fs';
 import { Readable } from 'node:stream';
-import { type LetterSource, readArchivedText } from '../../../mail/letter/parse-mail.ts';
+import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
 import { fileKey } from '../archive-keys.ts';
-import { createMessageFiles, messageFilePath } from '../message-files.ts';
-import { decryptedBytes, FRAME_BYTES, openFrame } from '../message-frames.ts';
+import { messageFilePath } from '../message-files.ts';
+import { FRAME_BYTES, openFrame, TAG_BYTES } from '../message-frames.ts';
 import { type LetterOptions, SEARCHING_THREADS, TEXTS_KEPT_MS } from './letters.ts';
 
 export type StoredLetter = { blob: string; messageId: string };
+/** `query`: what it was searched for last. */
+type KeptText = { text: string; query: string };
 
 /** In UTF-16 code units. The texts are only ever in memory. */
 const MAX_KEPT = (32 * 1024 * 1024) / SEARCHING_THREADS;
@@ -17,8 +19,8 @@ const MAX_KEPT = (32 * 1024 * 1024) / SEARCHING_THREADS;
  * needs them again. A letter that can't be read gives null.
  */
 export function createLetterSearch({ directory, keys }: LetterOptions) {
-  const files = createMessageFiles(directory);
-  const kept = new Map<string, string>();
+  const sealed = Buffer.alloc(FRAME_BYTES + TAG_BYTES);
+  const kept = new Map<string, KeptText>();
   let length = 0;
   let forgetting: NodeJS.Timeout | undefined;
 
@@ -30,31 +32,39 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     }, TEXTS_KEPT_MS).unref();
   }
 
-  function open({ blob, messageId }: StoredLetter): LetterSource {
-    const path = messageFilePath(directory, blob, '.enc');
-    const size = decryptedBytes(statSync(path).size);
-    if (size > FRAME_BYTES)
-      return Readable.from(files.read(keys, blob, messageId, size), { objectMode: false });
-    // Nobody waits for this thread, and reading in one go takes a third of the time.
-    return openFrame(fileKey(keys, blob), 0, messageId, readFileSync(path));
+  /** Nobody waits for this thread, and reading at once takes a third of the time. */
+  async function read({ blob, messageId }: StoredLetter): Promise<string> {
+    const file = openSync(messageFilePath(directory, blob, '.enc'), 'r');
+    try {
+      const key = fileKey(keys, blob);
+      const first = readSync(file, sealed);
+      const start = openFrame(key, 0, messageId, sealed.subarray(0, first));
+      if (first < sealed.length) return await readArchivedText(start);
+      function* frames() {
+        yield start;
+        for (let frame = 1; ; frame += 1) {
+          const size = readSync(file, sealed);
+          if (size === 0) return;
+          yield openFrame(key, frame, messageId, sealed.subarray(0, size));
+        }
+      }
+      return await readArchivedText(Readable.from(frames(), { objectMode: false }));
+    } finally {
+      closeSync(file);
+    }
   }
 
-  async function textOf(letter: StoredLetter): Promise<string> {
-    const { blob } = letter;
-    const known = kept.get(blob);
-    if (known !== undefined) return known;
-    const source = open(letter);
-    const text = normalizeText(await readArchivedText(source));
-    // Another search may have read it meanwhile; counted twice, it would push out others for nothing.
-    if (kept.has(blob)) return text;
-    kept.set(blob, text);
-    length += text.length;
-    for (const [oldest, { length: oldLength }] of kept) {
-      if (length <= MAX_KEPT) break;
-      kept.delete(oldest);
-      length -= oldLength;
+  function keep(blob: string, text: string, query: string): void {
+    length += text.length - (kept.get(blob)?.text.length ?? 0);
+    kept.delete(blob);
+    kept.set(blob, { text, query });
+    while (length > MAX_KEPT) {
+      const [oldest = blob] = kept.keys();
+      // The next search reads them in the same order, so what this one has read first is worth more than its last.
+      const dropped = kept.get(oldest)?.query === query ? blob : oldest;
+      length -= kept.get(dropped)?.text.length ?? 0;
+      kept.delete(dropped);
     }
-    return text;
   }
 
   return async (letters: readonly StoredLetter[], query: string): Promise<(string | null)[]> => {
@@ -62,9 +72,12 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
     if (!matcher) return letters.map(() => '');
     forgetLater();
     const find = async (letter: StoredLetter) => {
-      const text = await textOf(letter);
+      const text = kept.get(letter.blob)?.text ?? normalizeText(await read(letter));
+      keep(letter.blob, text, query);
       return matcher.test(text) ? matchSnippet(text, matcher) : '';
     };
-    return Promise.all(letters.map((letter) => find(letter).catch(() => null)));
+    const found: (string | null)[] = [];
+    for (const letter of letters) found.push(await find(letter).catch(() => null));
+    return found;
   };
 }

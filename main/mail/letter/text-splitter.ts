@@ -1,0 +1,36 @@
+import type { TransformCallback } from 'node:stream';
+import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
+
+const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
+
+export function holdsParts({ multipart, messageNode }: MimeNode): boolean {
+  return Boolean(multipart || messageNode);
+}
+
+export function isText({ contentType, disposition }: MimeNode): boolean {
+  return TEXT_TYPES.includes(contentType || '') && (!disposition || disposition === 'inline');
+}
+
+/** Leaves out most of the attachments, which takes a fifth of the time that looking at each of their lines does. */
+export class TextSplitter extends Splitter {
+  /** The part whose content comes now. */
+  #part: MimeNode | undefined;
+
+  override push(chunk: SplitterChunk | null): boolean {
+    // Anything else is a line between two parts, and a header follows.
+    this.#part = chunk?.type === 'node' ? chunk : chunk?.type === 'body' ? chunk.node : undefined;
+    return super.push(chunk);
+  }
+
+  override _transform(chunk: Buffer, encoding: BufferEncoding, callback: TransformCallback): void {
+    const isAttachment = this.#part && !holdsParts(this.#part) && !isText(this.#part);
+    super._transform(isAttachment ? outerLines(chunk) : chunk, encoding, callback);
+  }
+}
+
+/** The first and the last line, which may go on in other chunks. All of them where the part might end. */
+function outerLines(chunk: Buffer): Buffer {
+  if (chunk.includes('--')) return chunk;
+  const firstEnd = chunk.indexOf('\n') + 1;
+  return Buffer.concat([chunk.subarray(0, firstEnd), chunk.subarray(chunk.lastIndexOf('\n') + 1)]);
+}
