@@ -5,6 +5,8 @@ import type { ArchivePage, ArchivePageOptions } from '../store/mail-archive.ts';
 
 const DEFAULT_LIMIT = 60;
 const EXAMINED_AT_ONCE = 100;
+/** Texts are read by several threads, and none of them shall wait for the next list. */
+const LISTS_AHEAD = 4;
 
 type Filter = (summary: MessageSummary) => boolean;
 /** The surroundings of the first match in the text of each message, or the empty text. */
@@ -32,16 +34,25 @@ export async function searchFolder(
     return { matching, rest, dateOrdered };
   }
 
+  async function examineAfter(list: Examined): Examined {
+    const rest = (await list)?.rest;
+    return rest && examine(rest);
+  }
+  type Examined = Promise<Awaited<ReturnType<typeof examine>> | undefined>;
+
   const found: MessageSummary[] = [];
-  let next: ReturnType<typeof examine> | undefined = examine(start);
+  let last: Examined = examine(start);
+  const lists = [last];
   for (;;) {
-    const { matching, rest, dateOrdered }: Awaited<ReturnType<typeof examine>> = await next;
-    // Reading texts takes several threads, and none of them shall wait for the next list.
-    next = rest && examine(rest);
-    next?.catch(() => {});
+    while (lists.length < LISTS_AHEAD) {
+      last = examineAfter(last);
+      last.catch(() => {});
+      lists.push(last);
+    }
+    const { matching = [], rest, dateOrdered } = (await lists.shift()) ?? {};
     found.push(...(await matching));
     const isFull = found.length > limit;
-    if (isFull || !next) {
+    if (isFull || !rest) {
       return { messages: found.slice(0, limit), hasMore: isFull, ...(dateOrdered && { dateOrdered }) };
     }
   }
