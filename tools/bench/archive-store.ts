@@ -1,6 +1,7 @@
 import { mkdtemp, open, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { searchFolder } from '../../main/archive/view/local-search.ts';
 import { longestPause } from '../../tests/longest-pause.ts';
 import { openTestArchive } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
@@ -43,6 +44,15 @@ export async function archiveStore(): Promise<Measurement[]> {
   await firstPage();
   const page = await duration(firstPage);
   const searching = await duration(search);
+  const query = 'нет такого';
+  const searchingTexts = await duration(() =>
+    searchFolder(
+      (place) => archive.listPage(...FOLDER, place),
+      {},
+      { query },
+      async (summaries) => (await archive.searchTexts(summaries, query)).map((snippet) => snippet ?? ''),
+    ),
+  );
   const readingPause = await longestPause(async () => {
     await search();
     const { messages } = await firstPage();
@@ -55,6 +65,7 @@ export async function archiveStore(): Promise<Measurement[]> {
     { name: `${TIMED} letters archived, beside bare files`, value: storing, yardstick: bare },
     { name: `first page of ${MESSAGES} archived messages`, value: page },
     { name: `search in ${MESSAGES} archived messages without a match`, value: searching },
+    { name: `first search in the texts of ${MESSAGES} archived messages`, value: searchingTexts, goal: 1500 },
     { name: 'longest pause while letters are archived', value: storingPause, goal: 50 },
     { name: 'longest pause while archived messages are listed and searched', value: readingPause, goal: 50 },
     { name: `longest pause while ${MESSAGES} archived messages are deleted`, value: deletingPause, goal: 50 },
