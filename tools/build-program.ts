@@ -4,31 +4,40 @@ import { build, type Plugin } from 'rolldown';
 const ROOT = join(import.meta.dirname, '..');
 /** Runs in the window before the page's own scripts. */
 export const PRELOAD = join(ROOT, 'main/desktop-preload.ts');
-const DIRECTORY = join(ROOT, 'dist/main');
 const THREAD = /new URL\('\.\/([\w-]+-thread)\.ts', import\.meta\.url\)/g;
-const OPTIONS = { platform: 'node', external: 'electron', logLevel: 'warn' } as const;
+/** Not part of any package, or with a native part that can't be compiled. */
+const EXTERNAL = ['electron', '@napi-rs/keyring', 'x11'];
+const OPTIONS = { platform: 'node', external: EXTERNAL, logLevel: 'warn' } as const;
+/** Node keeps the text of a program in memory, at two bytes a letter as soon as one of them isn't ASCII. */
+const SMALL = { minify: { compress: false, mangle: false, codegen: true }, charset: 'ascii' } as const;
 
 /**
- * Compiles the main process for Windows and macOS, with every package that it uses, into dist/main. The shell there
- * runs scripts of the page's sandbox only as CommonJS, as it does a thread whose script is handed over as text.
+ * Compiles the main process for Windows and macOS into dist/main. The shell there runs scripts of the page's sandbox
+ * only as CommonJS.
  */
 export async function buildProgram(): Promise<void> {
+  const directory = join(ROOT, 'dist/main');
+  await compileProgram(join(ROOT, 'main/desktop.ts'), directory);
+  await buildScript(PRELOAD, join(directory, 'preload.cjs'));
+}
+
+/** Compiles a program with its threads and every package that it uses. A thread's script is handed over as text. */
+export async function compileProgram(input: string, directory: string): Promise<void> {
   const threads: Record<string, string> = {};
   await build({
     ...OPTIONS,
-    input: join(ROOT, 'main/desktop.ts'),
+    input,
     plugins: [followLoads(threads)],
-    output: { dir: DIRECTORY, cleanDir: true, chunkFileNames: '[name].js' },
+    output: { ...SMALL, dir: directory, cleanDir: true, chunkFileNames: '[name].js' },
   });
-  const scripts = { ...threads, preload: PRELOAD };
-  for (const [name, input] of Object.entries(scripts)) {
-    await buildScript(input, join(DIRECTORY, `${name}.cjs`));
+  for (const [name, thread] of Object.entries(threads)) {
+    await buildScript(thread, join(directory, `${name}.cjs`));
   }
 }
 
 /** Compiles into one file: a script of the sandbox can load no other. */
 export async function buildScript(input: string, file: string): Promise<void> {
-  const output = { file, format: 'cjs', codeSplitting: false } as const;
+  const output = { ...SMALL, file, format: 'cjs', codeSplitting: false } as const;
   await build({ ...OPTIONS, input, plugins: [followLoads({})], output });
 }
 

@@ -7,3 +7,7 @@ import { join } from 'node:path';
  * files lie beside the packages, where no other user can write.
  */
 enableCompileCache(join(import.meta.dirname, '../node_modules/.cache/velmora'));
+
+// Meant for this process alone, which has read them by now, and not for the programs that it starts.
+delete process.env.MALLOC_ARENA_MAX;
+delete process.env.MALLOC_TRIM_THRESHOLD_;

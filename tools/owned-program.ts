@@ -1,12 +1,17 @@
 import { join } from 'node:path';
-import manifest from '../package.json' with { type: 'json' };
 import { startOwned } from '../tests/owned-process.ts';
+import { compiledProgram } from './compiled-program.ts';
+import { PROGRAM_ENVIRONMENT, PROGRAM_OPTIONS } from './program-process.ts';
 
-/**
- * Runs a script as `npm start` runs the program: with what was compiled before, and with limits that make it tidy its
- * memory early. By itself it holds twice as much while mail is archived, and much of that for good.
- */
-export function startOwnedProgram(script: string, env: NodeJS.ProcessEnv, args: readonly string[] = []) {
-  const options = manifest.scripts.start.split(' ').slice(1, -1);
-  return startOwned(process.execPath, [...options, join(import.meta.dirname, script), ...args], env);
+type Arguments = [script: string, env: NodeJS.ProcessEnv, args?: readonly string[]];
+
+/** Runs a script that runs the program, in the same way as `npm start` does. */
+export async function startOwnedProgram(...[script, env, args]: Arguments) {
+  return startLikeProgram(await compiledProgram(join(import.meta.dirname, script)), env, args);
+}
+
+/** Runs a script in a process that has the program's limits. */
+export function startLikeProgram(...[script, env, args = []]: Arguments) {
+  const limited = { ...env, ...PROGRAM_ENVIRONMENT };
+  return startOwned(process.execPath, [...PROGRAM_OPTIONS, script, ...args], limited);
 }

@@ -1,7 +1,22 @@
+import { flushCompileCache } from 'node:module';
+import { join } from 'node:path';
 import { buildPageIfOlder, servePage } from './build-page.ts';
+import { compiledProgram } from './compiled-program.ts';
+import { PROGRAM_ENVIRONMENT, PROGRAM_OPTIONS } from './program-process.ts';
+
+const PROGRAM = join(import.meta.dirname, '../main/main.ts');
+const { env, execPath, platform } = process;
 
 /** With "dev", the page follows every change of its sources. */
-if (process.argv[2] === 'dev') process.env.VELMORA_DEV_URL = await servePage();
+const isFollowing = process.argv[2] === 'dev';
+if (isFollowing) env.VELMORA_DEV_URL = await servePage();
 else await buildPageIfOlder();
-if (process.platform === 'linux') await import('../main/main.ts');
-else await import('./start-electron.ts');
+
+if (platform !== 'linux') await import('./start-electron.ts');
+else if (isFollowing) await import(PROGRAM);
+else {
+  const program = await compiledProgram(PROGRAM);
+  flushCompileCache();
+  // In place of this process, which has served its purpose.
+  process.execve?.(execPath, [execPath, ...PROGRAM_OPTIONS, program], { ...env, ...PROGRAM_ENVIRONMENT });
+}

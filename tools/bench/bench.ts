@@ -1,8 +1,9 @@
-import { startOwnedProgram } from '../owned-program.ts';
+import { join } from 'node:path';
+import { startLikeProgram } from '../owned-program.ts';
 
 // Some measurements run parts of the program in their own process, so it gets the limits that the program has.
-const { stdout, ended, errors } = startOwnedProgram(
-  'bench/measurements.ts',
+const { stdout, ended, errors } = startLikeProgram(
+  join(import.meta.dirname, 'measurements.ts'),
   process.env,
   process.argv.slice(2),
 );

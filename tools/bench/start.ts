@@ -45,7 +45,7 @@ async function sandboxWithClosedWindow() {
 
 async function program(env: NodeJS.ProcessEnv): Promise<number> {
   const started = Date.now();
-  const { stdout, errors, stop } = startOwnedProgram('bench/watched-program.ts', env);
+  const { stdout, errors, stop } = await startOwnedProgram('bench/watched-program.ts', env);
   const [painted] = await Promise.race([once(stdout, 'data'), once(stdout, 'end')]);
   await stop();
   if (!painted) throw new Error(`The program ended at its start: ${errors()}`);

@@ -1,7 +1,6 @@
 import { createLinuxShell } from '../../main/shell/linux/linux-shell.ts';
 import { runProgram } from '../../main/start-up.ts';
 import { askGoogleAt, connectHere, findHere, isAnsweredBy } from '../../tests/stand-ins/program-access.ts';
-import { buildPageIfOlder } from '../build-page.ts';
 import { MAIL_DOMAIN } from './mail-names.ts';
 import type { StandIns } from './window-access.ts';
 
@@ -12,7 +11,6 @@ import type { StandIns } from './window-access.ts';
  */
 const standIns: Partial<StandIns> = JSON.parse(process.argv[2] ?? '{}');
 const { sync: syncOrigin, google: googleOrigin, outlook } = standIns;
-await buildPageIfOlder();
 if (googleOrigin) askGoogleAt(googleOrigin);
 findHere(MAIL_DOMAIN);
 if (outlook) connectHere(outlook);

@@ -9,7 +9,7 @@ export type StandIns = { sync: string; google: string; outlook: ServersHere };
 
 /** Starts the program and reaches into its window as soon as the page can call `velmora`. */
 export async function startProgram(env: NodeJS.ProcessEnv, standIns?: StandIns) {
-  const program = startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]);
+  const program = await startOwnedProgram('sandbox/program.ts', env, standIns && [JSON.stringify(standIns)]);
   const address = await devToolsAddress(program.stdout);
   if (!address) throw new Error(`The program ended at its start: ${program.errors()}`);
   // What else it says has no reader, and must not fill the pipe.

@@ -1,8 +1,9 @@
 import { join } from 'node:path';
+import { PROGRAM_ROOT } from '../../kit/program-root.ts';
 import type { DevToolsPipe } from './devtools-pipe.ts';
 import type { PageStorage } from './page-storage.ts';
 
-const EXTENSION = join(import.meta.dirname, 'zoom-extension');
+const EXTENSION = join(PROGRAM_ROOT, 'main/shell/linux/zoom-extension');
 
 /**
  * Zooms the page as the browser's own zoom does, to any percentage. The browser offers that only to extensions, so

@@ -1,0 +1,37 @@
+import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
+import { basename, join } from 'node:path';
+import { lastChange } from './last-change.ts';
+
+const COMPILED = join(import.meta.dirname, '../dist');
+const SOURCES = ['main', 'shared', 'tools', 'tests', 'package-lock.json'];
+
+/**
+ * Gives the compiled form of a script that runs the program, made anew when any source has changed. A few files take
+ * less memory and start sooner than the 600 that they are made of.
+ */
+export async function compiledProgram(script: string): Promise<string> {
+  const name = basename(script, '.ts');
+  const version = `${name}-${Math.ceil(lastChange(...SOURCES))}`;
+  const directory = join(COMPILED, version);
+  if (!existsSync(directory)) {
+    const { compileProgram } = await import('./build-program.ts');
+    const unfinished = join(COMPILED, `unfinished-${process.pid}-${name}`);
+    await compileProgram(script, unfinished);
+    try {
+      renameSync(unfinished, directory);
+    } catch {
+      // Another start was quicker.
+      rmSync(unfinished, { recursive: true });
+    }
+    removeOlder(name, version);
+  }
+  return join(directory, `${name}.js`);
+}
+
+/** The version before stays, because a program may still be running that loads more of it. */
+function removeOlder(name: string, version: string): void {
+  const isOlder = (entry: string) => /^\d+$/.test(entry.slice(name.length + 1)) && entry < version;
+  const older = readdirSync(COMPILED).filter((entry) => entry.startsWith(`${name}-`) && isOlder(entry));
+  for (const entry of older.sort().slice(0, -1))
+    rmSync(join(COMPILED, entry), { recursive: true, force: true });
+}
