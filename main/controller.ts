@@ -195,6 +195,7 @@ export function createController(options: ControllerOptions): Controller {
     dialogs,
     accountsChanged,
     archiveChanged,
+    hasSharedSettingsConflict: (profile) => sharedSettings.conflict(profile),
     folderSettled() {
       automation.wakeNewMail();
       void syncMailboxChanges();

@@ -23,6 +23,7 @@ export function openMailPage(
     dialogs: { open: async () => [], save: async () => undefined },
     accountsChanged: () => {},
     archiveChanged: () => {},
+    hasSharedSettingsConflict: () => false,
     ...others,
   });
   return {

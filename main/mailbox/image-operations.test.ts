@@ -21,7 +21,7 @@ const sync = { email: 'a@b.ru', userId: ownerId, token: 't' };
 const url = 'https://shop.ru/1.png';
 const sender = 'news@shop.ru';
 
-function start(profile: Partial<ProfileDocument> = {}) {
+function start(profile: Partial<ProfileDocument> = {}, hasConflict = false) {
   const store = createProfileInMemory({ accounts: [account, shared], sync, ...profile });
   const recentImageMessages = createRecentImages();
   const loading = { meanwhile: async () => {} };
@@ -29,6 +29,7 @@ function start(profile: Partial<ProfileDocument> = {}) {
     ...store,
     recentImageMessages,
     accountsChanged: () => {},
+    hasSharedSettingsConflict: () => hasConflict,
     async loadImage(address) {
       await loading.meanwhile();
       return `data:${address}`;
@@ -50,18 +51,20 @@ test('the policy of an account decides, also when it changes while a picture loa
   expect(await image()).toBeNull();
 });
 
-test('the policy of a shared mailbox counts only while its user is signed in', async () => {
+test('the policy of a shared mailbox counts only while its user is signed in and the devices agree', async () => {
   const policies = { ownerId, entries: { [connectionId]: allow } };
-  const image = async (session: ProfileDocument['sync']) => {
+  const image = async (session: ProfileDocument['sync'], hasConflict = false) => {
     const profile = {
       sharedExternalImagePreferences: policies,
       syncProfileOwner: ownerId,
       sync: session ?? {},
     };
-    return start(profile).loadExternalMailImage({ accountId: 's', sender, url });
+    return start(profile, hasConflict).loadExternalMailImage({ accountId: 's', sender, url });
   };
   expect(await image(sync)).toBe(`data:${url}`);
-  expect([await image({}), await image({ ...sync, dataKeyLocked: true })]).toEqual([null, null]);
+  expect(await image({})).toBeNull();
+  expect(await image({ ...sync, dataKeyLocked: true })).toBeNull();
+  expect(await image(sync, true)).toBeNull();
 });
 
 test('a policy that another device changed is not overwritten', async () => {

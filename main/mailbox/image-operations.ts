@@ -19,13 +19,13 @@ type Dependencies = ProfileStore & {
   recentImageMessages: RecentImages;
   accountsChanged: () => void;
   /** The user has yet to choose between two versions of the shared settings. */
-  hasSharedSettingsConflict?: (profile: ProfileDocument) => boolean;
+  hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
 };
 
 /** Whether pictures from the network may load in an account's messages, and the loading of one. */
 export function createImageOperations(dependencies: Dependencies) {
-  const { load, mutate, loadImage, recentImageMessages, accountsChanged } = dependencies;
-  const { hasSharedSettingsConflict = () => false } = dependencies;
+  const { load, mutate, loadImage, recentImageMessages, accountsChanged, hasSharedSettingsConflict } =
+    dependencies;
 
   /** An allowance for one message covers its own pictures only; without one the account's policy decides. */
   function isAllowed(profile: ProfileDocument, url: string, input: ExternalImageInput): boolean {

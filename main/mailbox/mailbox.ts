@@ -6,6 +6,7 @@ import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import { createAttachmentOperations } from './attachment-operations.ts';
@@ -29,6 +30,8 @@ type Dependencies = MailboxRoutes & {
   dialogs: FileDialogs;
   accountsChanged: () => void;
   archiveChanged: () => void;
+  /** The user has yet to choose between two versions of the settings that the devices share. */
+  hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
   /** After the server has carried out a queued change of folders. */
   folderSettled?: () => void;
 };
@@ -36,7 +39,7 @@ type Dependencies = MailboxRoutes & {
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
 export function createMailbox(dependencies: Dependencies) {
   const { store, mailboxRoute, remoteMail, localArchive, offlineMail, calendar } = dependencies;
-  const { dialogs, accountsChanged, archiveChanged, folderSettled } = dependencies;
+  const { dialogs, accountsChanged, archiveChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
   const { load, mutate } = store;
   const mail = localArchive?.mail ?? remoteMail;
   const { execute, markUnread } = createChangeExecution({
@@ -80,7 +83,11 @@ export function createMailbox(dependencies: Dependencies) {
     ...createListingOperations({ ...shared, hasArchive: localArchive !== undefined }),
     ...createMessageOperations({ ...shared, changes, ...(offlineMail && { offlineMail }) }),
     ...createAttachmentOperations({ ...shared, remoteMail, dialogs, ...(calendar && { calendar }) }),
-    ...createImageOperations({ ...shared, loadImage: createExternalImageLoader() }),
+    ...createImageOperations({
+      ...shared,
+      hasSharedSettingsConflict,
+      loadImage: createExternalImageLoader(),
+    }),
   };
   /** The mail as background work uses it: what it changes is queued like the user's own changes. */
   const notificationMail: Pick<MailProvider, 'inboxNotificationPage' | 'batchMessages'> = {
