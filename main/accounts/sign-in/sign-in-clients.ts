@@ -33,6 +33,13 @@ export function configuredClient(
   return saved ?? own ?? (provider === 'gmail' ? fits(olderGoogleClient(profile)) : undefined);
 }
 
+/** The ids of the Google clients that mailboxes of this profile sign in with, or may sign in with. */
+export function usedGmailClientIds(profile: ProfileDocument): string[] {
+  const clients = [profile.googleOAuthClient, ...savedClients(profile, 'gmail')];
+  const accounts = profile.accounts.filter(({ provider }) => provider === 'gmail');
+  return [...clients, ...accounts.map(({ oauth }) => oauth)].filter(isClient).map(({ clientId }) => clientId);
+}
+
 /** The client of the resolved environment. */
 export function configuredMailOAuth(
   provider: BrowserSignInProvider,

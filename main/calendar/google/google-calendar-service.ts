@@ -1,3 +1,4 @@
+import { usedGmailClientIds } from '../../accounts/sign-in/sign-in-clients.ts';
 import type { MailOAuthEnvironment } from '../../accounts/sign-in/sign-in-environment.ts';
 import type { Vault } from '../../accounts/vault.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
@@ -35,12 +36,7 @@ export function createGoogleCalendarService(dependencies: Dependencies) {
     oauth,
     fetchImpl,
     chooseClient: () => chooseGoogleCalendarClient(dialogs),
-    async getGmailClientIds() {
-      const { accounts } = await load();
-      return accounts.flatMap(({ provider, oauth: own }) =>
-        provider === 'gmail' && own?.clientId ? [own.clientId] : [],
-      );
-    },
+    getGmailClientIds: async () => usedGmailClientIds(await load()),
   });
   const shared = createSharedGoogleCalendar({ load, origin, fetchImpl });
   return {
