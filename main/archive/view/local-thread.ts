@@ -43,7 +43,12 @@ export async function localThread(
     const linked = await local.archive.findLinked(account.id, wanted, scopes);
     partial ||= linked.partial;
     wanted = [];
-    for (const message of linked.messages) {
+    // A message that lies in several folders is shown where it is found first.
+    const inOrder = linked.messages.toSorted(
+      (one, other) =>
+        paths.indexOf(one.folder) - paths.indexOf(other.folder) || instant(other) - instant(one),
+    );
+    for (const message of inOrder) {
       const key = messageKey(message);
       if (!found.has(key) && found.size < MAX_MESSAGES) {
         const state = states.get(message.folder);
@@ -56,8 +61,11 @@ export async function localThread(
     }
   }
   partial ||= found.size === MAX_MESSAGES || wanted.length > 0;
-  const instant = ({ date }: MessageSummary) => Date.parse(date) || 0;
   return { messages: [...found.values()].sort((one, other) => instant(one) - instant(other)), partial };
+}
+
+function instant({ date }: MessageSummary): number {
+  return Date.parse(date) || 0;
 }
 
 function messageKey(message: MessageSummary): string {

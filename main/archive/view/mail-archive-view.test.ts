@@ -197,6 +197,18 @@ test('a conversation is gathered from all folders, and the server is asked when 
   expect(await view.listThread(account, ref(1))).toEqual({ messages: [testMessage(1)], partial: false });
 });
 
+test('a conversation shows a letter that also lies in the archive folder where the inbox has it', async () => {
+  // Several, because the archive hands out its messages in no particular order.
+  const replies = [11, 12, 13, 14, 15, 16];
+  for (const uid of replies) {
+    const reply = testMessage(uid, { references: ['<1@velmora.test>'] });
+    await putLetter(stored.archive, { ...reply, folder: 'Архив', uid: uid + 100, uidValidity: '9' });
+    await putLetter(stored.archive, reply);
+  }
+  const thread = await view.listThread(account, ref(1));
+  expect(uids(thread)).toEqual([1, 3, 4, ...replies]);
+});
+
 test('what a live page shows of other devices reaches the archive, unless a change of this one is newer', async () => {
   const answer = Promise.withResolvers<void>();
   server.listMessages = async () => {
