@@ -13,6 +13,7 @@ import type {
 } from '../changes/mail-mutation.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { isHandedOver } from '../settings/handed-over-rules.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: Pick<MailProvider, 'listFolders' | 'getInboxUnreadCount'>;
@@ -126,14 +127,17 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
   return { operations, seedFolderCatalog };
 }
 
-/** A rule that files mail into the folder would lose its destination. */
+/**
+ * A rule that files mail into the folder would lose its destination. Rules that were handed over to the sync service
+ * are out of sight here and may be gone there: the service looks after its own.
+ */
 function refuseToDeleteRuleFolder(
   profile: ProfileDocument,
   account: MailAccount,
   plan: FolderChangePlan,
   queue: Pick<MailMutationQueue, 'projectedFolder'>,
 ): void {
-  if (plan.path !== undefined) return;
+  if (plan.path !== undefined || isHandedOver(profile, account.id)) return;
   const isUsed = mailRules(profile.mailRules, profile.accounts).some(
     ({ accountId, action, destination }) =>
       accountId === account.id &&

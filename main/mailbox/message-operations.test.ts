@@ -152,6 +152,27 @@ test('rules, searches and marks follow a folder, and a rule keeps its folder fro
   expect(profile.folderAppearances).toEqual({ a: { 'Работа/Сад': { emoji: '🌱', color } } });
 });
 
+test('a rule that rests since the sync service took it over keeps no folder', async () => {
+  const { mailbox, store, page } = openMailbox();
+  mailbox.add('Сад');
+  const connected = { id: 'c', ownerId: 'anna', status: 'connected', revision: 1 } as const;
+  await store.mutate((profile) => {
+    Object.assign(profile.accounts[0] ?? {}, { provider: 'outlook', cloudConnection: connected });
+    profile.mailRules = [
+      {
+        ...{ id: 'r', accountId: 'a', from: 'x', subject: '' },
+        action: 'move',
+        destination: 'Сад',
+        enabled: true,
+      },
+    ];
+    profile.mailRulesCloudAccounts = { a: 'c' };
+  });
+  await page.listFolders('a');
+  await page.deleteMailFolder({ accountId: 'a', path: 'Сад' });
+  expect((await page.listFolders('a')).map(({ path }) => path)).not.toContain('Сад');
+});
+
 test('a letter shows before its copy for reading offline is stored', async () => {
   const mailbox = new SimulatedMailbox(account);
   mailbox.add('INBOX', ['Счёт']);

@@ -1,5 +1,6 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import type { SharedMailRulesSnapshot } from './rules-client.ts';
 
 /** Both halves of a change, written down before the service gets its own. */
@@ -20,15 +21,6 @@ export function connectedAccounts({ accounts, sync }: ProfileDocument): Map<stri
       : [],
   );
   return new Map(own);
-}
-
-/** From then on the service applies the mailbox's rules, and what is stored of them here rests. */
-export function isHandedOver(
-  { accounts, mailRulesCloudAccounts }: ProfileDocument,
-  accountId: string,
-): boolean {
-  const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
-  return connection !== undefined && mailRulesCloudAccounts?.[accountId] === connection.id;
 }
 
 export function localRulesOf(profile: ProfileDocument): MailRule[] {

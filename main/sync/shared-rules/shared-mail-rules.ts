@@ -7,9 +7,10 @@ import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
+import { isHandedOver } from '../../settings/handed-over-rules.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createRuleHandOver } from './rule-hand-over.ts';
-import { connectedAccounts, isHandedOver, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
+import { connectedAccounts, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
 import {
   checkedRules,
   connectionChanged,

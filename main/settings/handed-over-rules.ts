@@ -1,0 +1,10 @@
+import type { ProfileDocument } from '../profile/profile-document.ts';
+
+/** Whether the sync service applies the mailbox's rules. What is stored of them here then rests, out of sight. */
+export function isHandedOver(
+  { accounts, mailRulesCloudAccounts }: ProfileDocument,
+  accountId: string,
+): boolean {
+  const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
+  return connection !== undefined && mailRulesCloudAccounts?.[accountId] === connection.id;
+}
