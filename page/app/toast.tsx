@@ -1,11 +1,12 @@
 import { CircleCheck, X } from 'lucide-react';
 import { IconButton } from '../kit/icon-button.tsx';
+import { isCollecting } from '../model/selection.ts';
 import { offersUndo } from '../workspace/toasts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 export function Toast() {
   const { workspace, state } = useWorkspace();
-  const { toast, busy } = state;
+  const { toast, busy, selection } = state;
   return (
     <div role="status" className="toast-place">
       {toast && (
@@ -16,7 +17,7 @@ export function Toast() {
             <button
               type="button"
               className="link-button"
-              disabled={busy}
+              disabled={busy || isCollecting(selection)}
               onClick={workspace.messages.undoLastBulkAction}
             >
               Отменить

@@ -5,6 +5,7 @@ import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import { openMessagePlace } from '../messages/message-place.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { openWorkspace, scriptedBridge, testAccount, until, wholeMessage } from './scripted-bridge.ts';
@@ -229,6 +230,24 @@ test('a letter that is archived by itself leaves the selection of all letters of
   expect(workspace.get().selection?.keys.size).toBe(3);
   await workspace.messages.moveOpenMessage(third, 'archive');
   expect(workspace.get().selection?.keys.size).toBe(2);
+});
+
+test('grouped by folder, an archived letter is known as archived, and the copies of one e-mail are selected as one', async () => {
+  const emailId = 'one';
+  const inbox = { ...third, emailId };
+  const archived = { ...third, folder: 'Archive', uid: 9, emailId };
+  const workspace = await open({
+    listMessages: async ({ allFolders, cacheOnly }) => ({
+      ...(await scriptedBridge([]).listMessages?.({ folder: 'INBOX' })),
+      messages: cacheOnly ? [] : allFolders ? [inbox, archived] : [inbox],
+      nextCursor: {},
+    }),
+  } as Partial<DesktopBridge>);
+  workspace.changeGrouping('folder');
+  await until(() => workspace.view().messages.length === 2);
+  expect(openMessagePlace(archived, workspace.get(), workspace.view()).archive).toBe(true);
+  await workspace.selection.selectAllFromSender(inbox, inbox.from.address);
+  expect(workspace.get().selection?.keys.size).toBe(1);
 });
 
 test('a list that has to wait for four unanswered ones says so, and loads when the user tries again', async () => {

@@ -97,8 +97,8 @@ export function createBulkOperations(workspace: WorkspaceBase, feed: MessageFeed
   }
 
   async function undoLastBulkAction(): Promise<void> {
-    const { undo, demo, busy } = get();
-    if (!undo || undo.demo !== demo || busy) return;
+    const { undo, demo, busy, selection: selecting } = get();
+    if (!undo || undo.demo !== demo || busy || isCollecting(selecting)) return;
     set({ busy: true, errorText: '' });
     try {
       const results = await runActions(undo.actions);

@@ -29,7 +29,7 @@ type RowFacts = {
 export type ListFacts = RowFacts & {
   openKey: string | undefined;
   selection: MessageSelection | undefined;
-  allFolders: boolean;
+  spansFolders: boolean;
 };
 
 type Stretch = ListFacts & { messages: readonly OpenMessage[]; isFirst: boolean };
@@ -62,11 +62,11 @@ export const MessageBlock = memo(function MessageBlock({ isFirst, ...present }: 
 
 type RowsProps = ListFacts & { messages: readonly OpenMessage[] };
 
-const Rows = memo(function Rows({ messages, openKey, selection, allFolders, ...facts }: RowsProps) {
+const Rows = memo(function Rows({ messages, openKey, selection, spansFolders, ...facts }: RowsProps) {
   const { sender, keys } = selection ?? {};
   return messages.map((message) => {
     const key = messageKey(message);
-    const entry = sender ? selectionKey(message, allFolders) : key;
+    const entry = sender ? selectionKey(message, spansFolders) : key;
     return (
       <ListedMessage
         key={key}

@@ -5,7 +5,7 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { pluralRu } from '../kit/format.ts';
 import { messageKey } from '../model/message-keys.ts';
-import { isCollecting } from '../model/selection.ts';
+import { isCollecting, selectionKey } from '../model/selection.ts';
 import {
   DEFAULT_FOLDERS,
   type RealStandardFolderId,
@@ -31,8 +31,8 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
       return;
     }
     const selected = selectedMessages(workspace);
-    const key = messageKey(message);
-    const messages = selected.some((candidate) => messageKey(candidate) === key) ? selected : [message];
+    const key = selection?.sender ? selectionKey(message, view().spansFolders) : messageKey(message);
+    const messages = selected.length > 0 && selection?.keys.has(key) ? selected : [message];
     event.dataTransfer.effectAllowed = 'move';
     event.dataTransfer.setData(MESSAGES_DRAG_TYPE, 'move');
     event.dataTransfer.setDragImage(dragImage(messages.length), -12, -4);

@@ -29,7 +29,7 @@ export function MessageList(props: { messages: readonly OpenMessage[] }) {
     workspace,
     openKey: openMessage && messageKey(openMessage),
     selection: current,
-    allFolders: view.allFolders,
+    spansFolders: view.spansFolders,
     showsFolders: view.allFolders && view.listMode !== 'folder',
     compact: state.appearance.messageListView === 'compact',
     busy: state.busy || isCollecting(current),

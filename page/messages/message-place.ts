@@ -25,7 +25,8 @@ export function junkTest(state: WorkspaceState, view: WorkspaceView): (message: 
 
 /** Where the open message lies, for the buttons that move it. */
 export function openMessagePlace(message: MessageSummary, state: WorkspaceState, view: WorkspaceView) {
-  const standardView = !state.exactFolder && !view.allFolders && !view.starredView && isListed(message, view);
+  const standardView =
+    !state.exactFolder && !view.spansFolders && !view.starredView && isListed(message, view);
   const folder = (standardView ? state.folder : message.folder).toLowerCase();
   const role =
     message.folderRole ?? foldersOf(message, state).find(({ path }) => path === message.folder)?.specialUse;

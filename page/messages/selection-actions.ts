@@ -34,13 +34,13 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
 
   function takeGesture(message: MessageSummary, gesture: RowGesture, checkbox: boolean): void {
     if (isFixed()) return;
-    const { signature, messages, listInteractive, listMode, allFolders } = view();
+    const { signature, messages, listInteractive, listMode, spansFolders } = view();
     const selection = currentSelection();
     const key = messageKey(message);
     const adds = gesture.ctrlKey || gesture.metaKey || checkbox;
     const range = gesture.shiftKey;
     if (selection?.sender && (adds || range)) {
-      const entry = selectionKey(message, allFolders);
+      const entry = selectionKey(message, spansFolders);
       if (!selection.sender.messages?.has(entry)) return;
       const keys = selection.keys.symmetricDifference(new Set([entry]));
       set({ selection: { ...selection, keys, anchor: key } });
@@ -72,11 +72,11 @@ export function createSelectionActions(workspace: WorkspaceBase, { openListed }:
   }
 
   function openRowMenu(message: MessageSummary, opener: HTMLElement, x: number, y: number): void {
-    const { signature, listInteractive, modalOpen, allFolders } = view();
+    const { signature, listInteractive, modalOpen, spansFolders } = view();
     if (isFixed() || !listInteractive || modalOpen) return;
     const selection = currentSelection();
     const own = messageKey(message);
-    const entry = selection?.sender ? selectionKey(message, allFolders) : own;
+    const entry = selection?.sender ? selectionKey(message, spansFolders) : own;
     const isSelected = selection?.keys.has(entry) === true;
     if (!isSelected) {
       const mode = selection?.mode ?? 'gesture';
@@ -133,7 +133,9 @@ const messagesOf = memoizeLast(
     const found = [...(sender.messages ?? [])].filter(
       ([key, message]) => keys.has(key) && !removedKeys.has(messageKey(message)),
     );
-    return found.map(([, message]) => message);
+    // The search for them may be long past, and the list follows every mark.
+    const shown = rowPositions(listed);
+    return found.map(([, message]) => listed[shown.get(messageKey(message)) ?? -1] ?? message);
   },
 );
 

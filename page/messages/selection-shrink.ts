@@ -9,14 +9,14 @@ export function shrinkSelection(
   acted: readonly (MessageRef | MessageSummary)[],
   leaving: ReadonlySet<string>,
   changed: (message: MessageSummary) => MessageSummary,
-  { allFolders, search, starredView }: WorkspaceView,
+  { spansFolders, search, starredView }: WorkspaceView,
 ): MessageSelection | undefined {
   const { sender } = selection;
   if (!sender?.messages) return withKeys(selection, selection.keys.difference(leaving));
   const gone = new Set(
     acted
       .filter((message) => leaving.has(messageKey(message)))
-      .map((message) => selectionKey(message, allFolders)),
+      .map((message) => selectionKey(message, spansFolders)),
   );
   const messages = new Map<string, MessageSummary>();
   for (const [key, before] of sender.messages) {

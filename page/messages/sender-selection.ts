@@ -19,7 +19,7 @@ export function createSenderSelection(workspace: WorkspaceBase) {
   /** Selects everything that one sender wrote, on all pages. Whatever ends the selection ends the search too. */
   async function selectAllFromSender(message: MessageSummary, sender: string): Promise<void> {
     const address = sender.trim().toLowerCase();
-    const { allFolders, signature, listQuery } = view();
+    const { spansFolders, signature, listQuery } = view();
     const pending: MessageSelection = {
       view: signature,
       keys: new Set(),
@@ -44,8 +44,8 @@ export function createSenderSelection(workspace: WorkspaceBase) {
           }
         : await collectSenderMessages(listQuery, address, walk.signal);
       if (get().selection !== pending) return;
-      const kept = allFolders ? collapseEmailCopies(found.messages) : found.messages;
-      const messages = new Map(kept.map((candidate) => [selectionKey(candidate, allFolders), candidate]));
+      const kept = spansFolders ? collapseEmailCopies(found.messages) : found.messages;
+      const messages = new Map(kept.map((candidate) => [selectionKey(candidate, spansFolders), candidate]));
       set({
         selection: {
           ...pending,
@@ -72,7 +72,7 @@ function searchedScope(state: WorkspaceState, view: WorkspaceView): string {
   const account = view.accounts.find(({ id }) => id === scope.accountId);
   const parts = [
     globalSearch ? 'Все ящики' : (group?.name ?? account?.email ?? 'Все ящики'),
-    view.allFolders || view.listMode === 'folder' ? 'Все папки' : viewFolderLabel(state),
+    view.spansFolders ? 'Все папки' : viewFolderLabel(state),
     view.activeSearch?.name,
     view.highlightQuery && `Поиск «${view.highlightQuery}»`,
     filterSummaryLabel(options, false),

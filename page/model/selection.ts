@@ -21,8 +21,8 @@ export type MessageSelection = {
 };
 
 /** The key of a message in a sender selection: copies of one e-mail in several folders are one entry. */
-export function selectionKey(message: MessageRef & { emailId?: string }, allFolders: boolean): string {
-  return allFolders && message.emailId
+export function selectionKey(message: MessageRef & { emailId?: string }, spansFolders: boolean): string {
+  return spansFolders && message.emailId
     ? JSON.stringify([message.accountId, message.emailId])
     : messageKey(message);
 }

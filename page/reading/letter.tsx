@@ -32,7 +32,7 @@ export function Letter({ message }: { message: OpenMessage }) {
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
   const { translation, translated } = useMailTranslation(message);
   const key = letterKey(message);
-  const ownFolder = view.allFolders || !isListed(message, view);
+  const ownFolder = view.spansFolders || !isListed(message, view);
   return (
     <article className="letter">
       <p className="letter-place">

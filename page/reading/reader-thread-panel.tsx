@@ -34,6 +34,8 @@ export function ReaderThreadPanel({ message, summary, reading, onOpen }: Props) 
   const key = messageKey(message);
   const isInside = state?.known?.result.messages.some((other) => messageKey(other) === key);
   const panel = state && (state.key === key || isInside) ? state : undefined;
+  // Another conversation: whoever comes back to this one later finds it closed.
+  if (state && !panel) setState(undefined);
   const reference = summary?.threadCount === undefined ? message : summary;
   const { count, partial } = shownThreadCount(reference, panel?.known);
   const label = threadCountLabel(count, partial);

@@ -98,6 +98,8 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       draftsView,
       starredView,
       allFolders,
+      /** The same, or the list is grouped by folder: then it holds messages of all of them, too. */
+      spansFolders: allFolders || listMode === 'folder',
       /** The folder that is listed; the starred view lists from the inbox on. */
       listingFolder: starredView ? 'INBOX' : folder,
       groupingAvailable,
