@@ -121,7 +121,7 @@ type SenderProps = { message: OpenMessage; account: PublicMailAccount | undefine
 function LetterSender({ message, account }: SenderProps) {
   const { highlightQuery, search } = useWorkspace().view;
   const { from, to, date, uid } = message;
-  const sender = from.name || from.address;
+  const sender = from.name || from.address || 'Неизвестный отправитель';
   const senderQuery = search.options.from ?? '';
   const recipients = to.map((recipient) => recipientLabel(recipient, highlightQuery)).join(', ');
   return (
@@ -134,11 +134,13 @@ function LetterSender({ message, account }: SenderProps) {
           <b>
             <HighlightedText text={sender} query={highlightQuery} secondaryQuery={senderQuery} />
           </b>{' '}
-          <span>
-            &lt;
-            <HighlightedText text={from.address} query={highlightQuery} secondaryQuery={senderQuery} />
-            &gt;
-          </span>
+          {from.address && (
+            <span>
+              &lt;
+              <HighlightedText text={from.address} query={highlightQuery} secondaryQuery={senderQuery} />
+              &gt;
+            </span>
+          )}
         </p>
         <p>
           <span>
