@@ -122,6 +122,26 @@ test('a letter is designed without the rules that could stop the window', async 
   expect(color).not.toBe('rgb(255, 0, 0)');
 });
 
+test('a letter is drawn without the effects that the process of all windows would have to add', async () => {
+  const effects = 'backdrop-filter: blur(9px); filter: blur(9px)';
+  const styles = [
+    `p { ${effects} } @media all { b { ${effects} } i { ${effects} } }`,
+    `@keyframes k { from, to { ${effects}; color: red } } u { animation: k 9s }`,
+  ];
+  const marked = ['b', 'i', 'u'].map((tag): MailDocumentNode => ({ tag, children: [tag] }));
+  const style = `${effects} !important; font-weight: 700`;
+  const nodes: MailDocumentNode[] = [{ tag: 'p', children: ['Скидка', ...marked], attributes: { style } }];
+  await render(<Letter document={nodes} appearance={{ styles }} />);
+  await shown('Скидка');
+  const elements = [...shownLetter().querySelectorAll('p, b, i, u')].map((element) =>
+    getComputedStyle(element),
+  );
+  expect(elements.map(({ filter, backdropFilter }) => [filter, backdropFilter])).toEqual(
+    Array(4).fill(['none', 'none']),
+  );
+  expect([elements[0]?.fontWeight, elements[3]?.color]).toEqual(['700', 'rgb(255, 0, 0)']);
+});
+
 test.each<{ name: string; nodes: MailDocumentNode[]; appearance?: MailDocumentAppearance; height: number }>([
   { name: 'that shows nothing', nodes: [paragraph('')], height: 24 },
   {

@@ -99,6 +99,7 @@ function setLetterAttributes(element: Element, attributes: LayoutAttributes = {}
   for (const [name, value] of Object.entries(attributes)) {
     if (LETTER_ATTRIBUTES.has(name)) element.setAttribute(name, value);
   }
+  if ('style' in attributes && 'style' in element) dropCostlyEffects((element as HTMLElement).style);
 }
 
 /** Puts a letter into its frame. Answers how to take it out again without a trace. */
@@ -136,8 +137,23 @@ const COSTLY_SELECTORS = /:has\(| ~ /;
 function dropCostlyRules(group: CSSStyleSheet | CSSGroupingRule): void {
   for (let index = group.cssRules.length - 1; index >= 0; index -= 1) {
     const rule = group.cssRules[index];
-    if (!rule || !COSTLY_SELECTORS.test(rule.cssText)) continue;
-    if ('conditionText' in rule) dropCostlyRules(rule as CSSConditionRule);
-    else group.deleteRule(index);
+    if (!rule) continue;
+    if (COSTLY_SELECTORS.test(rule.cssText) && !('conditionText' in rule)) {
+      group.deleteRule(index);
+      continue;
+    }
+    if ('style' in rule) dropCostlyEffects(rule.style as CSSStyleDeclaration);
+    if ('cssRules' in rule) dropCostlyRules(rule as CSSGroupingRule);
   }
+}
+
+/**
+ * These are not drawn by the letter's own process but by the one that all windows share, picture by picture: a few
+ * hundred of them stop it for half a minute.
+ */
+function dropCostlyEffects(style: CSSStyleDeclaration): void {
+  for (const effect of ['backdrop-filter', 'mask', 'mix-blend-mode', 'will-change']) {
+    style.removeProperty(effect);
+  }
+  if (/blur|shadow|url|var/.test(style.filter)) style.removeProperty('filter');
 }
