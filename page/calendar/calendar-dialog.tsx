@@ -49,10 +49,15 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
   );
   useEffect(() => creations.follow(), [creations]);
   const all = useMemo(() => [...events, ...google.events], [events, google.events]);
-  const { open } = screen;
+  /** What the month said last has nothing to do with the event that is opened now. */
+  const forgetNews = useCallback(() => screen.tell(''), [screen]);
   const openRow = useCallback(
-    (event: AgendaEvent) => (isGoogleEvent(event) ? googleEvents.open(event) : open(event)),
-    [open, googleEvents],
+    (event: AgendaEvent) => {
+      if (!isGoogleEvent(event)) return screen.open(event);
+      forgetNews();
+      googleEvents.open(event);
+    },
+    [forgetNews, googleEvents, screen],
   );
 
   function openNew() {
@@ -101,7 +106,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
             onOpenSettings={() => workspace.openSettings('calendars', month)}
           />
         )}
-        <PendingCreations creations={creations} state={google.state} />
+        <PendingCreations creations={creations} state={google.state} onOpen={forgetNews} />
         {error && <InlineError>{error}</InlineError>}
         {notice && (
           <p className="status-line" role="status">

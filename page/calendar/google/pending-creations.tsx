@@ -39,7 +39,7 @@ export function PendingButtons({ creations, operation, state }: PendingProps) {
 }
 
 /** Unconfirmed creations above the month, and the question about one of them. */
-export function PendingCreations({ creations, state }: Props) {
+export function PendingCreations({ creations, state, onOpen }: Props & { onOpen: () => void }) {
   const { pending, checked, isBusy, error, notice } = useSyncExternalStore(
     creations.subscribe,
     creations.get,
@@ -59,7 +59,10 @@ export function PendingCreations({ creations, state }: Props) {
             type="button"
             className="link-button"
             disabled={isBusy}
-            onClick={() => creations.openPending(operation)}
+            onClick={() => {
+              onOpen();
+              creations.openPending(operation);
+            }}
           >
             Проверить результат
           </button>
