@@ -1,5 +1,6 @@
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { startSlowLine } from '../../../tests/mail-servers/slow-line.ts';
 import { SERVER_PATIENCE } from '../mail-connection.ts';
 import { createImapClient, type ImapClient } from './imap-client.ts';
@@ -70,4 +71,20 @@ test('a large letter crosses a slow line both ways, however long it takes', asyn
   const [letter] = await client.fetch([1], { source: true });
   expect(letter?.source?.equals(source)).toBe(true);
   await client.logout();
+});
+
+test('what a server was asked after it had said goodbye counts as not done', async () => {
+  const works: ((client: ImapClient) => Promise<unknown>)[] = [
+    (client) => client.append('Sent', Buffer.from('letter'), []),
+    (client) => client.renameFolder('a', 'b'),
+    (client) => client.deleteFolder('a'),
+    (client) => client.openMailbox('a'),
+  ];
+  await using server = await startScriptedImap({ 'UID SEARCH': '* SEARCH\n* BYE Shutting down\n$ OK' });
+  for (const work of works) {
+    const client = await connected(server);
+    await client.openMailbox('INBOX');
+    expect(await client.search({ all: true })).toEqual([]);
+    await expect(work(client)).rejects.toMatchObject({ code: 'NoConnection', refused: false });
+  }
 });

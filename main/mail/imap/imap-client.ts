@@ -3,7 +3,7 @@ import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import { fetchListed, readContent } from './damaged-letters.ts';
-import { ImapFailure, imapFailure } from './imap-failure.ts';
+import { connectionLost, ImapFailure, imapFailure } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages } from './imap-move.ts';
@@ -127,7 +127,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     opened = undefined;
     // The library lists a folder that it doesn't know before it opens it.
     session.folders.set(path, { path });
-    await mapped(session.mailboxOpen(path, { readOnly }));
+    await confirmed(session.mailboxOpen(path, { readOnly }));
     const mailbox = openMailbox(session);
     if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
     opened = { path, readOnly, uidValidity: mailbox.uidValidity };
@@ -174,19 +174,20 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     listFolders: ({ counts = false } = {}) => listFolders(session, counts),
     namespace: () => mapped(session.readNamespace()),
     unseenCount: async (path) => (await folderStatus(session, path)).unread,
-    createFolder: async (path) => (await mapped(session.mailboxCreate(path))).created,
+    createFolder: async (path) => (await confirmed(session.mailboxCreate(path))).created,
     async renameFolder(path, newPath) {
-      await mapped(session.mailboxRename(path, newPath));
+      await confirmed(session.mailboxRename(path, newPath));
     },
     async deleteFolder(path) {
-      await mapped(session.mailboxDelete(path));
+      await confirmed(session.mailboxDelete(path));
     },
 
     openMailbox: (path, { readOnly = false } = {}) => openFolder(path, readOnly),
     async search(criteria) {
       const uids = await mapped(session.search(criteria, { uid: true }));
-      if (!uids) throw new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
-      return uids;
+      if (uids) return uids;
+      const isOver = session.state === session.states.LOGOUT;
+      throw isOver ? connectionLost() : new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
     },
     fetch(uids, items) {
       return fetch('UID FETCH', typeof uids === 'string' ? uids : messageSet(uids).value, items);
@@ -203,7 +204,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
     move: (...move) => moveMessages(session, ...move),
     async append(path, message, flags) {
-      await mapped(session.append(path, message, flags));
+      await confirmed(session.append(path, message, flags));
     },
     onExpunge(listener) {
       const watched = session;
@@ -226,4 +227,11 @@ async function mapped<Result>(operation: Promise<Result>): Promise<Result> {
   } catch (error) {
     throw imapFailure(error);
   }
+}
+
+/** The library answers nothing, instead of failing, when the server has already said goodbye. */
+async function confirmed<Result>(operation: Promise<Result>): Promise<Exclude<Result, false>> {
+  const answer = await mapped(operation);
+  if (!answer) throw connectionLost();
+  return answer as Exclude<Result, false>;
 }

@@ -29,6 +29,9 @@ export class ImapFailure extends Error {
   }
 }
 
+export const connectionLost = () =>
+  new ImapFailure('Соединение с почтовым сервером прервано.', { code: 'NoConnection' });
+
 export function isServerRefusal(error: unknown): error is ImapFailure {
   return error instanceof ImapFailure && error.refused;
 }

@@ -1,6 +1,6 @@
 import type { FetchMessageObject, ImapAttribute, ImapResponse } from 'imapflow';
 import { formatMessageResponse, hasCapability, mergeFetchRows } from 'imapflow/lib/tools.js';
-import { ImapFailure } from './imap-failure.ts';
+import { connectionLost, ImapFailure } from './imap-failure.ts';
 import { type Argument, atom, type ImapSession } from './imap-session.ts';
 
 export type FetchedMessage = FetchMessageObject;
@@ -71,7 +71,7 @@ async function ask(
   onRow: (row: FetchedMessage) => void,
 ): Promise<void> {
   const { mailbox } = session;
-  if (!mailbox) throw new ImapFailure('Соединение с почтовым сервером прервано.', { code: 'NoConnection' });
+  if (!mailbox) throw connectionLost();
   const wanted = [{ type: 'SEQUENCE', value: range } as const, fetchArguments(session, items)];
   const read = async (response: ImapResponse) => {
     const row = await formatMessageResponse(response, mailbox);
