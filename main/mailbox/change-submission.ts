@@ -41,8 +41,8 @@ export function createChangeSubmission(dependencies: Dependencies) {
     account: MailAccount,
     { action, destination, folder }: BatchInput,
   ): Promise<string> {
-    if (action === 'move') return destination ?? folder;
     await seedFolderCatalog(account);
+    if (action === 'move') return destination ?? folder;
     return folderPathFor(queue.foldersFor(await load(), account), moveTargets[action] ?? folder);
   }
 
