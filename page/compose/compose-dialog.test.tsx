@@ -87,3 +87,28 @@ test('templates that are saved late do not take the place of those of another se
   await field('Название шаблона').fill('Новый');
   await expect.element(button('Вставить шаблон Шаблон b')).toBeVisible();
 });
+
+test('the letter comes back when the address book goes away while recipients are chosen', async () => {
+  const accounts = [testAccount];
+  const sync = { ...initialStateSnapshot.sync, connected: true, userId: '1' };
+  let changeAccounts = () => {};
+  const getState = vi.fn(async () => ({ ...initialStateSnapshot, accounts, sync }));
+  await openComposer({
+    getState,
+    getAddressBook: () => new Promise(() => {}),
+    mutateAddressBook: () => new Promise(() => {}),
+    onAccountsChanged(listener) {
+      changeAccounts = listener;
+      return () => {};
+    },
+  });
+  await button('Выбрать получателей из адресной книги').click();
+  await expect.element(field('Текст письма')).not.toBeVisible();
+  getState.mockImplementation(async () => ({
+    ...initialStateSnapshot,
+    accounts,
+    sync: { ...sync, connected: false },
+  }));
+  changeAccounts();
+  await expect.element(field('Текст письма')).toBeVisible();
+});

@@ -51,7 +51,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   useEffect(() => composer.start(), [composer]);
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
-  const [panel, setPanel] = useState<Panel>();
+  const [openPanel, setPanel] = useState<Panel>();
   const [isScheduling, setScheduling] = useState(false);
   const [sendingTime, setSendingTime] = useState('');
   const [hasConsent, setConsent] = useState(false);
@@ -64,9 +64,12 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const account = snapshot.accounts.find(({ id }) => id === draft.accountId);
   const isOff = running !== undefined || sharedState !== undefined;
   const isShared = session.isShared();
-  const isSigning = panel === 'signatures';
   const bookOwner = view.addressBookAvailable ? view.syncOwner : undefined;
-  const isPicking = panel === 'recipients' && bookOwner !== undefined;
+  // What a panel shows can be gone while it is open: then the letter takes its place back.
+  const hasGround = openPanel === 'recipients' ? bookOwner !== undefined : account !== undefined;
+  const panel = hasGround ? openPanel : undefined;
+  const isPicking = panel === 'recipients';
+  const isSigning = panel === 'signatures';
   const canLeave = !isOff && account !== undefined && !isSigning && !isPicking && !signature.isPending();
   const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
 
