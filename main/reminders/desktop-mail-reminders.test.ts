@@ -95,6 +95,16 @@ test('a reminder that one computer sets is announced on each of them once, and o
   expect(await first.announced()).toEqual(['Счёт']);
 });
 
+test('a mailbox that counts its ways to sign in from 0 has reminders, too', async () => {
+  const { store, message, createMailReminder, openMailReminder } = computer();
+  await store.mutate(({ accounts: [account] }) => {
+    if (account?.cloudConnection) account.cloudConnection.methodEpoch = 0;
+  });
+  const dueAt = new Date(Date.now() + HOUR).toISOString();
+  await createMailReminder({ syncOwner, id: ID, dueAt, message: { ...message, methodEpoch: 0 } });
+  expect(await openMailReminder({ syncOwner, id: ID })).toEqual(message);
+});
+
 test('a computer without the mailbox tells nothing, and can not open the letter', async () => {
   await computer().remind();
   service.advance(2 * HOUR);

@@ -186,14 +186,17 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
         const { message } = input;
         const account = onlyMailbox(await load(), session, ({ id }) => id === message?.accountId);
         const { provider, cloudConnection } = account;
-        const { id: connectionId, methodEpoch } = cloudConnection;
-        if (message.methodEpoch !== methodEpoch) throw mailReminderError('mail_method_epoch_changed');
+        const { id: connectionId } = cloudConnection;
+        const methodEpoch = epochOf(cloudConnection);
+        if (epochOf(message) !== methodEpoch) throw mailReminderError('mail_method_epoch_changed');
         const isGmail = provider === 'gmail';
         const { uid, uidValidity = '', emailId } = message;
         const ref = { uid, uidValidity, ...(emailId !== undefined && { emailId }) };
-        const located = isGmail
-          ? { ...message, emailId: await gmail.reminderEmailId(account, ref) }
-          : message;
+        const located = {
+          ...message,
+          methodEpoch,
+          ...(isGmail && { emailId: await gmail.reminderEmailId(account, ref) }),
+        };
         const creation = mailReminderCreation(
           input,
           mailReminderLocator(located, connectionId, provider, methodEpoch),
@@ -232,6 +235,8 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
 }
 
 const stale = () => mailReminderError('mail_reminder_stale');
+/** A mailbox that never changed its way to sign in may say so with 0. Reminders then name none. */
+const epochOf = ({ methodEpoch }: Pick<MessageRef, 'methodEpoch'>) => methodEpoch || undefined;
 const announcementKey = ({ id, revision }: MailReminder) => `${id}:${revision}`;
 
 function pathOf(id: unknown): string {
@@ -275,7 +280,8 @@ function findLocated(
   );
   const isSame =
     others.length === 0 &&
-    account?.cloudConnection.methodEpoch === methodEpoch &&
-    (account?.provider === 'gmail') === (kind === 'gmail');
+    account !== undefined &&
+    epochOf(account.cloudConnection) === methodEpoch &&
+    (account.provider === 'gmail') === (kind === 'gmail');
   return isSame ? account : undefined;
 }
