@@ -58,4 +58,6 @@ test('live results carry the current epoch; archived pages and other accounts ke
     ],
   });
   expect(await answering(live).listMessages(account(), {})).toBe(live);
+  // As in the archive, or the page would show the same letter twice.
+  expect(await answering(live).listMessages(account(0), {})).toEqual(live);
 });

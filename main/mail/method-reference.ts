@@ -31,8 +31,9 @@ export function requireCurrentMethodRef(account: MailAccount, ref: MethodReferen
   if (!isCurrentMethodRef(account, ref)) throw staleMethodRef();
 }
 
+/** The archive notes no epoch 0: with one on live messages, the page would take the two for different letters. */
 export function withMethodEpoch<Ref extends object>(ref: Ref, methodEpoch: number | undefined): Ref {
-  return methodEpoch === undefined ? ref : { ...ref, methodEpoch };
+  return methodEpoch ? { ...ref, methodEpoch } : ref;
 }
 
 /**
