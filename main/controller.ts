@@ -237,7 +237,7 @@ export function createController(options: ControllerOptions): Controller {
   const writing = createWriting({
     load,
     mutate,
-    mail,
+    mail: { ...mail, readAttachments: mailbox.readAttachments },
     dialogs,
     attachmentStore: draftAttachments,
     syncOrigin,

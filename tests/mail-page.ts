@@ -12,7 +12,7 @@ export function openMailPage(
   others: Partial<Parameters<typeof createMailbox>[0]> = {},
 ) {
   const signIn = { accessToken: async () => '' };
-  const { operations, queue } = createMailbox({
+  const { operations, queue, readAttachments } = createMailbox({
     ...createMailboxRoutes({
       load: store.load,
       directMail: () => mailProviderThrough((_account, call) => call(mail)),
@@ -29,6 +29,7 @@ export function openMailPage(
   return {
     ...operations,
     queue,
+    readAttachments,
     status: async () => queue.status(await store.load()),
     /** The newest messages of one folder, named by its path. */
     async list({ id }: MailAccount, folder: string) {

@@ -227,3 +227,32 @@ test('what a replaced server refuses is told, and the changes behind it go on', 
   expect(await program.list(from)).toEqual(['два', 'один', 'три']);
   await page.queue.stop();
 });
+
+test('a letter that has just been moved can be forwarded with its files', async () => {
+  const { from, to } = await fill([]);
+  const source = [
+    'Subject: x',
+    'Message-ID: <file@x>',
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    '--b\r\n\r\nText',
+    '--b\r\nContent-Disposition: attachment; filename=a.txt\r\n\r\nfile',
+    '--b--',
+  ].join('\r\n');
+  await server.addMessages(user.email, from, [{ source }]);
+  const { account, page, settle } = startProgram();
+  await page.listFolders(account.id);
+  const [summary] = await page.list(account, from);
+  if (!summary) throw new Error('The folder is empty.');
+  await server.stop();
+  await page.moveMessage({ ...refOf(summary), destination: to, summary });
+  const [moved] = await page.list(account, to);
+  if (!moved) throw new Error('The moved message is not listed.');
+  await server.start();
+  const names = async () =>
+    (await page.readAttachments(account, messagePlace(moved), [0])).map(({ filename }) => filename);
+  expect(await names()).toEqual(['a.txt']);
+  await settle();
+  expect(await names()).toEqual(['a.txt']);
+  await page.queue.stop();
+});

@@ -1,4 +1,5 @@
 import type { FormattedMessage } from '../../shared/mail/document.ts';
+import { messagePlace } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
 import type { Calendar } from '../calendar/calendar.ts';
 import { applyFolderToSettings } from '../changes/folder-settings.ts';
@@ -102,5 +103,16 @@ export function createMailbox(dependencies: Dependencies) {
       );
     },
   };
-  return { operations, queue, notificationMail, markUnread };
+  return {
+    operations,
+    queue,
+    notificationMail,
+    markUnread,
+    /** Of a letter as listings show it, for whoever forwards it. */
+    readAttachments: async (account, ref, ...rest) => {
+      const shown = { ...ref, accountId: account.id };
+      const place = messagePlace(queue.resolveReference(await load(), account, shown));
+      return mail.readAttachments(account, { ...ref, ...place }, ...rest);
+    },
+  } satisfies Pick<MailProvider, 'readAttachments'> & Record<string, unknown>;
 }
