@@ -1,10 +1,10 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../../shared/mail/message.ts';
 import type { MailMutationJob, MutationResult } from '../../changes/mail-mutation.ts';
-import type { BatchInput, BatchResult, MailProvider } from '../../mail/mail-provider.ts';
+import type { BatchInput, MailProvider } from '../../mail/mail-provider.ts';
 import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
-import { preserveMovedContent } from './moved-messages.ts';
+import { type BatchOutcome, preserveMovedContent } from './moved-messages.ts';
 
 type Flags = { read?: boolean; starred?: boolean };
 /** What became of messages of one folder. Without `changes` they have left it. */
@@ -42,8 +42,8 @@ export function createArchiveChanges({ archive, sync, mail, revisions, onChange 
     }
   }
 
-  async function reflectBatch(account: MailAccount, input: BatchInput, result: BatchResult): Promise<void> {
-    const { applied, moved, changes, destination } = result;
+  async function reflectBatch(account: MailAccount, input: BatchInput, result: BatchOutcome): Promise<void> {
+    const { applied = input.uids, moved, changes, destination } = result;
     const changed = moved || changes ? applied : [];
     // Without a UIDVALIDITY the UIDs may have meant other messages.
     const missing = input.uidValidity ? (result.missing ?? []) : [];
@@ -98,7 +98,7 @@ export function createArchiveChanges({ archive, sync, mail, revisions, onChange 
       }
       if (operation === 'batchMessages' && result) {
         const batch = input as BatchInput;
-        const outcome = result as BatchResult;
+        const outcome = result as BatchOutcome;
         if (outcome.moved) await preserveMovedContent(local, account, batch, outcome, signal);
         if (!signal.aborted) await reflectBatch(account, batch, outcome);
       }

@@ -53,10 +53,8 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     const revision = revisions.next();
     const answer = await mail.listAcrossFolders(account, options);
     live.reflect(account, answer.pages, revision);
-    return {
-      ...answer,
-      pages: await countAcrossFolders(local, answer.pages, { account, options, onChange }),
-    };
+    const pages = await countAcrossFolders(local, answer.pages, { account, options, onChange });
+    return withStoredPages(account, options, { ...answer, pages });
   }
 
   /** The folders that the server could not list are listed from the archive. */
@@ -132,7 +130,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
         return (await stored(false)) ?? liveFolderPages(account, options);
       }
       try {
-        return await withStoredPages(account, options, await liveFolderPages(account, options));
+        return await liveFolderPages(account, options);
       } catch (error) {
         const answer = await stored(preferLive === true || isManagedGmail(account), true);
         if (!answer) throw error;

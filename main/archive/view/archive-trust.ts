@@ -96,6 +96,9 @@ export function asListed(
   catalog: readonly ArchiveFolderEntry[],
   { methodEpoch }: { methodEpoch?: number | undefined },
 ): MessageSummary {
-  const role = catalog.find(({ path }) => path === summary.folder)?.specialUse;
-  return withMethodEpoch(role ? { ...summary, folderRole: role } : summary, methodEpoch);
+  const { folderRole, ...message } = summary;
+  const folder = catalog.find(({ path }) => path === summary.folder);
+  // What is stored may be the role of a folder that the message has left.
+  const role = folder ? folder.specialUse : folderRole;
+  return withMethodEpoch(role ? { ...message, folderRole: role } : message, methodEpoch);
 }

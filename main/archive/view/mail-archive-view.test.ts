@@ -271,6 +271,23 @@ test('a moved message can be read in its new folder at once', async () => {
   });
 });
 
+test('a move whose new UIDs nobody knows only takes the message out of its folder', async () => {
+  const input: BatchInput = { folder: 'INBOX', uidValidity: '7', uids: [2], action: 'archive' };
+  const result = { moved: true, destination: 'Архив' };
+  await view.reflectQueuedMutation(account, 'batchMessages', input, result, signal);
+  expect(await stored.archive.get(ref(2))).toBeNull();
+  expect(sync.wake).toHaveBeenCalledWith('a', 'Архив');
+});
+
+test('a message that was taken out of the spam folder is no longer shown as spam', async () => {
+  const mailboxId = mailboxIdentity(account);
+  await stored.archive.replaceFolders('a', [{ path: 'INBOX', name: 'INBOX', specialUse: null, mailboxId }]);
+  await putLetter(stored.archive, testMessage(8, { folderRole: '\\Junk' }));
+  const page = await view.listMessages(account, { ...listing, cacheOnly: true });
+  expect(page?.messages[0]).toMatchObject({ uid: 8 });
+  expect(page?.messages[0]).not.toHaveProperty('folderRole');
+});
+
 test('a damaged copy is replaced by the message of the server', async () => {
   for (const file of await stored.messageFiles()) {
     const content = await readFile(file);

@@ -5,13 +5,15 @@ import { type LocalMail, localMessageScope } from './archive-trust.ts';
 import { openCopy } from './local-copies.ts';
 
 type Place = { uid: number; uidValidity: string };
+/** Passed on as the sync service told it: without `applied` it means all messages, and new UIDs may be unknown. */
+export type BatchOutcome = Partial<BatchResult>;
 
 /** Keeps moved messages readable without the server until their new folder has been scanned. */
 export async function preserveMovedContent(
   local: LocalMail,
   account: MailAccount,
   input: BatchInput,
-  { applied, destination, undo }: BatchResult,
+  { applied = input.uids, destination, undo = [] }: BatchOutcome,
   signal: AbortSignal,
 ): Promise<void> {
   if (destination === undefined) return;
@@ -52,6 +54,7 @@ async function copyMessage(
   const copy = summary && (await openCopy(local, stored));
   if (!copy) return;
   const ref = { ...target, uid };
-  const moved = { ...summary, ...ref, id: listedMessageId(account.id, folder, uid) };
+  const { folderRole: _folderRole, ...message } = summary;
+  const moved = { ...message, ...ref, id: listedMessageId(account.id, folder, uid) };
   await archive.put(ref, moved, copy.source, { expectedSize: copy.size, signal });
 }
