@@ -79,6 +79,7 @@ test('what a server was asked after it had said goodbye counts as not done', asy
     (client) => client.renameFolder('a', 'b'),
     (client) => client.deleteFolder('a'),
     (client) => client.openMailbox('a'),
+    (client) => client.namespace(),
   ];
   await using server = await startScriptedImap({ 'UID SEARCH': '* SEARCH\n* BYE Shutting down\n$ OK' });
   for (const work of works) {

@@ -14,7 +14,7 @@ import type { ImapSettings } from '../mail-connection.ts';
 import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
 import type { Namespace } from './imap-client.ts';
-import { imapFailure } from './imap-failure.ts';
+import { connectionLost, imapFailure } from './imap-failure.ts';
 
 type Token = { type: 'ATOM' | 'SEQUENCE'; value: string; section?: Argument[]; partial?: number[] };
 export type Argument = string | Token | Argument[];
@@ -154,9 +154,11 @@ export class ImapSession extends Connection {
 
   /** The user's own namespace. Asked for only where folders are changed. */
   async readNamespace(): Promise<Namespace> {
-    const answer = (await this.run('NAMESPACE')) as NamespaceAnswer;
+    const answer = (await this.run('NAMESPACE')) as NamespaceAnswer | undefined;
     // Left in place, it would go before every path that lacks the prefix, also one in a shared namespace.
     this.namespace = undefined;
+    // Without an answer of the server the library tells no reason.
+    if (!answer || (answer.error && !answer.status)) throw connectionLost();
     if (answer.error) throw imapFailure({ responseStatus: answer.status, responseText: answer.text });
     const { prefix = '', delimiter } = answer;
     return { prefix, ...(delimiter !== undefined && { delimiter: delimiter ?? '' }) };
