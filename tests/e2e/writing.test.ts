@@ -104,6 +104,11 @@ test('a letter is written over two sittings, arrives as it was written, and is a
   ]);
   await button('Переслать').click();
   await page.getByRole('checkbox', { name: /^hall-plan.pdf/ }).check();
+  await button('Прикрепить выбранные').press('Enter');
+  await button('Убрать hall-plan.pdf').waitFor();
+  // A second Enter must not send the letter.
+  await page.getByRole('checkbox', { name: /^estimate.xlsx/, disabled: false }).waitFor();
+  await expect.poll(() => page.locator(':focus').getAttribute('type')).toBe('checkbox');
   await field('Кому').fill('anna@example.test');
   const forwarded = await send();
   expect(forwarded.attachments.map(({ filename }) => filename)).toEqual(['hall-plan.pdf']);
