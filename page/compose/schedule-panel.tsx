@@ -15,27 +15,29 @@ type Props = {
 export function SchedulePanel(props: Props) {
   const { time, hasConsent, isShared, isBusy, canSchedule, onTime, onConsent, onSchedule } = props;
   return (
-    <div className="schedule-panel">
-      <label className="field">
-        Дата и время отправки
-        <input
-          ref={focusField}
-          type="datetime-local"
-          value={time}
-          disabled={isBusy}
-          onChange={({ target }) => onTime(target.value)}
-        />
-      </label>
-      <button
-        type="button"
-        className="button"
-        disabled={!canSchedule || time === '' || (isShared && !hasConsent)}
-        onClick={onSchedule}
-      >
-        Запланировать
-      </button>
+    <div className="panel schedule-panel">
+      <div>
+        <label className="field">
+          Дата и время отправки
+          <input
+            ref={focusField}
+            type="datetime-local"
+            value={time}
+            disabled={isBusy}
+            onChange={({ target }) => onTime(target.value)}
+          />
+        </label>
+        <button
+          type="button"
+          className="button tonal"
+          disabled={!canSchedule || time === '' || (isShared && !hasConsent)}
+          onClick={onSchedule}
+        >
+          Запланировать
+        </button>
+      </div>
       {isShared ? (
-        <>
+        <div>
           <p className="note">
             Velmora Sync временно хранит копию письма и вложений, зашифрованную ключом сервера. Письмо
             отправится, даже если устройства выключены.
@@ -49,7 +51,7 @@ export function SchedulePanel(props: Props) {
             />
             Разрешить отправку через Velmora Sync
           </label>
-        </>
+        </div>
       ) : (
         <p className="note">Письмо отправится, пока Velmora Mail открыт, или при следующем запуске.</p>
       )}
