@@ -87,7 +87,10 @@ function FolderEditDialog({ edit, accountEmail, onSave, onClose }: Props) {
         {(edit.kind === 'create' || edit.kind === 'rename') && (
           <TextField
             label="Название папки"
-            onFocus={({ target }) => target.select()}
+            onFocus={({ target }) => {
+              // After a refusal the typed name is to be corrected, not replaced.
+              if (name === currentName) target.select();
+            }}
             required
             maxLength={255}
             value={name}

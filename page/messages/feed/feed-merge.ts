@@ -138,10 +138,19 @@ export function keepUnchanged(before: MessageSummary[], after: MessageSummary[])
   const known = new Map(before.map((message) => [messageKey(message), message]));
   const messages = after.map((message) => {
     const old = known.get(messageKey(message));
-    return old && (old === message || JSON.stringify(old) === JSON.stringify(message)) ? old : message;
+    if (!old || old === message) return message;
+    const current = withExactCount(message, old);
+    return JSON.stringify(old) === JSON.stringify(current) ? old : current;
   });
   const same = messages.length === before.length && messages.every((message, i) => message === before[i]);
   return same ? before : messages;
+}
+
+/** The server's page can't tell the size of a conversation for sure. Where it agrees with the exact one, that stays. */
+function withExactCount(message: MessageSummary, { threadCount, threadCountPartial }: MessageSummary) {
+  const isExact = threadCount !== undefined && !threadCountPartial;
+  if (!isExact || (message.threadCount ?? 1) !== threadCount) return message;
+  return { ...message, threadCount, threadCountPartial: false };
 }
 
 /** Applies what the server said of messages it was asked to verify. */

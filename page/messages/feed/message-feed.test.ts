@@ -2,6 +2,7 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { messageKey } from '../../model/message-keys.ts';
+import { keepUnchanged } from './feed-merge.ts';
 import { MessageFeed } from './message-feed.ts';
 import { listedMessage, SimulatedMailbox } from './simulated-mailbox.ts';
 
@@ -118,6 +119,13 @@ test('a refresh keeps the pages loaded before, and the place where the next one 
   await mailbox.time.pass(100);
   expect(uids(mailbox)).toHaveLength(13);
   expect(mailbox.feed.cursor?.a?.beforeUid).toBe(9);
+});
+
+test("a conversation's exact size stays while the server, which only knows the least, agrees with it", () => {
+  const exact = { ...listedMessage(1), threadCount: 3, threadCountPartial: false };
+  const answer = (threadCount: number) => [{ ...listedMessage(1), threadCount, threadCountPartial: true }];
+  expect(keepUnchanged([exact], answer(3))).toEqual([exact]);
+  expect(keepUnchanged([exact], answer(4))).toEqual(answer(4));
 });
 
 test('polls slow down while the server fails, stop while the window is hidden, and recover', async () => {
