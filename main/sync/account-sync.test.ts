@@ -126,6 +126,22 @@ test('a change made while the copy is being written is no conflict with this com
   expect(await second.names()).toEqual(['home@mail.ru Два']);
 });
 
+test('another computer goes on from a copy that was written while its author changed something else', async () => {
+  const { first, second } = await twoComputers();
+  await first.rename('home', 'Раз');
+  const late = service.hold('PUT /v1/vault');
+  const running = first.sync();
+  await late.done;
+  await first.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
+  late.release();
+  await running;
+  await second.sync();
+  await second.rename((await second.store.load()).accounts[0]?.id ?? '', 'Два');
+  await second.sync();
+  await first.sync();
+  expect(await first.names()).toEqual(['home@mail.ru Два', 'work@mail.ru work']);
+});
+
 test('copies whose answers are lost are no conflict with this computer itself', async () => {
   const { first, second } = await twoComputers();
   for (const [name, play] of [

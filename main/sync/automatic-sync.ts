@@ -90,6 +90,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
           await mutate((profile) => {
             delete profile.sync?.auto;
             delete profile.syncCopiesWritten;
+            delete profile.syncBaselines;
           });
           return;
         }

@@ -74,10 +74,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   function requireSameLocal(profile: ProfileDocument, local: Local): void {
-    const isSame =
-      isDeepStrictEqual(fingerprints(profile.accounts), local.accounts) &&
-      isDeepStrictEqual(captureSyncSettings(profile), local.settings);
-    if (!isSame) throw syncFailure('AUTO_SYNC_INTERRUPTED');
+    if (!isSameLocal(profile, local)) throw syncFailure('AUTO_SYNC_INTERRUPTED');
   }
 
   async function attempt(forced: boolean): Promise<void> {
@@ -142,7 +139,12 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     settings: SettingsPlan;
     local: Local;
   };
-  type NextCopy = { revision: number; settings: SyncSettings | undefined };
+  type NextCopy = {
+    revision: number;
+    settings: SyncSettings | undefined;
+    /** Given when this run has written the copy. */
+    written?: WrittenCopy;
+  };
 
   async function writeServerCopy(
     planned: Planned & { read: ServerCopy; profile: ProfileDocument; known: Baselines },
@@ -174,7 +176,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       });
       const body = { baseRevision: read.revision, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-      return { revision, settings: nextSettings };
+      return { revision, settings: nextSettings, written };
     }
     if (plan.pull.length > 0 || Object.keys(settings.pull).length > 0) {
       const again = checkRemote(await request(session, '/v1/vault'));
@@ -187,8 +189,16 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
 
   async function commit({ started, remote, plan, settings, local, next }: Planned & { next: NextCopy }) {
     const sections = Object.keys(settings.pull);
-    await mutate((profile) => {
+    const isComplete = await mutate((profile) => {
       requireUnchanged(profile, started);
+      if (next.written && !isSameLocal(profile, local)) {
+        // What changed here meanwhile waits for the next run. Another computer may go on from our copy before that.
+        const { base, settingsBase } = next.written;
+        Object.assign(profile.sync ?? {}, { revision: next.revision });
+        setAuto(profile, { ...started.auto, ...(base && { base }), ...(settingsBase && { settingsBase }) });
+        delete profile.syncCopiesWritten;
+        return false;
+      }
       requireSameLocal(profile, local);
       const countBefore = profile.accounts.length;
       profile.accounts = mergeLocalAccounts(profile.accounts, plan.pull);
@@ -200,8 +210,9 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       const settingsBase = settingsBaseline(captureSyncSettings(profile), next.settings);
       setAuto(profile, synced(started.auto, base, lastSynced, settingsBase));
       delete profile.syncCopiesWritten;
+      return true;
     });
-    if (sections.length > 0) settingsChanged(sections);
+    if (isComplete && sections.length > 0) settingsChanged(sections);
   }
 
   async function noteFailure(started: Attempt, error: unknown): Promise<void> {
@@ -232,6 +243,13 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   return attempt;
+}
+
+function isSameLocal(profile: ProfileDocument, { accounts, settings }: Local): boolean {
+  return (
+    isDeepStrictEqual(fingerprints(profile.accounts), accounts) &&
+    isDeepStrictEqual(captureSyncSettings(profile), settings)
+  );
 }
 
 /** With it the service's version wins the first comparison, and what is only here waits for its next change. */
