@@ -2,6 +2,7 @@ import { simpleParser } from 'mailparser';
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
@@ -88,6 +89,26 @@ test('a letter arrives as it was written, keeps its hidden recipients hidden and
   await fileSentCopy(context, account, copy);
   await fileSentCopy(context, account, copy);
   expect(await sentCopies()).toEqual([{ isRead: true, source }]);
+});
+
+test('the copy finds a place in a mailbox that has only its inbox, also where nobody can search', async () => {
+  await using bare = await startDovecot({ users: [user], specialFolders: {}, separator: '.' });
+  const copy = { messageId: '<1@velmora.test>', source: Buffer.from('Subject: Смета\r\n\r\n') };
+  for (const messageId of ['<1@velmora.test>', '<2@velmora.test>']) {
+    await fileSentCopy(context, testAccount(user, bare), { ...copy, messageId });
+  }
+  const total = await withClient(context, testAccount(user, bare), async (client) => {
+    return (await client.openMailbox('Sent')).exists;
+  });
+  expect(total).toBe(2);
+
+  await using deaf = await startScriptedImap({
+    LIST: '* LIST () "." Sent\n$ OK',
+    'UID SEARCH': '$ NO no',
+    APPEND: '$ OK',
+  });
+  await fileSentCopy(context, testAccount(user, deaf), copy);
+  expect(deaf.commands.some((command) => command.startsWith('APPEND Sent'))).toBe(true);
 });
 
 test('a plain letter stays plain, and one with a designed signature becomes HTML', async () => {

@@ -2,8 +2,11 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import { PRESETS } from '../../../shared/accounts/presets.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
+import type { ImapClient } from '../imap/imap-client.ts';
+import { isServerRefusal } from '../imap/imap-failure.ts';
 import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
 import { resolveFolder } from '../mail-folder-roles.ts';
+import { createFolder } from '../mail-folders.ts';
 import type { Delivery, OutgoingMessage, SentCopy } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
@@ -87,9 +90,23 @@ export async function fileSentCopy(
   { messageId, source }: SentCopy,
 ): Promise<void> {
   await withClient(context, account, async (client) => {
-    const folder = await resolveFolder(client, 'Sent');
+    const folder = await sentFolder(client);
     await client.openMailbox(folder);
-    const copies = await client.search({ header: { 'message-id': messageId } });
+    const copies = await client.search({ header: { 'message-id': messageId } }).catch((error: unknown) => {
+      // A second copy is better than none.
+      if (isServerRefusal(error)) return [];
+      throw error;
+    });
     if (copies.length === 0) await client.append(folder, source, ['\\Seen']);
   });
+}
+
+/** Many a new mailbox has only its inbox. */
+async function sentFolder(client: ImapClient): Promise<string> {
+  try {
+    return await resolveFolder(client, 'Sent');
+  } catch (error) {
+    if (errorCode(error) !== 'FOLDER_MISSING') throw error;
+    return (await createFolder(client, { name: 'Sent' })).path;
+  }
 }
