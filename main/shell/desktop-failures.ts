@@ -1,11 +1,13 @@
-import { UserError } from '../../shared/user-error.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
 
 /** What the user reads when the desktop can't do its part, on every platform. */
-export const profileUnusable = (directory: string, cause: unknown) =>
-  new UserError(
-    `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`,
-    { cause },
-  );
+export function profileUnusable(directory: string, cause: unknown): UserError {
+  const isFull = ['ENOSPC', 'EDQUOT'].includes(errorCode(cause) ?? '');
+  const text = isFull
+    ? `На диске закончилось место: ${directory}. Освободите его и запустите программу снова.`
+    : `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`;
+  return new UserError(text, { cause });
+}
 
 export const addressNotOpened = (cause: unknown) =>
   new UserError('Не удалось открыть ссылку в браузере. Проверьте, какой браузер выбран основным.', { cause });

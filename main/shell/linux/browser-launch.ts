@@ -2,6 +2,7 @@ import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
+import { profileUnusable } from '../desktop-failures.ts';
 import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
 
@@ -69,7 +70,9 @@ export async function launchBrowser(
     );
   }
   const path = findChromium(options.env);
-  const folder = await prepareFolder(options.directory, options.zoom ?? 1);
+  const folder = await prepareFolder(options.directory, options.zoom ?? 1).catch((cause: unknown) => {
+    throw profileUnusable(options.directory, cause);
+  });
   const env = {
     ...options.env,
     // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
