@@ -52,6 +52,8 @@ export function createJobProcessor(
   const neverSent = new Set<string>();
   /** Mailboxes whose first change of this run of the program has begun. The last run may have been killed in the middle of it. */
   const begun = new Set<string>();
+  /** Pending changes that the server was asked for, so that its listings may show them already. */
+  const asked = new Set<string>();
   /** Outcomes that could not be written yet. Their jobs must not run again. */
   const unrecorded = new Map<string, Outcome>();
 
@@ -64,6 +66,7 @@ export function createJobProcessor(
     unrecorded.delete(job.id);
     if ('error' in outcome && !isFinal(outcome.error)) return;
     neverSent.delete(job.id);
+    asked.delete(job.id);
     if ('result' in outcome) await noteSuccess(account, job);
     changed();
   }
@@ -82,6 +85,7 @@ export function createJobProcessor(
       if (!hasWork(ready)) return { ready, result: { applied: [] } };
       const mayBeDone = (job.attempts ?? 0) > 0 || !begun.has(account.id);
       begun.add(account.id);
+      asked.add(job.id);
       const result = (await execute(account, { ...ready.job, mayBeDone }, signal)) ?? {};
       return { ready, result, found: await findReminded(account, ready, result) };
     } catch (error) {
@@ -167,5 +171,9 @@ export function createJobProcessor(
     document.mailMutationFailure = { accountId: account.id, count, error: describeError(error) };
   }
 
-  return { process, willRun: (id: string) => neverSent.add(id) };
+  return {
+    process,
+    willRun: (id: string) => neverSent.add(id),
+    mayBeDone: ({ id, attempts = 0 }: MailMutationJob) => attempts > 0 || asked.has(id),
+  };
 }

@@ -25,7 +25,9 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
   const runner = createJobRunner({ load, mutate, run: processor.process });
 
   const jobsFor = (document: ProfileDocument, account: MailAccount) =>
-    shownJobs(document, account, Date.now());
+    shownJobs(document, account, Date.now()).map((job) =>
+      isPending(job) && processor.mayBeDone(job) ? { ...job, mayBeDone: true } : job,
+    );
   const foldersFor = (document: ProfileDocument, account: MailAccount) =>
     applyFolderChanges(catalogs.confirmed(document, account), folderPlans(jobsFor(document, account)));
 

@@ -72,7 +72,7 @@ type JobState = {
   /** The server itself has asked for this pause. */
   mustWait?: boolean;
   appliedAt?: number;
-  /** Only while it is carried out: an earlier try may have reached the server. */
+  /** Never stored: the server may have carried it out already. */
   mayBeDone?: boolean;
 };
 export type MessageJob = JobState &

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import type { CursorListing } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { openMailPage } from '../../tests/mail-page.ts';
+import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
 import type { MailMutationJob } from './mail-mutation.ts';
 import { projectMessages } from './mail-projection.ts';
 
@@ -40,4 +44,32 @@ test('a letter put back into a folder with a damaged name does not keep the list
   const query = { folder: damaged, exactFolder: true };
   const shown = projectMessages(page, query, [account], { accounts: [account] } as never, queue);
   expect(shown.messages).toMatchObject([{ folder: damaged, uid: 1 }]);
+});
+
+test('a letter is listed once also between the move on the server and its answer', async () => {
+  const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
+  const mailbox = new SimulatedMailbox(account);
+  mailbox.add('INBOX', ['счёт']);
+  mailbox.add('Дела');
+  const [moved, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const move = mailbox.batchMessages.bind(mailbox);
+  mailbox.batchMessages = async (...request) => {
+    const result = await move(...request);
+    moved.resolve();
+    await answered.promise;
+    return result;
+  };
+  const page = openMailPage(
+    createProfileInMemory({ accounts: [account] }),
+    mailbox as unknown as MailProvider,
+  );
+  const [letter] = await page.list(account, 'INBOX');
+  if (!letter) throw new Error('The inbox is empty.');
+  const { uid, uidValidity = '' } = letter;
+  const ref = { accountId: 'a', folder: 'INBOX', uid, uidValidity };
+  await page.moveMessage({ ...ref, destination: 'Дела', summary: letter });
+  await moved.promise;
+  expect(await page.list(account, 'Дела')).toMatchObject([{ subject: 'счёт' }]);
+  answered.resolve();
+  await page.queue.stop();
 });

@@ -99,10 +99,10 @@ export function playJobs(
     }
     for (const ref of current ? [source, current.message] : [source]) observeMissing(ref);
     observations.delete(referenceKey(destination));
-    // A move that failed may have happened all the same, with its answer lost.
+    // The server may have moved it already, with its answer under way or lost.
     const arrived =
       messageAt(destination) ??
-      (isPending(job) && job.attempts ? findListed(current, destination.folder) : undefined);
+      (isPending(job) && job.mayBeDone ? findListed(current, destination.folder) : undefined);
     if (arrived && arrived !== current) {
       if (current) replace(current, arrived);
       keepPlace(target, arrived);
