@@ -64,7 +64,7 @@ export function createJobProcessor(
     unrecorded.set(job.id, outcome);
     await mutate((document) => record(document, account, job.id, outcome));
     unrecorded.delete(job.id);
-    if ('error' in outcome && !isFinal(outcome.error)) return;
+    if ('error' in outcome && !isFinal(outcome.error, job.attempts)) return;
     neverSent.delete(job.id);
     asked.delete(job.id);
     if ('result' in outcome) await noteSuccess(account, job);
@@ -123,7 +123,7 @@ export function createJobProcessor(
     if (!stored) return;
     const now = Date.now();
     if ('result' in outcome) recordSuccess(document, account, stored, outcome, now);
-    else if (isFinal(outcome.error)) recordFailure(document, account, stored, outcome, now);
+    else if (isFinal(outcome.error, stored.attempts)) recordFailure(document, account, stored, outcome, now);
     else postpone(stored, outcome.error, now);
     document.mailMutations = pruneJobs(document, now);
   }

@@ -82,6 +82,20 @@ test.each([
   expect(outcome).toMatchObject({ failed: 0, later: 1 });
 });
 
+test('a server that finds a fault in itself at every try ends the change, and the next one gets through', async () => {
+  await using server = await startScriptedImap({
+    LIST: '* LIST () "." INBOX\n* LIST () "." Work\n$ OK',
+    'UID FETCH': '* 1 FETCH (UID 1)\n* 2 FETCH (UID 2)\n$ OK',
+    'UID MOVE': '$ NO [SERVERBUG] Internal error occurred',
+  });
+  const program = startProgram(server);
+  await program.page.listFolders(accountId);
+  await changes.move(program);
+  await program.page.updateMessage({ ...letter, uid: 2, starred: true });
+  expect(await program.settle()).toMatchObject({ pending: 0, failed: 1 });
+  expect(server.commands).toContain('UID STORE 2 +FLAGS.SILENT (\\Flagged)');
+});
+
 test('letters that were moved into a refused folder are back, with what happened to them since', async () => {
   await using server = await startDovecot({ users: [user] });
   const source = 'Subject: a\r\nMessage-ID: <1@x>\r\n\r\n';

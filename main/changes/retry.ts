@@ -5,6 +5,7 @@ import type { MailMutationJob } from './mail-mutation.ts';
 
 const FIRST_RETRY_DELAY = 2_000;
 const MAX_RETRY_DELAY = 900_000;
+const MAX_SERVER_FAULTS = 6;
 
 /** The server has answered for good: trying again would only hold up the changes behind. */
 const terminalErrors: ReadonlySet<string | undefined> = new Set([
@@ -27,8 +28,16 @@ const terminalErrors: ReadonlySet<string | undefined> = new Set([
   'GMAIL_API_SCOPE',
 ]);
 
-export function isFinal(error: unknown): boolean {
-  return terminalErrors.has(errorCode(error)) || isRefusedChange(error);
+/** `attempts` have failed before this one. */
+export function isFinal(error: unknown, attempts = 0): boolean {
+  if (terminalErrors.has(errorCode(error)) || isRefusedChange(error)) return true;
+  // Many servers call it a fault of their own when a folder can't be written to, and will say so for ever.
+  return attempts >= MAX_SERVER_FAULTS && isServerFault(error);
+}
+
+function isServerFault(error: unknown): boolean {
+  if (error instanceof ImapFailure) return error.serverResponseCode === 'SERVERBUG';
+  return error instanceof Error && isServerFault(error.cause);
 }
 
 /**
