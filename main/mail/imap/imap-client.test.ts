@@ -59,6 +59,21 @@ describe.each([
     expect(await deletedMarks('2')).toEqual([[2, false]]);
     await client.logout();
   });
+
+  test('loses nothing when another program takes one of the messages away meanwhile', async () => {
+    await server.addMessages(user.email, 'Вдвоём', letters);
+    client = await connected(server);
+    await client.openMailbox('Вдвоём');
+    const other = await connected(server);
+    await other.openMailbox('Вдвоём');
+    await other.move([1], 'Корзина');
+
+    await expect(client.move([1, 2], 'Архив')).rejects.toMatchObject({ refused: true });
+
+    await other.openMailbox('Вдвоём');
+    expect(await other.search({ all: true })).toEqual([2, 3]);
+    await Promise.all([client.logout(), other.logout()]);
+  });
 });
 
 test('a large letter crosses a slow line both ways, however long it takes', async () => {

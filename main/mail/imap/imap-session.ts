@@ -146,7 +146,12 @@ export class ImapSession extends Connection {
     try {
       const completed = await this.exec(command, args, { untagged });
       completed.next();
-      return completed.response;
+      const { response } = completed;
+      // The library passes over this refusal when some messages are gone. Only a fetch has answered for the others.
+      if (response.command === 'NO' && !command.endsWith('FETCH')) {
+        throw Object.assign(new Error('Command failed'), { response, responseStatus: 'NO' });
+      }
+      return response;
     } catch (error) {
       throw imapFailure(error instanceof Error ? await enhanceCommandError(error) : error);
     }
