@@ -136,8 +136,8 @@ function assertMessageSize(size: number): void {
 async function* readSource(client: ImapClient, uid: number): AsyncGenerator<Buffer> {
   for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
     const [row] = await client.fetch([uid], { uid: true, source: { start, maxLength: PIECE_BYTES } });
-    // Behind its last byte a letter may have an empty piece or none.
-    const piece = row?.source ?? Buffer.alloc(0);
+    // Behind its last byte a letter may have an empty piece or none. So has one that was just deleted.
+    const piece = row?.source || Buffer.alloc(0);
     if (!row || start + piece.length === 0) return fail('Не удалось загрузить письмо', 'NOT_FOUND');
     assertMessageSize(start + piece.length);
     isWhole = piece.length < PIECE_BYTES;

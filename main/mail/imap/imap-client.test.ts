@@ -68,7 +68,8 @@ describe.each([
     await other.openMailbox('Вдвоём');
     await other.move([1], 'Корзина');
 
-    await expect(client.move([1, 2], 'Архив')).rejects.toMatchObject({ refused: true });
+    // Not refused for good: without that message the move succeeds.
+    await expect(client.move([1, 2], 'Архив')).rejects.toMatchObject({ refused: false });
 
     await other.openMailbox('Вдвоём');
     expect(await other.search({ all: true })).toEqual([2, 3]);

@@ -50,8 +50,11 @@ const KNOWN_CODES: Record<string, string> = {
   ResponseTooLarge: 'TOO_LARGE',
 };
 
-/** What a server answers for a reason of its own: the password or the command may well be right. */
-const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG']);
+/**
+ * What a server answers for a reason of its own: the password or the command may well be right. EXPUNGEISSUED: another
+ * program has just removed one of the messages, and the others can be changed without it.
+ */
+const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSUED']);
 
 type LibraryFailure = Partial<
   Record<'responseStatus' | 'responseText' | 'serverResponseCode', string> &
