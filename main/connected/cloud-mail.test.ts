@@ -77,6 +77,8 @@ test('a mailbox that one computer hands over works on the other, and a change is
   expect(await second.mail.inboxNotificationPage?.(account, start?.position, { signal })).toMatchObject({
     messages: [{ subject: 'new' }],
   });
+  const flags = { folder: 'INBOX', uid: message?.uid ?? 0, starred: true };
+  expect(await second.mail.updateFlags?.(account, flags, signal)).toEqual({ ok: true });
   const job = {
     folder: 'INBOX',
     uids: [message?.uid ?? 0],

@@ -35,7 +35,7 @@ const WITH_OPTIONS_ONLY = [
 export function createGatewayMail(operation: Gateway): GatewayMail {
   const forwarded = FORWARDED.map((name) => [
     name,
-    (account: MailAccount, ...args: unknown[]) => operation(account, name, args.map(withoutFunctions)),
+    (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),
   ]);
   const folderChanges = WITH_OPTIONS_ONLY.map((name) => [
     name,
@@ -111,6 +111,12 @@ function encodedAttachments({ attachments, ...message }: OutgoingMessage): objec
       contentBase64: content.toString('base64'),
     })),
   };
+}
+
+/** The arguments up to the last one that says anything to the service. */
+function travelling(args: readonly unknown[]): unknown[] {
+  const last = args.findLastIndex((arg) => arg !== undefined && !(arg instanceof AbortSignal));
+  return args.slice(0, last + 1).map(withoutFunctions);
 }
 
 /** Signals and functions mean nothing to the service, and JSON would make empty objects of them. */

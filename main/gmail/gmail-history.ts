@@ -8,7 +8,7 @@ import { isGmailId, isHistoryId, isLaterHistory, isPageToken } from './gmail-val
 const RECORDS_PER_PAGE = 25;
 const FIELDS =
   'historyId,nextPageToken,history(id,messagesAdded(message(id)),messagesDeleted(message(id)),' +
-  'labelsAdded(message(id),labelIds),labelsRemoved(message(id)))';
+  'labelsAdded(message(id),labelIds),labelsRemoved(message(id),labelIds))';
 const CHANGES = ['messagesAdded', 'messagesDeleted', 'labelsAdded', 'labelsRemoved'];
 
 export type GmailHistoryPage = GmailChangesPage & {
@@ -53,8 +53,13 @@ export async function historyPage(
 function readChange({ message, labelIds }: JsonRecord, kind: string) {
   const id = isRecord(message) ? message.id : undefined;
   if (!isGmailId(id)) throw invalidResponse();
-  const isInInbox = kind === 'labelsAdded' && Array.isArray(labelIds) && labelIds.includes('INBOX');
-  return { id, isArrival: kind === 'messagesAdded' || isInInbox };
+  const has = (label: string) => Array.isArray(labelIds) && labelIds.includes(label);
+  const isArrival =
+    kind === 'messagesAdded' ||
+    (kind === 'labelsAdded' && has('INBOX')) ||
+    // Thrown away, a message may keep its place in the inbox, and then nothing else tells that it is back.
+    (kind === 'labelsRemoved' && (has('TRASH') || has('SPAM')));
+  return { id, isArrival };
 }
 
 type HistoryRecord = JsonRecord & { id: string };

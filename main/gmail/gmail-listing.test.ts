@@ -60,7 +60,8 @@ test('a refresh brings what has arrived and tells what has changed or gone', asy
   mailbox.deleteForever(third.id);
   receiveMany(mailbox, 1);
   mailbox.deleteForever(receiveMany(mailbox, 1)[0]?.id ?? '');
-  expect(await mail.listMessages(account, inbox(gmailHistoryId))).toMatchObject({
+  const refreshed = await mail.listMessages(account, inbox(gmailHistoryId));
+  expect(refreshed).toMatchObject({
     messages: [{ subject: 'Письмо 1', uid: 4 }],
     observed: [
       { uid: 1, read: true, starred: true },
@@ -68,6 +69,9 @@ test('a refresh brings what has arrived and tells what has changed or gone', asy
       { uid: 3, missing: true },
     ],
   });
+  mailbox.changeLabels(second, [], ['TRASH']);
+  const restored = await mail.listMessages(account, inbox(refreshed.gmailHistoryId));
+  expect(restored.messages).toMatchObject([{ uid: 2 }]);
 });
 
 test.each([

@@ -69,6 +69,16 @@ test('a large letter is read with its attachment, and backed up byte by byte', a
   });
 });
 
+test('a backup goes on when the access token ends between two letters', async () => {
+  const { google, mailbox, mail, account, ref } = await withLetter('Subject: x\r\n\r\ntext');
+  let read = 0;
+  await mail.withRawMessages(account, [ref, ref], async () => {
+    google.revokeTokens(mailbox.email);
+    read += 1;
+  });
+  expect(read).toBe(2);
+});
+
 /** The reply comes in pieces, five seconds apart. */
 const trickling: Play = async (answer) => {
   const bytes = new Uint8Array(await (await answer()).arrayBuffer());

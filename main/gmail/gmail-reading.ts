@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
 import { readHeader } from '../mail/letter/letter-header.ts';
 import { readArchivedAttachments, readArchivedMessage } from '../mail/letter/stored-letter.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
@@ -67,9 +68,14 @@ export function createGmailReading({ begin, folders }: Dependencies) {
     },
 
     async withRawMessages(account, refs, consume) {
-      const operation = await begin(account);
+      let operation = await begin(account);
       for (const ref of refs) {
-        const raw = await rawMessage(operation, ref);
+        const raw = await rawMessage(operation, ref).catch(async (error) => {
+          // So many letters may take longer than an access token lasts.
+          if (errorCode(error) !== 'GMAIL_API_AUTH') throw error;
+          operation = await begin(account);
+          return rawMessage(operation, ref);
+        });
         await consume(letterStream(raw), raw.size, ref);
       }
     },

@@ -39,8 +39,9 @@ type Operation = (mail: MailProvider, account: PasswordAccount, ...args: never[]
 const same =
   (name: keyof MailProvider, count: number): Operation =>
   (mail, account, ...args) => {
+    if (args.length > count) throw new MalformedRequest(`${name} takes ${count} arguments`);
     const perform = mail[name] as (...input: unknown[]) => Promise<unknown>;
-    return perform(account, ...args.slice(0, count).map((value) => value ?? undefined));
+    return perform(account, ...args.map((value) => value ?? undefined));
   };
 
 /** A question about a folder whose UIDs are still those that the client knows. */
