@@ -73,3 +73,21 @@ test('a letter is listed once also between the move on the server and its answer
   answered.resolve();
   await page.queue.stop();
 });
+
+test('a letter that just arrived in its new folder keeps the beginning that was known before', () => {
+  const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
+  const source = { folder: 'Trash', uid: 5, uidValidity: '7' };
+  const real = { folder: 'INBOX', uid: 9, uidValidity: '8' };
+  const summary = { date: '2026-12-25T10:00:00.000Z', preview: 'Добрый день!' };
+  const moved = {
+    operation: 'batchMessages',
+    status: 'applied',
+    input: { folder: 'Trash', uids: [5], uidValidity: '7', action: 'move', destination: 'INBOX' },
+    messages: [{ source, target: { folder: 'INBOX', uid: 1, uidValidity: '0' }, real, summary }],
+  } as unknown as MailMutationJob;
+  const listed = { accountId: 'a', ...real, date: summary.date, preview: '' } as MessageSummary;
+  const page = { messages: [listed], nextCursor: {} } as unknown as CursorListing;
+  const queue = { jobsFor: () => [moved], foldersFor: () => [] };
+  const shown = projectMessages(page, {}, [account], { accounts: [account] } as never, queue);
+  expect(shown.messages).toMatchObject([{ uid: 9, preview: 'Добрый день!' }]);
+});

@@ -61,6 +61,9 @@ export function playJobs(
   /** The page lists the message itself at the place where it was expected. */
   function replace(expected: ProjectedMessage, listed: ProjectedMessage): void {
     expected.gone = true;
+    // The server lists no more than the headers of what has just arrived in a folder.
+    const { preview } = expected.message;
+    if (preview && !listed.message.preview) listed.message = { ...listed.message, preview };
     for (const place of byPlace.values()) if (place.projected === expected) place.projected = listed;
   }
 
