@@ -2,6 +2,8 @@ import { readFile } from 'node:fs/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { createImapClient } from './imap/imap-client.ts';
+import { withClient } from './mail-connection.ts';
 import { listThread, readAttachments, readMessage } from './mail-read.ts';
 import { mailServiceContext } from './mail-service-context.ts';
 
@@ -94,6 +96,30 @@ test.each([-1, 0, 1])('a letter that ends %d bytes after a piece of it is read w
   await server.addMessages(user.email, folder, [{ source: head + body }]);
   const { text } = await readMessage(context, account, { folder, uid: 1 });
   expect(text.length).toBe(body.length);
+});
+
+test('a letter that is deleted while it is read is not taken for a whole one', async () => {
+  const folder = 'Удаляемое';
+  await server.addMessages(user.email, folder, [{ source: `Subject: a\r\n\r\n${'x'.repeat(600_000)}` }]);
+  const deleteElsewhere = () =>
+    withClient(context, account, async (other) => {
+      await other.openMailbox(folder);
+      await other.move([1], 'Корзина');
+    });
+  const beingDeleted = mailServiceContext({
+    createImap(...settings) {
+      const client = createImapClient(...settings);
+      const { fetch } = client;
+      client.fetch = async (uids, items) => {
+        if (typeof items.source === 'object' && items.source.start) await deleteElsewhere();
+        return fetch(uids, items);
+      };
+      return client;
+    },
+  });
+  await expect(readMessage(beingDeleted, account, { folder, uid: 1 })).rejects.toMatchObject({
+    code: 'NOT_FOUND',
+  });
 });
 
 test('a reference to a folder that was made anew reads nothing', async () => {

@@ -119,7 +119,7 @@ async function withMessage<Result>(
       const [row] = await client.fetch([uid], SUMMARY_ITEMS);
       if (!row) return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
       assertMessageSize(row.size ?? 0);
-      const source = Readable.from(readSource(client, uid), { objectMode: false });
+      const source = Readable.from(readSource(client, uid, row.size), { objectMode: false });
       const result = await operation({ client, account, folder, uid, row, source });
       signal?.throwIfAborted();
       return result;
@@ -133,12 +133,13 @@ function assertMessageSize(size: number): void {
   if (size > MAX_MESSAGE_BYTES) fail('Письмо превышает лимит 30 МБ', 'TOO_LARGE');
 }
 
-async function* readSource(client: ImapClient, uid: number): AsyncGenerator<Buffer> {
+async function* readSource(client: ImapClient, uid: number, expectedSize = 0): AsyncGenerator<Buffer> {
   for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
     const [row] = await client.fetch([uid], { uid: true, source: { start, maxLength: PIECE_BYTES } });
-    // Behind its last byte a letter may have an empty piece or none. So has one that was just deleted.
+    // Behind its last byte a letter may have an empty piece or none. So has one that was deleted meanwhile.
     const piece = row?.source || Buffer.alloc(0);
-    if (!row || start + piece.length === 0) return fail('Не удалось загрузить письмо', 'NOT_FOUND');
+    const isGone = piece.length === 0 && (start === 0 || start < expectedSize);
+    if (!row || isGone) return fail('Не удалось загрузить письмо', 'NOT_FOUND');
     assertMessageSize(start + piece.length);
     isWhole = piece.length < PIECE_BYTES;
     yield piece;

@@ -72,7 +72,9 @@ export function imapFailure(error: unknown): ImapFailure {
     SERVER_TROUBLE.has(serverResponseCode ?? '') ||
     // Too many connections pass. Too many folders or marks don't.
     (serverResponseCode === 'LIMIT' && failure.authenticationFailed === true);
-  const refused = (responseStatus === 'NO' || responseStatus === 'BAD') && !inTrouble;
+  // The library itself refuses a letter that is longer than the server has said to take.
+  const isTooLong = serverResponseCode === 'APPENDLIMIT';
+  const refused = (responseStatus === 'NO' || responseStatus === 'BAD' || isTooLong) && !inTrouble;
   // Exchange accepts a wrong sign-in and then refuses every command with this text.
   const neverConnected = /authenticated but not connected/i.test(responseText);
   const authenticationFailed = (failure.authenticationFailed === true || neverConnected) && !inTrouble;
