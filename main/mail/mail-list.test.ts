@@ -257,6 +257,19 @@ describe('a server that is not like the others', () => {
     expect(subjects(answer)).toEqual(['4', '(Без темы)', '2', '1']);
   });
 
+  test('that ends the name of an attachment at a quote still shows its letter', async () => {
+    const file = '("application" "pdf" ("name" "the "new" plan.pdf") NIL NIL "base64" 9 NIL NIL NIL NIL)';
+    const row = (uid: number, structure = '') =>
+      `* ${uid} FETCH (UID ${uid} FLAGS () ${structure}BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")`;
+    const script: Script = {
+      SELECT: '* 2 EXISTS\n* OK [UIDVALIDITY 7] ok\n* OK [UIDNEXT 3] ok\n$ OK',
+      FETCH: `${row(1, `BODYSTRUCTURE ${file} `)}\n${row(2)}\n$ OK`,
+      'FETCH 1 ': `${row(1)}\n$ OK`,
+    };
+    const { answer } = await list(script, { stable: true, headersOnly: true });
+    expect(answer.messages).toMatchObject([{ subject: '2' }, { subject: '1', hasAttachments: true }]);
+  });
+
   test('that names no next UID is searched whole', async () => {
     const row = '* 1 FETCH (UID 3 FLAGS () RFC822.SIZE 5)';
     const script = { 'UID SEARCH': '* SEARCH 3 2\n$ OK', 'UID FETCH': `${row}\n$ OK` };

@@ -10,8 +10,11 @@ const MAX_LINES = 3_000_000;
 
 /** What is read of a server's answers, so that one strange letter or a million folders don't hide everything else. */
 export class AnswerLimits {
-  /** The sequence numbers of messages whose description was too long to be read. */
-  readonly overlong = new Set<number>();
+  /**
+   * The sequence numbers of messages whose description has come. Whoever reads it takes them out: the library passes
+   * over what it can't read, and the message would look as if it had gone.
+   */
+  readonly unread = new Set<number>();
   #lines = 0;
   #folderLines = 0;
   #numbersBytes = 0;
@@ -32,8 +35,7 @@ export class AnswerLimits {
     }
     if (/^(?:X?LIST|STATUS)$/i.test(response)) this.#folderLines += 1;
     if (this.#folderLines > MAX_FOLDER_LINES) return true;
-    if (line.length <= MAX_LINE_BYTES || isNumbers) return false;
-    if (/^FETCH$/i.test(kind)) this.overlong.add(Number(response));
-    return true;
+    if (/^FETCH$/i.test(kind)) this.unread.add(Number(response));
+    return line.length > MAX_LINE_BYTES && !isNumbers;
   }
 }

@@ -19,7 +19,10 @@ export type FetchItems = {
   bodyParts?: readonly (Piece & { key: string })[];
 };
 
-/** What stands for a description that is too long to be read: only letters with very many parts have one. */
+/**
+ * What stands for a description that nobody can read: it is too long, or the server broke off an attachment's name at
+ * a quote.
+ */
 const MANY_PARTS = { type: 'multipart/mixed', childNodes: [{ type: 'application/octet-stream' }] };
 const MAX_TRIES = 4;
 const LINE_END = Buffer.from('\r\n');
@@ -48,12 +51,12 @@ export async function fetchMessages(
     }
   };
 
-  const { overlong } = session.limits;
-  overlong.clear();
+  const { unread } = session.limits;
+  unread.clear();
   await ask(session, command, range, items, take);
-  if (overlong.size > 0 && items.bodyStructure) {
+  if (unread.size > 0 && items.bodyStructure) {
     const { bodyStructure, ...rest } = items;
-    const skipped = [...overlong].join(',');
+    const skipped = [...unread].join(',');
     await ask(session, 'FETCH', skipped, rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
   }
   if (answers > 0 && nameless === answers) {
@@ -76,6 +79,7 @@ async function ask(
   const read = async (response: ImapResponse) => {
     const row = await formatMessageResponse(response, mailbox);
     const headers = headerSections(response);
+    session.limits.unread.delete(row.seq);
     onRow(headers ? { ...row, headers } : row);
   };
   for (let attempt = 1; ; attempt += 1) {
