@@ -89,7 +89,7 @@ export function hasAttachments(part: BodyStructure | undefined): boolean {
   if (disposition && disposition !== 'inline') return true;
   if (part.dispositionParameters?.filename || part.parameters?.name) return true;
   const isBody =
-    /^($|multipart\/|text\/plain$|text\/html$|message\/delivery-status$)/.test(type) ||
+    /^($|multipart\/|text\/plain$|text\/html$|text\/x-amp-html$|message\/delivery-status$)/.test(type) ||
     (type === 'message/rfc822' && disposition === 'inline');
   return !isBody || (part.childNodes ?? []).some(hasAttachments);
 }

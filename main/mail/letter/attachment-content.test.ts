@@ -6,6 +6,7 @@ test.each([
   ['C:\\Документы\\счёт.pdf', 'счёт.pdf'],
   ['../../etc/passwd', 'passwd'],
   ['папка/', 'папка'],
+  [`счёт.pdf${' '.repeat(90)}.exe`, 'счёт.pdf .exe'],
   ['счёт\u202efdp.exe', 'счётfdp.exe'],
   ['\x00\x1f', 'attachment'],
   ['', 'attachment'],

@@ -50,6 +50,16 @@ test.each([
   expect(await readArchivedText(await readFile(new URL(`${name}.eml`, SAMPLES)))).toBe(letter.text);
 });
 
+test.each(['text', 'text/plain charset=utf-8', 'html'])(
+  'a letter of the type "%s" has a text',
+  async (type) => {
+    const { text } = await parseMail(Buffer.from(`Content-Type: ${type}\r\n\r\n${CONTRACT}`), async () => {
+      throw new Error('The text is no attachment.');
+    });
+    expect(text).toBe(CONTRACT);
+  },
+);
+
 test('a letter forwarded inside another is shown with its sender and subject', async () => {
   const { text } = await readSample('forwarded-inline');
   expect(text).toMatch(

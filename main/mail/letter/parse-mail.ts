@@ -19,7 +19,7 @@ import {
 } from './letter-header.ts';
 import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
-import { holdsParts, isText, TextSplitter } from './text-splitter.ts';
+import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
@@ -111,10 +111,10 @@ async function readParts(source: LetterSource, onAttachment?: TakeAttachment): P
   }
 
   function openBody(node: MimeNode): OpenBody | undefined {
-    if (holdsParts(node)) return undefined;
+    // The third form of an interactive newsletter says nothing new.
+    if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return undefined;
     if (isText(node)) {
-      const isNeeded =
-        onAttachment || node.contentType !== 'text/html' || !isSaidPlainly(texts, sayingOf(node));
+      const isNeeded = onAttachment || typeOf(node) !== 'text/html' || !isSaidPlainly(texts, sayingOf(node));
       return isNeeded ? new OpenBody(node, (content) => addText(node, content)) : undefined;
     }
     if (!onAttachment) return undefined;
@@ -217,7 +217,7 @@ async function readStart(content: Readable, limit: number): Promise<Buffer[]> {
 async function letterText(node: MimeNode, bytes: readonly Buffer[]): Promise<LetterText> {
   const text = await decodeText(bytes, node.charset);
   return {
-    kind: node.contentType === 'text/html' ? 'html' : 'plain',
+    kind: typeOf(node) === 'text/html' ? 'html' : 'plain',
     text: node.flowed ? libmime.decodeFlowed(text, node.delSp) : text,
     saying: sayingOf(node),
   };
@@ -237,7 +237,7 @@ function attachmentHeaders(
   charset: string | undefined,
 ): Omit<LetterAttachment, 'index' | 'content'> {
   const filename = readable(node, charset).filename || undefined;
-  const named = node.contentType || 'application/octet-stream';
+  const named = typeOf(node) || 'application/octet-stream';
   const contentType =
     named === 'application/octet-stream' && filename ? libmime.detectMimeType(filename) : named;
   return { filename, contentType, contentId: fieldValue(letterHeader(node, charset), 'content-id') };

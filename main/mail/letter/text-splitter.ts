@@ -2,13 +2,23 @@ import type { TransformCallback } from 'node:stream';
 import { type MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 
 const TEXT_TYPES = ['text/plain', 'text/html', 'message/delivery-status'];
+const HALF_TYPES = new Map([
+  ['text', 'text/plain'],
+  ['html', 'text/html'],
+]);
 
 export function holdsParts({ multipart, messageNode }: MimeNode): boolean {
   return Boolean(multipart || messageNode);
 }
 
-export function isText({ contentType, disposition }: MimeNode): boolean {
-  return TEXT_TYPES.includes(contentType || '') && (!disposition || disposition === 'inline');
+export function isText(node: MimeNode): boolean {
+  return TEXT_TYPES.includes(typeOf(node)) && (!node.disposition || node.disposition === 'inline');
+}
+
+/** Old programs name only half of it, or go on without the semicolon. */
+export function typeOf({ contentType }: MimeNode): string {
+  const [type = ''] = (contentType || '').split(/\s/, 1);
+  return HALF_TYPES.get(type) ?? type;
 }
 
 /** Leaves out most of the attachments, which takes a fifth of the time that looking at each of their lines does. */
