@@ -1,5 +1,5 @@
 import { errorCode } from '../../../shared/user-error.ts';
-import type { ArchiveMailboxWindow, ArchiveSummary } from '../../mail/mail-provider.ts';
+import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { SeenMessage, SmallLetter } from '../store/mail-archive.ts';
 import { FailedMessages } from './failed-messages.ts';
@@ -83,7 +83,7 @@ export class FolderCopy {
     }
     const present = rows.filter(({ uid }) => !gone.has(uid));
     // What has just been stored from a row can't differ from it.
-    const seen = present.map((row) => (small.has(row.uid) ? { uid: row.uid } : withKnownPreview(row)));
+    const seen = present.map((row) => (small.has(row.uid) ? { uid: row.uid } : seenMessage(row)));
     const verified = storing.then(() => this.#verify(range, seen));
     verified.catch(() => {});
     return { verified };
@@ -177,4 +177,11 @@ export class FolderCopy {
     await this.save();
     this.#step.onChange();
   }
+}
+
+/** Of a letter that the server can't read at the moment it only knows the marks. The stored copy knows the rest. */
+function seenMessage(row: ArchiveSummary): SeenMessage {
+  const { uid, flags, read, starred, size } = row;
+  const marks: FlagRecord = { uid, flags, read, starred };
+  return size === 0 ? marks : withKnownPreview(row);
 }

@@ -169,6 +169,8 @@ class ScriptedFolder {
   uidValidity = '7';
   /** What a download of this message fails with. */
   failures = new Map<number, UserError>();
+  /** What the server only knows the marks of. */
+  unreadable = new Set<number>();
   downloads: number[] = [];
   questions = 0;
   isListed = true;
@@ -212,6 +214,7 @@ class ScriptedFolder {
         within(first, last).map((uid) => ({
           ...(testMessage(uid, { folder, uidValidity: this.uidValidity }) as ArchiveSummary),
           flags: [],
+          ...(this.unreadable.has(uid) && { subject: '(Без темы)', size: 0, read: true }),
         })),
       listFlags: async (first, last) =>
         within(first, last).map((uid) => ({ uid, flags: [], read: false, starred: false })),
@@ -410,6 +413,18 @@ test('a damaged copy is downloaded again, at the latest when the server is back'
   folder.isListed = true;
   second.wake();
   await statusWith(second, ({ downloaded }) => downloaded === 3);
+});
+
+test('a stored letter that the server can no longer read keeps its subject', async () => {
+  const folder = new ScriptedFolder(range(1, 3));
+  const { sync, archive } = await startDownload(folder.mail, [anna]);
+  await wholeCopy(sync);
+  const stored = async () => (await archive.listPage('a', 'INBOX', '7')).messages[1];
+  const before = await stored();
+  folder.unreadable.add(2);
+  sync.downloadAgain({ accountId: 'a', folder: 'INBOX', uid: 2 });
+  await vi.waitUntil(async () => (await stored())?.read);
+  expect(await stored()).toEqual({ ...before, read: true, flags: [] });
 });
 
 test('with too little room the download pauses and goes on by itself', async () => {
