@@ -17,6 +17,8 @@ import {
 
 export const CONNECTIONS_PATH = '/v1/mail-connections';
 const TIMEOUTS_MS = { gateway: 65_000, discovery: 5_000, mutation: 12_000, ordinary: 12_000 };
+/** A large letter goes out before anything can come back. */
+const SLOWEST_BYTES_PER_MS = 50;
 const MIB = 1024 * 1024;
 /** A message of 30 MiB fits into a gateway reply. */
 const REPLY_LIMITS = { gateway: 46 * MIB, mutation: 8 * MIB, discovery: 512_000, ordinary: 128_000 };
@@ -49,25 +51,31 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
     { method = 'GET', body, signal, kind }: CloudRequestOptions = {},
   ): Promise<unknown> {
     if (!isActive(snapshot)) throw signIn();
-    const deadline = AbortSignal.timeout(TIMEOUTS_MS[kind ?? 'ordinary']);
-    const response = await fetchImpl(`${origin}${CONNECTIONS_PATH}${endpoint}`, {
-      method,
-      headers: {
-        Authorization: `Bearer ${snapshot.token}`,
-        'Content-Type': 'application/json',
-        'X-Velmora-Mail-Methods': '1',
-      },
-      ...(body && { body: JSON.stringify(body) }),
-      redirect: 'error',
-      credentials: 'omit',
-      cache: 'no-store',
-      signal: signal ? AbortSignal.any([deadline, signal]) : deadline,
-    }).catch(connectionLost);
-    const { status } = response;
+    const content = body && JSON.stringify(body);
+    const deadline = new AbortController();
+    const sendingMs = (content?.length ?? 0) / SLOWEST_BYTES_PER_MS;
+    const timer = setTimeout(() => deadline.abort(), TIMEOUTS_MS[kind ?? 'ordinary'] + sendingMs);
+    // Letters come through the gateway, and one that keeps flowing is never cut off, however slow the line.
+    const onData = kind === 'gateway' ? () => void timer.refresh() : undefined;
+    let response: Response | undefined;
     try {
+      response = await fetchImpl(`${origin}${CONNECTIONS_PATH}${endpoint}`, {
+        method,
+        headers: {
+          Authorization: `Bearer ${snapshot.token}`,
+          'Content-Type': 'application/json',
+          'X-Velmora-Mail-Methods': '1',
+        },
+        ...(content && { body: content }),
+        redirect: 'error',
+        credentials: 'omit',
+        cache: 'no-store',
+        signal: signal ? AbortSignal.any([deadline.signal, signal]) : deadline.signal,
+      }).catch(connectionLost);
+      const { status } = response;
       if (status === 204) return undefined;
       if (response.ok) {
-        return await readLimited(response, REPLY_LIMITS[kind ?? 'ordinary']).catch(connectionLost);
+        return await readLimited(response, REPLY_LIMITS[kind ?? 'ordinary'], onData).catch(connectionLost);
       }
       // An older service that has nothing to do with mail.
       if (kind === 'discovery' && (status === 404 || status === 405)) return undefined;
@@ -82,7 +90,8 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       const code = isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
       throw refusalError(status, code, kind);
     } finally {
-      if (!response.bodyUsed) await response.body?.cancel().catch(() => {});
+      clearTimeout(timer);
+      if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
     }
   }
 

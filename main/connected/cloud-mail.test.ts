@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
-import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, afterEach, beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { inPieces, lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -106,6 +106,19 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   await expect(mail.sendMessage?.(account, letter)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   service.next('POST /v1/mail-connections/{id}/operation', refused(400, { error: 'TOO_LARGE' }));
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
+});
+
+test('what the gateway sends over a slow line gets the time it needs', async () => {
+  const { connectManagedImap, mail, first } = computer();
+  await connectManagedImap({ ...anna, servers });
+  const account = await first();
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  service.next(
+    'POST /v1/mail-connections/{id}/operation',
+    inPieces(() => vi.advanceTimersByTime(20_000)),
+  );
+  expect(await mail.listFolders?.(account)).toContainEqual(expect.objectContaining({ path: 'INBOX' }));
 });
 
 test('an answer that breaks off in the middle is told as a lost connection', async () => {

@@ -1,12 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
-import { setImmediate } from 'node:timers/promises';
 import { afterEach, expect, test, vi } from 'vitest';
 import { openGmail } from '../../tests/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
-import { altered, type Play, refused } from '../../tests/stand-ins/plays.ts';
+import { altered, inPieces, refused } from '../../tests/stand-ins/plays.ts';
 
 afterEach(() => {
   vi.useRealTimers();
@@ -79,24 +77,13 @@ test('a backup goes on when the access token ends between two letters', async ()
   expect(read).toBe(2);
 });
 
-/** The reply comes in pieces, five seconds apart. */
-const trickling: Play = async (answer) => {
-  const bytes = new Uint8Array(await (await answer()).arrayBuffer());
-  const size = Math.ceil(bytes.length / 12);
-  async function* slowly() {
-    for (let at = 0; at < bytes.length; at += size) {
-      yield bytes.subarray(at, at + size);
-      await setImmediate();
-      vi.advanceTimersByTime(5_000);
-    }
-  }
-  return new Response(Readable.toWeb(Readable.from(slowly())) as ReadableStream);
-};
-
 test('a letter on a slow line gets the time it needs, and one that never comes ends the request', async () => {
   const { google, mail, account, ref } = await withLetter();
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  google.next('GET /messages/{id}', trickling);
+  google.next(
+    'GET /messages/{id}',
+    inPieces(() => vi.advanceTimersByTime(5_000)),
+  );
   expect(await mail.readMessage(account, ref)).toMatchObject({ subject: 'Привет' });
 
   const late = google.hold('GET /messages/{id}');

@@ -1,3 +1,6 @@
+import { Readable } from 'node:stream';
+import { setImmediate } from 'node:timers/promises';
+
 /**
  * What happens to one request in place of the ordinary answer. `answer` lets the service do what it was asked, and
  * `path` is what it was asked for, with the query.
@@ -46,6 +49,22 @@ export function repeated() {
     return reply;
   };
   return { record, replay: (() => Response.json(first)) satisfies Play };
+}
+
+/** Everything is done, and the reply comes in twelve pieces with a pause after each. */
+export function inPieces(pause: () => void): Play {
+  return async (answer) => {
+    const bytes = new Uint8Array(await (await answer()).arrayBuffer());
+    const size = Math.ceil(bytes.length / 12);
+    async function* slowly() {
+      for (let at = 0; at < bytes.length; at += size) {
+        yield bytes.subarray(at, at + size);
+        await setImmediate();
+        pause();
+      }
+    }
+    return new Response(Readable.toWeb(Readable.from(slowly())) as ReadableStream);
+  };
 }
 
 /** Everything is done, and the reply waits for `release()`. `done` settles when it began to wait. */
