@@ -11,8 +11,8 @@ const MAX_LINES = 3_000_000;
 /** What is read of a server's answers, so that one strange letter or a million folders don't hide everything else. */
 export class AnswerLimits {
   /**
-   * The sequence numbers of messages whose description has come. Whoever reads it takes them out: the library passes
-   * over what it can't read, and the message would look as if it had gone.
+   * The sequence numbers of messages that the last answer has described. Whoever reads a description takes its number
+   * out: the library passes over what it can't read, and the message would look as if it had gone.
    */
   readonly unread = new Set<number>();
   #lines = 0;
@@ -27,6 +27,7 @@ export class AnswerLimits {
       this.#numbersBytes = 0;
       return false;
     }
+    if (this.#lines === 0) this.unread.clear();
     this.#lines += 1;
     const isNumbers = /^SEARCH$/i.test(response);
     if (isNumbers) this.#numbersBytes += line.length;

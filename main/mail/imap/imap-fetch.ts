@@ -51,9 +51,8 @@ export async function fetchMessages(
     }
   };
 
-  const { unread } = session.limits;
-  unread.clear();
   await ask(session, command, range, items, take);
+  const { unread } = session.limits;
   if (unread.size > 0 && items.bodyStructure) {
     const { bodyStructure, ...rest } = items;
     const skipped = [...unread].join(',');
