@@ -183,8 +183,12 @@ describe('a change that the server', () => {
     await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
   });
   test('did only by half is not repeated, so that no copies pile up', async () => {
-    const script = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK', 'UID STORE': '$ NO no' };
-    await expect(changeOn(script, 'move')).rejects.toMatchObject({ code: 'FLAG_FAILED' });
+    const copying = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK' };
+    const refused = changeOn({ ...copying, 'UID STORE': '$ NO no' }, 'move');
+    await expect(refused).rejects.toMatchObject({ code: 'FLAG_FAILED' });
+    // A next try knows its copies again.
+    const cut = changeOn({ ...copying, 'UID EXPUNGE': 'drop' }, 'move');
+    await expect(cut).rejects.toMatchObject({ code: 'NoConnection' });
   });
   test('made without telling the new place has no way back', async () => {
     expect(await changeOn({}, 'move')).toMatchObject({ moved: true, undo: [] });

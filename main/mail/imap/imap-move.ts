@@ -3,6 +3,7 @@ import { parseCopyUid } from 'imapflow/lib/commands/copyuid-parser.js';
 import { encodePath } from 'imapflow/lib/tools.js';
 import { UserError } from '../../../shared/user-error.ts';
 import type { CopiedUids } from './imap-client.ts';
+import { isServerRefusal } from './imap-failure.ts';
 import { atom, type ImapSession, messageSet } from './imap-session.ts';
 
 const NOWHERE: CopiedUids = { uidValidity: '', uids: new Map() };
@@ -35,7 +36,9 @@ export async function moveMessages(
     await session.execute('UID STORE', [set, atom('+FLAGS.SILENT'), [atom('\\Deleted')]]);
     await session.execute('UID EXPUNGE', [set]);
   } catch (error) {
-    // Whoever tried the move again would only make more copies.
+    // The next try finds the copies and only has to remove the originals.
+    if (!isServerRefusal(error)) throw error;
+    // Here it would find the same refusal.
     const message = 'Письма скопированы, но почтовый сервер не убрал их из прежней папки.';
     throw new UserError(message, { code: 'FLAG_FAILED', cause: error });
   }
