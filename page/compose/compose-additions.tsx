@@ -61,6 +61,7 @@ export function ComposeAdditions(props: Props) {
           onCopy={actions.saveCopy}
           onReload={async () => {
             await actions.reload();
+            signature.addDefault();
             onReloaded();
           }}
         />

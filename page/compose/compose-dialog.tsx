@@ -26,7 +26,7 @@ function composerTitle({ draft, action }: DialogRequests['compose']): string {
 }
 
 /** What stands in the place of the letter's text. */
-type Panel = 'options' | 'signatures' | 'recipients' | undefined;
+type Panel = 'options' | 'signatures' | undefined;
 
 export default function ComposeDialog({ workspace, request, onClose }: DialogProps<'compose'>) {
   const { state: workspaceState, view } = useWorkspace();
@@ -52,6 +52,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const state = useSyncExternalStore(session.subscribe, session.get);
   const signatures = useSyncExternalStore(signature.subscribe, signature.get);
   const [openPanel, setPanel] = useState<Panel>();
+  /** The address book stands before any other panel, which is there again afterwards. */
+  const [isBookOpen, setBookOpen] = useState(false);
   const [isScheduling, setScheduling] = useState(false);
   const [sendingTime, setSendingTime] = useState('');
   const [hasConsent, setConsent] = useState(false);
@@ -66,9 +68,8 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const isShared = session.isShared();
   const bookOwner = view.addressBookAvailable ? view.syncOwner : undefined;
   // What a panel shows can be gone while it is open: then the letter takes its place back.
-  const hasGround = openPanel === 'recipients' ? bookOwner !== undefined : account !== undefined;
-  const panel = hasGround ? openPanel : undefined;
-  const isPicking = panel === 'recipients';
+  const panel = account ? openPanel : undefined;
+  const isPicking = isBookOpen && bookOwner !== undefined;
   const isSigning = panel === 'signatures';
   const canLeave = !isOff && account !== undefined && !isSigning && !isPicking && !signature.isPending();
   const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
@@ -80,7 +81,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
 
   /** The innermost thing closes first. */
   function close(): void {
-    if (isPicking) setPanel(undefined);
+    if (isPicking) setBookOpen(false);
     else if (isSigning) closeSignatures();
     else void actions.close();
   }
@@ -129,7 +130,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               : {
                   isOpen: isPicking,
                   disabled: isOff || isSigning,
-                  toggle: () => setPanel(isPicking ? undefined : 'recipients'),
+                  toggle: () => setBookOpen(!isPicking),
                 }
           }
         />
@@ -137,7 +138,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           {isPicking && (
             <AddressBookRecipientPicker
               key={bookOwner}
-              onClose={() => setPanel(undefined)}
+              onClose={() => setBookOpen(false)}
               onAdd={addRecipients}
               disabled={isOff}
             />
@@ -154,15 +155,14 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
               onCancel={closeSignatures}
             />
           ) : (
-            panel === 'options' && (
-              <ComposeOptions {...preferences} body={body} onDone={() => setPanel(undefined)} />
-            )
+            panel === 'options' &&
+            !isPicking && <ComposeOptions {...preferences} body={body} onDone={() => setPanel(undefined)} />
           )}
           <ComposeEditor
             text={draft.text}
             document={draft.bodyDocument}
             disabled={isOff}
-            isHidden={panel !== undefined}
+            isHidden={isPicking || panel !== undefined}
             onTextChange={body.changeText}
             onDocumentChange={body.changeDocument}
             onCaret={body.reportCaret}
@@ -174,7 +174,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
         <ComposeAdditions
           composer={composer}
           state={state}
-          showsSignature={panel === undefined}
+          showsSignature={!isPicking && panel === undefined}
           showsFiles={!isPicking}
           onSignatureSettings={() => setPanel('signatures')}
           onReloaded={() => {

@@ -222,6 +222,9 @@ test('files beyond the limits of a letter are handed back', async () => {
   expect(session.get().draft.attachments).toHaveLength(20);
   expect(session.get().error).toBe('К письму можно прикрепить до 20 файлов общим размером до 20 МБ.');
   expect(calls).toEqual([['release', ['1-0']]]);
+  actions.removeAttachment('20-0');
+  await time.pass(700);
+  expect(session.get().error).toBe('');
 });
 
 test('closing keeps what was written, and asks before it gives up what cannot be saved', async () => {

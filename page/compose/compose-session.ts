@@ -64,7 +64,8 @@ export class ComposeSession {
   #lastSave: Promise<unknown> = Promise.resolve();
   #cancelAutosave = () => {};
   #firstUnsavedEdit: number | undefined;
-  #saveFailure = '';
+  /** Why the letter has not left. */
+  #sendFailure = '';
   #isFinished = false;
 
   constructor(draft: ComposeDraftState, continued: PublicDraft | undefined, dependencies: Dependencies) {
@@ -141,6 +142,7 @@ export class ComposeSession {
       await action();
     } catch (failure) {
       const sharedState = sharedDraftErrorStatus(failure);
+      if (name === 'send') this.#sendFailure = errorMessage(failure);
       this.#set(sharedState ? { sharedState } : { error: errorMessage(failure) });
     } finally {
       this.#set({ running: undefined, isAutosaving: false });
@@ -217,12 +219,11 @@ export class ComposeSession {
     this.#set({ isAutosaving: true });
     try {
       await saving;
-      // Why the letter was not sent stays on show.
-      if (this.get().error === this.#saveFailure) this.showError('');
+      // What went wrong before the edit is settled, but why the letter was not sent stays on show.
+      if (this.get().draft === draft && this.get().error !== this.#sendFailure) this.showError('');
     } catch (failure) {
       if (this.get().draft === draft && !this.get().sharedState) {
-        this.#saveFailure = `Не удалось сохранить черновик. ${errorMessage(failure)}`;
-        this.showError(this.#saveFailure);
+        this.showError(`Не удалось сохранить черновик. ${errorMessage(failure)}`);
       }
     }
     if (this.#lastSave === saving) this.#set({ isAutosaving: false });

@@ -19,16 +19,15 @@ type Props = {
 export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
   const [edited, setEdited] = useState<ComposeTemplate>();
   const section = useRef<HTMLElement>(null);
-  const isChoosing = !edited && !busy;
-
-  // Whoever opened the panel or has just finished a template goes on with choosing one.
+  /** Whoever opened the panel, or has just finished with a template, goes on with choosing one. */
+  const goesOn = useRef(true);
   useLayoutEffect(() => {
-    const { activeElement } = document;
-    const isElsewhere =
-      activeElement?.closest('.compose-options') && !section.current?.contains(activeElement);
-    if (isChoosing && !isElsewhere)
-      section.current?.querySelector<HTMLElement>('.list-item, button')?.focus();
-  }, [isChoosing]);
+    if (edited) goesOn.current = true;
+    if (edited || busy || !goesOn.current) return;
+    goesOn.current = false;
+    const find = (selector: string) => section.current?.querySelector<HTMLElement>(selector);
+    (find('.list-item') ?? find('button'))?.focus();
+  }, [edited, busy]);
 
   function save(template: ComposeTemplate): void {
     const position = templates.findIndex(({ id }) => id === template.id);
@@ -38,6 +37,7 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
 
   async function remove({ id, name }: ComposeTemplate): Promise<void> {
     if (!(await confirmStep(`Удалить шаблон «${name}»?`, { confirm: 'Удалить', destructive: true }))) return;
+    goesOn.current = true;
     const rest = templates.filter((template) => template.id !== id);
     onSave(rest, 'Шаблон удалён', () => edited?.id === id && setEdited(undefined));
   }

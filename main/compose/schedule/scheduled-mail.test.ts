@@ -13,6 +13,7 @@ let schedule: ReturnType<typeof createScheduledMail>;
 
 beforeEach(() => {
   const drafts = ['a', 'b', 'c'].map((id) => ({ ...testDraft(id), to: 'boris@example.org' }));
+  drafts.push({ ...testDraft('typo'), to: 'boris@example.org, vera' });
   store = createProfileInMemory({ drafts });
   time = Date.parse('2026-12-25T12:00:00Z');
   sent = [];
@@ -75,7 +76,7 @@ test('a letter that was on its way when the program ended is never sent by itsel
     { status: 'attention', note: expect.stringContaining('Проверьте папку «Отправленные»') },
   ]);
   await schedule.operations.cancelScheduledMail('a');
-  expect((await store.load()).drafts).toHaveLength(3);
+  expect((await store.load()).drafts).toHaveLength(4);
 });
 
 test('a letter that may have left already is scheduled again only by somebody who was told', async () => {
@@ -127,6 +128,7 @@ test.each([
   { id: 'a', hours: 0, message: 'в течение ближайшего года' },
   { id: 'a', hours: 366 * 24 + 1, message: 'в течение ближайшего года' },
   { id: 'none', hours: 1, message: 'Сохраните черновик' },
+  { id: 'typo', hours: 1, message: 'Укажите корректный email' },
 ])('$id in $hours hours is refused: $message', async ({ id, hours, message }) => {
   await expect(add(id, hours)).rejects.toThrow(message);
   expect(await states()).toEqual([]);

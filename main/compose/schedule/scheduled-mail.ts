@@ -5,6 +5,7 @@ import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 
@@ -148,6 +149,7 @@ export function createScheduledMail(dependencies: Dependencies) {
           // What can't be sent is refused now, while the user can still mend it.
           const body = normalizeComposeDocument(draft.bodyDocument);
           if (body) composeDocumentHtml(body);
+          for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
           // At its time nobody may be there to be asked. The user is told once, as before a sending.
           if (draft.sendingSince !== undefined) {
             delete draft.sendingSince;

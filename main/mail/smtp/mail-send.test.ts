@@ -9,7 +9,8 @@ import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
 import type { OutgoingMessage } from '../mail-provider.ts';
 import { mailServiceContext } from '../mail-service-context.ts';
 import { fileSentCopy, sendMessage } from './mail-send.ts';
-import { buildLetter, recipients } from './outgoing-letter.ts';
+import { buildLetter } from './outgoing-letter.ts';
+import { recipients } from './recipients.ts';
 import { smtpSendError, UnconfirmedDelivery } from './smtp-send-error.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };

@@ -4,18 +4,16 @@ import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import { composeDocumentText } from '../../../shared/compose/compose-text.ts';
 import { MAX_ATTACHMENT_BYTES, MAX_ATTACHMENTS, MAX_REFERENCES } from '../../../shared/compose/draft.ts';
 import { escapeHtmlLines } from '../../../shared/html.ts';
-import { isRecord } from '../../../shared/records.ts';
 import { matches } from '../../../shared/text.ts';
-import { cleanString, email, fail } from '../../kit/mail-input.ts';
+import { cleanString, fail } from '../../kit/mail-input.ts';
 import { safeFilename } from '../letter/attachment-content.ts';
 import { type RenderedSignature, renderMessageSignature } from '../letter/render-signature.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 import { MAX_LETTER_TEXT, MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import type { OutgoingAttachment, OutgoingMessage } from '../mail-provider.ts';
 import type { MailServiceContext } from '../mail-service-context.ts';
+import { recipients } from './recipients.ts';
 import { bytesAsStream } from './slices.ts';
-
-const MAX_RECIPIENTS = 100;
 
 /** A letter that is ready to leave. */
 export type OutgoingLetter = {
@@ -64,17 +62,6 @@ export async function buildLetter(
   });
   if (raw.length > MAX_MESSAGE_BYTES) return fail('Готовое письмо превышает лимит 30 МБ', 'TOO_LARGE');
   return { raw, messageId, recipients: [...to, ...cc, ...bcc], inReplyTo };
-}
-
-/** Addresses given as a list or as one text, separated by commas or semicolons. */
-export function recipients(value: unknown, field: string, required = false): string[] {
-  if (value === undefined || value === null || value === '') {
-    return required ? fail('Добавьте получателя') : [];
-  }
-  const entries: unknown[] = Array.isArray(value) ? value : String(value).split(/[,;]/);
-  if (entries.length > MAX_RECIPIENTS) return fail('Не более 100 получателей');
-  if (required && entries.length === 0) return fail(`Не заполнено поле ${field}`);
-  return entries.map((entry) => email(isRecord(entry) ? entry.address : entry));
 }
 
 type Body = { text: string; html: string | undefined };

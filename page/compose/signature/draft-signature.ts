@@ -53,6 +53,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
     };
   }
 
+  /** For a letter that nobody has signed yet. */
   function addDefault(): void {
     const { accountId, mailSignature } = session.get().draft;
     const { settings } = get();
@@ -67,6 +68,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
     get,
     subscribe,
     loadSettings,
+    addDefault,
 
     /** The letter can't leave yet: nobody knows how it is to be signed. */
     isPending(): boolean {
