@@ -147,9 +147,10 @@ test('of a mailbox with more folders than anybody can look through the first one
   expect([folders.length, folders[0]?.path]).toEqual([MAX_SHOWN_FOLDERS, 'INBOX']);
 });
 
-test('a server of the older kind is asked for the counts of each folder, and a refused count hides nothing', async () => {
+test('a server of the older kind is asked for the counts of each folder, and what it refuses to tell hides nothing', async () => {
   await using scripted = await startScriptedImap({
-    CAPABILITY: '* CAPABILITY IMAP4rev1 XLIST\n$ OK',
+    CAPABILITY: '* CAPABILITY IMAP4rev1 XLIST NAMESPACE\n$ OK',
+    NAMESPACE: '$ BAD Unknown command',
     XLIST: '* XLIST (\\Inbox) "|" INBOX\n* XLIST (\\Spam) "|" Bulk\n* XLIST (\\Noselect) "|" Old\n$ OK',
     'STATUS "INBOX"': '* STATUS INBOX (MESSAGES 5 UNSEEN 2)\n$ OK',
     'STATUS "Bulk"': '$ NO no',

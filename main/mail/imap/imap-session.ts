@@ -164,7 +164,12 @@ export class ImapSession extends Connection {
     this.namespace = undefined;
     // Without an answer of the server the library tells no reason.
     if (!answer || (answer.error && !answer.status)) throw connectionLost();
-    if (answer.error) throw imapFailure({ responseStatus: answer.status, responseText: answer.text });
+    if (answer.error) {
+      const failure = imapFailure({ responseStatus: answer.status, responseText: answer.text });
+      // Some servers announce the question and then don't understand it.
+      if (failure.refused && !failure.authenticationFailed) return { prefix: '' };
+      throw failure;
+    }
     const { prefix = '', delimiter } = answer;
     return { prefix, ...(delimiter !== undefined && { delimiter: delimiter ?? '' }) };
   }
