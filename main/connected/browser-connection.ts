@@ -53,7 +53,7 @@ export function createBrowserConnection(dependencies: Dependencies) {
 
   async function begin(input: BrowserConnectionInput, mailbox: Attempt['mailbox'], signal: AbortSignal) {
     const session = await requireSession();
-    const server = await discovery.refresh();
+    const server = await orCancelled(discovery.refresh(), signal);
     const { provider, previous, email } = input;
     const isOffered =
       server?.capabilities.providers.includes(provider) &&
@@ -168,7 +168,8 @@ export function createBrowserConnection(dependencies: Dependencies) {
     let isCompleted = false;
     try {
       signal.throwIfAborted();
-      await openExternal(trustedAuthorizeUrl(authorizeUrl, input.provider, mailbox, client.origin));
+      const address = trustedAuthorizeUrl(authorizeUrl, input.provider, mailbox, client.origin);
+      await orCancelled(openExternal(address), signal);
       const state = await approved(attempt, expiresAt);
       const replaced = await replacedAccount(attempt, state);
       await proveAccess(attempt, testAccount(attempt, state, replaced));
@@ -239,6 +240,19 @@ export function createBrowserConnection(dependencies: Dependencies) {
       });
     },
   };
+}
+
+/** For work that nothing interrupts: whoever cancels need not wait for its end. */
+async function orCancelled<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
+  const { promise: cancelled, reject } = Promise.withResolvers<never>();
+  const onAbort = () => reject(signal.reason);
+  if (signal.aborted) onAbort();
+  signal.addEventListener('abort', onAbort);
+  try {
+    return await Promise.race([work, cancelled]);
+  } finally {
+    signal.removeEventListener('abort', onAbort);
+  }
 }
 
 function repliedConnection(reply: unknown): MailConnection {

@@ -206,6 +206,19 @@ test('the sign-in in the browser connects a mailbox, or leaves everything as it 
   expect((await accepted.first()).cloudConnection?.status).toBe('disconnected');
 });
 
+test('a sign-in is cancelled at once, also while the service is slow, and another one can begin', async () => {
+  const { connect, cancel, first } = computer();
+  const input = { provider: 'gmail', email: 'anna@gmail.com' } as const;
+  const late = service.hold('GET /v1/mail-connections');
+  const waiting = expect(connect(input)).rejects.toThrow('Подключение почты отменено.');
+  await late.done;
+  cancel();
+  await waiting;
+  late.release();
+  await connect(input);
+  expect(await first()).toMatchObject({ email: input.email });
+});
+
 test('a completed sign-in whose answer is lost still brings the mailbox', async () => {
   const { connect, store } = computer();
   service.next('POST /v1/mail-connections/attempts/{attemptId}/complete', lost);

@@ -15,6 +15,7 @@ test.each([
   ],
   [{ code: 'GMAIL_API_FAILED', message: 'auth' }, 'auth'],
   [{ code: 'mail_translation_timeout', message: 'Перевод не успел.' }, 'Перевод не успел.'],
+  [{ code: 'mail_archive_timeout', message: 'Загрузка повторится.' }, 'Загрузка повторится.'],
   [
     { code: 'contacts_provider_reconnect', message: 'Подключите аккаунт заново.' },
     'Подключите аккаунт заново.',

@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/records.ts';
 
 const KEEPS_ITS_TEXT =
-  /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|contacts_provider_|SYNC_)/;
+  /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|mail_archive_timeout$|contacts_provider_|SYNC_)/;
 const NAMES_ITS_SERVER = /^(?:MAIL_CONNECTION_CHECK|MAIL_SMTP_SEND|mail_delivery_unconfirmed)$/;
 const SIGN_IN_REFUSED = /auth|login|credential/i;
 const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|socket/i;
