@@ -48,13 +48,19 @@ export function useBookAction<Entry>(
       }),
 
     /** `choice` is absent when the user left the contact's folder alone. */
-    changeContact: (prepare: () => ContactChange, choice: FolderChoice | undefined, notice: string) =>
+    changeContact: (
+      prepare: () => ContactChange,
+      choice: FolderChoice | undefined,
+      notice: string,
+      formerId?: string,
+    ) =>
       act(async () => {
         await mutateWithContactRule(prepare(), choice, {
           bridge: offersContactFolders() ? requireDesktopBridge() : undefined,
           shownRules: rules.value,
           onRules: rules.set,
           reloadRules: rules.reload,
+          formerId,
           apply,
         });
         onDone(notice);

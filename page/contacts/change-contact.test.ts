@@ -30,7 +30,7 @@ function start(rules: MailRule[], fails: Record<string, number[]> = {}) {
     rules,
     shown: rules,
     calls,
-    change: (change: ContactChange, choice?: typeof projects) =>
+    change: (change: ContactChange, choice?: typeof projects, formerId?: string) =>
       mutateWithContactRule(change, choice, {
         bridge: {
           async getMailRules() {
@@ -49,6 +49,7 @@ function start(rules: MailRule[], fails: Record<string, number[]> = {}) {
           world.shown = next;
         },
         reloadRules: () => calls.push('reload'),
+        formerId,
         apply: async () => call('apply'),
       }),
   };
@@ -73,9 +74,16 @@ test.each([
     change: save({ ...moved, name: 'Аня' }, moved),
     after: [{ ...bound, from: moved.email }],
   },
-])('with $what the folder of a contact follows', async ({ before, change, choice, after }) => {
+  {
+    what: 'a new id, as another device deleted the old one,',
+    before: [bound],
+    change: save({ ...anna, id: 'anna again' }, null),
+    formerId: 'anna',
+    after: [{ ...bound, id: 'anna again' }],
+  },
+])('with $what the folder of a contact follows', async ({ before, change, choice, formerId, after }) => {
   const world = start([ordinary, ...before]);
-  await world.change(change, choice);
+  await world.change(change, choice, formerId);
   expect(world.rules).toEqual([ordinary, ...after]);
   expect(world.calls.at(-1)).toBe('apply');
 });

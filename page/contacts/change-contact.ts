@@ -20,6 +20,8 @@ type Dependencies = {
   shownRules: readonly MailRule[] | undefined;
   onRules: (rules: MailRule[]) => void;
   reloadRules: () => void;
+  /** Under which the contact was known before another device deleted it. Its rule comes along to the new id. */
+  formerId?: string | undefined;
   /** Changes the address book. */
   apply: (change: ContactChange) => Promise<void>;
 };
@@ -32,16 +34,21 @@ type Dependencies = {
 export async function mutateWithContactRule(
   change: ContactChange,
   choice: FolderChoice | undefined,
-  { bridge, shownRules, onRules, reloadRules, apply }: Dependencies,
+  { bridge, shownRules, onRules, reloadRules, formerId, apply }: Dependencies,
 ): Promise<void> {
   const contact = change.kind === 'save-contact' ? change.contact : change.base;
   const chosen = change.kind === 'save-contact' ? choice : undefined;
   // Another device that changes the address knows nothing of the rules of this one.
-  const ruleAddress = findContactFolderRule(shownRules, contact.id)?.from ?? contact.email;
+  const shown = findContactFolderRule(shownRules, formerId ?? contact.id);
+  const ruleAddress = shown?.from ?? contact.email;
   const isMoved =
     change.base !== null && (change.base.email !== contact.email || ruleAddress !== contact.email);
+  const isRenewed = formerId !== undefined && shown !== undefined;
   const isTouched =
-    change.kind === 'delete-contact' || isMoved || (chosen && (chosen.path !== '' || change.base));
+    change.kind === 'delete-contact' ||
+    isMoved ||
+    isRenewed ||
+    (chosen && (chosen.path !== '' || change.base));
   if (!bridge || !isTouched) return apply(change);
 
   if (chosen?.path) {
@@ -50,22 +57,24 @@ export async function mutateWithContactRule(
       throw new Error('Папка недоступна. Выберите другую папку или снимите привязку.');
     }
   }
-  const ruleOf = (rules: readonly MailRule[] | undefined) => findContactFolderRule(rules, contact.id);
   const rules = await bridge.getMailRules();
   onRules(rules);
-  const current = ruleOf(rules);
-  if (chosen && !sameContactFolderRule(current, ruleOf(shownRules))) {
+  const current = findContactFolderRule(rules, formerId ?? contact.id);
+  if (chosen && !sameContactFolderRule(current, shown)) {
     throw new Error(
       'Привязка изменилась на другом устройстве. Проверьте выбор папки и повторите сохранение.',
     );
   }
   let next: MailRule | undefined;
   if (chosen?.path) next = contactFolderRule(contact, chosen);
-  else if (!chosen && change.kind === 'save-contact' && current) next = { ...current, from: contact.email };
-  if (sameContactFolderRule(current, next)) return apply(change);
+  else if (!chosen && change.kind === 'save-contact' && current) {
+    next = { ...current, id: contact.id, from: contact.email };
+  }
+  if (sameContactFolderRule(current, next) && current?.id === next?.id) return apply(change);
 
-  const written = await bridge.setMailRules(replaceContactFolderRule(rules, contact.id, next));
+  const written = await bridge.setMailRules(replaceContactFolderRule(rules, formerId ?? contact.id, next));
   onRules(written);
+  const ruleOf = (list: readonly MailRule[]) => findContactFolderRule(list, contact.id);
   try {
     await apply(change);
   } catch (failure) {

@@ -27,13 +27,14 @@ export function ContactForm({ openBook, accounts, contact }: Props) {
   /** Absent until the user touches it. */
   const [folder, setFolder] = useState<FolderChoice>();
   const { busy, failure, conflict, waitsForFresh } = action;
-  const rule = findContactFolderRule(rules.value, value.id);
+  const formerId = contact && contact.id !== value.id ? contact.id : undefined;
+  const rule = findContactFolderRule(rules.value, formerId ?? value.id);
 
   function submit(event: FormEvent) {
     event.preventDefault();
     if (waitsForFresh) return;
     if (value.email.trim() === '') return action.setFailure('Укажите электронную почту контакта.');
-    void action.changeContact(prepare, folder, 'Контакт сохранён');
+    void action.changeContact(prepare, folder, 'Контакт сохранён', formerId);
   }
 
   function prepare() {
