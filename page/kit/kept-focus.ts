@@ -94,7 +94,8 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
   const observer = new MutationObserver(restore);
   observer.observe(dialog, { childList: true, subtree: true, attributeFilter: ['disabled'] });
   dialog.addEventListener('focusin', remember);
-  // A press beside all controls takes the focus away on purpose.
-  dialog.addEventListener('mouseup', remember);
+  // A press beside all controls takes the focus away on purpose. The second one of a double click only meets a control
+  // that the first has disabled.
+  dialog.addEventListener('mouseup', ({ detail }) => detail < 2 && remember());
   return () => observer.disconnect();
 }

@@ -62,6 +62,22 @@ function Rows() {
   );
 }
 
+function SlowAction() {
+  const [busy, setBusy] = useState(false);
+  function run() {
+    setBusy(true);
+    setTimeout(setBusy, 300, false);
+  }
+  return (
+    <Modal title="Ответ" onClose={() => {}}>
+      <button type="button">Назад</button>
+      <button type="button" disabled={busy} onClick={run}>
+        Принять
+      </button>
+    </Modal>
+  );
+}
+
 const dialog = (name: string) => page.getByRole('dialog', { name });
 const button = (name: string) => page.getByRole('button', { name });
 
@@ -115,6 +131,13 @@ test('the keyboard goes on beside a row that was deleted', async () => {
   await expect.element(button('Анна')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(button('Готово')).toHaveFocus();
+});
+
+test('a button keeps the focus when a double click meets it busy', async () => {
+  await render(<SlowAction />);
+  await button('Принять').dblClick();
+  await expect.element(button('Принять')).toBeDisabled();
+  await expect.element(button('Принять')).toHaveFocus();
 });
 
 test('a menu opened at the edge stays inside the window', async () => {

@@ -1,4 +1,4 @@
-import { Trash2 } from 'lucide-react';
+import { Clock, MapPin, TextAlignStart, Trash2 } from 'lucide-react';
 import { useState, useSyncExternalStore } from 'react';
 import type {
   GoogleCalendarEvent,
@@ -13,6 +13,7 @@ import { agendaSortKey, formatAgendaDay, formatEventTimeRange } from '../event-t
 import { canEditGoogleEvent, canWriteGoogleEvent, eventConnection } from './event-rights.ts';
 import type { GoogleEvents } from './google-events.ts';
 import { isSameRemoval } from './google-removals.ts';
+import { googleCalendarColor } from './use-google-calendar.ts';
 import './google-calendar.css';
 
 const INVITATION_RESPONSES: { answer: GoogleInvitationAnswer; label: string }[] = [
@@ -26,7 +27,7 @@ type Props = { events: GoogleEvents; event: GoogleCalendarEvent; state: GoogleCa
 export function GoogleEventDetailsDialog({ events, event, state }: Props) {
   const { needsFresh, isBusy, error, notice } = useSyncExternalStore(events.subscribe, events.get);
   const [browserFailure, setBrowserFailure] = useState('');
-  const { title, calendarName, location, description, webUrl, invitation } = event;
+  const { title, calendarId, calendarName, location, description, webUrl, invitation } = event;
   const mayRespond =
     !needsFresh && canWriteGoogleEvent(event, state) && offers('respondToGoogleCalendarEvent');
   const failure = error || browserFailure;
@@ -72,12 +73,26 @@ export function GoogleEventDetailsDialog({ events, event, state }: Props) {
     >
       <article className="google-event">
         <h3>{title}</h3>
-        <p>
-          {formatAgendaDay(agendaSortKey(event).slice(0, 10))} · {formatEventTimeRange(event)}
-        </p>
-        <p className="note">Google · {calendarName}</p>
-        {location && <p>{location}</p>}
-        {description && <p className="google-event-text">{description}</p>}
+        <div className="event-facts">
+          <Clock />
+          <p className="event-when">
+            {formatAgendaDay(agendaSortKey(event).slice(0, 10))} · {formatEventTimeRange(event)}
+          </p>
+          <i className="dot" style={{ '--chip': googleCalendarColor(state.calendars, calendarId) }} />
+          <p>Google · {calendarName}</p>
+          {location && (
+            <>
+              <MapPin />
+              <p>{location}</p>
+            </>
+          )}
+          {description && (
+            <>
+              <TextAlignStart />
+              <p className="google-event-text">{description}</p>
+            </>
+          )}
+        </div>
         {invitation && mayRespond && (
           <fieldset className="buttons" aria-label="Ответ на приглашение" disabled={isBusy}>
             {INVITATION_RESPONSES.map(({ answer, label }) => {

@@ -1,7 +1,16 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
+import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 import { colorAt } from '../../accounts/account-colors.ts';
 import { offers } from '../../kit/bridge.ts';
 import { createGoogleCalendar, monthOf } from './google-calendar.ts';
+
+/** A calendar has one colour wherever its name stands. */
+export function googleCalendarColor(
+  calendars: GoogleCalendarState['calendars'] | undefined,
+  id: string,
+): string {
+  return colorAt(calendars?.findIndex((calendar) => calendar.id === id) ?? 0);
+}
 
 /** What Google has in a month, kept up to date while the calendar is open. */
 export function useGoogleCalendar(month: string) {
@@ -11,7 +20,7 @@ export function useGoogleCalendar(month: string) {
   useEffect(() => calendar.showMonth(month), [calendar, month]);
   const calendars = view.state?.calendars;
   const colorOf = useCallback(
-    (calendarId: string) => colorAt(calendars?.findIndex(({ id }) => id === calendarId) ?? 0),
+    (calendarId: string) => googleCalendarColor(calendars, calendarId),
     [calendars],
   );
   const { events } = useMemo(() => monthOf(view, month), [view, month]);
