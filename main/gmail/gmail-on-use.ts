@@ -1,3 +1,4 @@
+import { loadedOnce } from '../kit/loaded-once.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { mailProviderThrough } from '../mail/mail-provider-through.ts';
 import type { createGmail } from './gmail.ts';
@@ -6,11 +7,10 @@ type Gmail = ReturnType<typeof createGmail>;
 
 /** Gmail, loaded when the first of its mailboxes is asked for something: reading letters is a large part of the process. */
 export function createGmailOnUse(dependencies: Parameters<typeof createGmail>[0]): Gmail {
-  let gmail: Promise<Gmail> | undefined;
-  const ready = () => {
-    gmail ??= import('./gmail.ts').then((module) => module.createGmail(dependencies));
-    return gmail;
-  };
+  const { get: ready, getIfLoaded } = loadedOnce(async (): Promise<Gmail> => {
+    const { createGmail } = await import('./gmail.ts');
+    return createGmail(dependencies);
+  });
   const {
     readAttachment,
     sendMessage,
@@ -37,6 +37,6 @@ export function createGmailOnUse(dependencies: Parameters<typeof createGmail>[0]
       reminderEmailId: async (...input) => (await ready()).reminders.reminderEmailId(...input),
       resolveMailReminder: async (...input) => (await ready()).reminders.resolveMailReminder(...input),
     },
-    close: async () => (await gmail)?.close(),
+    close: async () => (await getIfLoaded())?.close(),
   };
 }

@@ -1,4 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
+import { loadedOnce } from '../kit/loaded-once.ts';
 import type { MailProvider } from './mail-provider.ts';
 import { mailProviderThrough } from './mail-provider-through.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
@@ -11,11 +12,8 @@ const HEAD_START_MS = 300;
  * open by then.
  */
 export function createMailServiceOnUse(context: Partial<MailServiceContext>): MailProvider {
-  let mail: Promise<MailProvider> | undefined;
-  return mailProviderThrough(async (_, call) => {
-    mail ??= load(context);
-    return call(await mail);
-  });
+  const mail = loadedOnce(() => load(context));
+  return mailProviderThrough(async (_, call) => call(await mail.get()));
 }
 
 async function load(context: Partial<MailServiceContext>): Promise<MailProvider> {
