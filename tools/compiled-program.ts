@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { existsSync, readdirSync, renameSync, rmSync } from 'node:fs';
 import { basename, join } from 'node:path';
 import { lastChange } from './last-change.ts';
@@ -15,7 +16,7 @@ export async function compiledProgram(script: string): Promise<string> {
   const directory = join(COMPILED, version);
   if (!existsSync(directory)) {
     const { compileProgram } = await import('./build-program.ts');
-    const unfinished = join(COMPILED, `unfinished-${process.pid}-${name}`);
+    const unfinished = join(COMPILED, `unfinished-${randomUUID()}-${name}`);
     await compileProgram(script, unfinished);
     try {
       renameSync(unfinished, directory);

@@ -69,7 +69,9 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
   }
 
   /** The letter as saved now, with the attachments that were chosen from the forwarded one. */
-  async function saveWhole({ forced = !session.get().isSaved } = {}): Promise<ComposeDraftState> {
+  async function saveWhole({
+    forced = !session.get().isSaved || session.mayHaveMoved(),
+  } = {}): Promise<ComposeDraftState> {
     return (await sources?.attach()) ?? session.save({ forced });
   }
 
@@ -173,6 +175,7 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
         ? 'Проверьте папку «Отправленные». Удалить черновик с неподтверждённой отправкой?'
         : 'Удалить этот черновик?';
       if (!(await confirm(question, { confirm: 'Удалить', destructive: true }))) return;
+      if (session.mayHaveMoved()) await session.save({ forced: true }).catch(() => {});
       await session.settled();
       const { id } = session;
       const { isSaved, shared, revision } = session.get();

@@ -274,6 +274,21 @@ test('a draft changed on another device locks the composer until it is reloaded 
   expect(saves).toMatchObject([{ shared: true, revision: 7, subject: 'Общая' }]);
 });
 
+test('a draft that moves to the service while it is open is written on there, and deleted there', async () => {
+  const save = bridge.saveDraft;
+  bridge.saveDraft = async (input) => (input.shared ? save(input) : Promise.reject(conflict()));
+  bridge.getSharedDraft = async () => ({ ...stored, shared: true, revision: 1 });
+  const { session } = compose({ draft: stored, shares: true });
+  session.edit({ subject: 'Дальше' });
+  await time.pass(700);
+  expect(saves).toMatchObject([{ shared: true, revision: 1, subject: 'Дальше' }]);
+  expect(session.get()).toMatchObject({ shared: true, revision: 2, sharedState: undefined });
+
+  answers = [true];
+  await compose({ draft: stored, shares: true }).actions.deleteDraft();
+  expect(calls).toEqual([['delete', { id: 'draft-1', revision: 2 }]]);
+});
+
 test('who is signed out while writing keeps the text on this computer', async () => {
   const { session } = compose({ draft: { ...stored, shared: true, revision: 4 } });
   isSignedIn = false;

@@ -38,7 +38,7 @@ type ComposeClock = {
 };
 
 type Dependencies = ComposeClock & {
-  bridge: () => Pick<Required<DesktopBridge>, 'saveDraft'>;
+  bridge: () => Pick<Required<DesktopBridge>, 'saveDraft' | 'getSharedDraft'>;
   /** Whether the drafts of an account are kept for all devices. */
   sharesDrafts: (accountId: string) => boolean;
   /** Whether the service that keeps those drafts can be asked at all. */
@@ -52,6 +52,8 @@ type SaveOptions = {
   forward?: { source: MessageRef; indices: number[] } | undefined;
 };
 
+/** Of a draft that nobody has changed since it came to the service. */
+const FIRST_REVISION = 1;
 const AUTOSAVE_DELAY_MS = 650;
 /** Who types on without a pause is saved as well: a crash costs a second of typing, not all of it. */
 const AUTOSAVE_LATEST_MS = 900;
@@ -95,6 +97,15 @@ export class ComposeSession {
   isShared(): boolean {
     const { shared, draft } = this.get();
     return this.#deps.isSignedIn() && (shared ?? this.#deps.sharesDrafts(draft.accountId));
+  }
+
+  /**
+   * A draft of this computer moves to the service by itself once its mailbox keeps drafts there, also while it is open
+   * here. Saving finds out.
+   */
+  mayHaveMoved(): boolean {
+    const { isSaved, shared, draft } = this.get();
+    return isSaved && !shared && this.#deps.isSignedIn() && this.#deps.sharesDrafts(draft.accountId);
   }
 
   /** Every edit makes a new record. Setting what is there already is no edit. */
@@ -229,6 +240,17 @@ export class ComposeSession {
     if (this.#lastSave === saving) this.#set({ isAutosaving: false });
   }
 
+  /** Goes on with the draft where it is now, unless somebody else has changed or sent it there. */
+  async #followMove(): Promise<boolean> {
+    const moved = await this.#deps
+      .bridge()
+      .getSharedDraft(this.id)
+      .catch(() => undefined);
+    if (moved?.revision !== FIRST_REVISION || sharedDraftStatus(moved)) return false;
+    this.#set({ shared: true, revision: FIRST_REVISION });
+    return true;
+  }
+
   async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
     const { draft, baseline, sharedState, revision } = this.get();
     if (sharedState) throw new Error('Проверьте состояние общего черновика перед сохранением.');
@@ -242,10 +264,13 @@ export class ComposeSession {
         ...(forward && { forward }),
         ...(this.isShared() && { shared: true, revision }),
       })
-      .catch((failure: unknown) => {
-        this.#set({ sharedState: sharedDraftErrorStatus(failure) });
+      .catch(async (failure: unknown) => {
+        const state = sharedDraftErrorStatus(failure);
+        if (state === 'conflict' && this.mayHaveMoved() && (await this.#followMove())) return undefined;
+        this.#set({ sharedState: state });
         throw failure;
       });
+    if (!answer) return this.#write({ forced: true, forward });
     const saved = forward ? { ...draft, attachments: answer.attachments } : draft;
     const current = this.get().draft;
     this.#set({

@@ -44,7 +44,7 @@ async function openEditor({ text = '', blocks }: { text?: string; blocks?: Compo
   const session = new ComposeSession(draft, undefined, {
     now: () => 0,
     after: () => () => {},
-    bridge: () => ({ saveDraft: vi.fn() }),
+    bridge: () => ({ saveDraft: vi.fn(), getSharedDraft: vi.fn() }),
     sharesDrafts: () => false,
     isSignedIn: () => true,
   });

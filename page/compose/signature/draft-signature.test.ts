@@ -35,7 +35,10 @@ beforeEach(() => {
 async function compose() {
   const session = new ComposeSession(createComposeDraft(accounts, 'a'), undefined, {
     ...{ now: () => 0, after: () => () => {}, sharesDrafts: () => false, isSignedIn: () => true },
-    bridge: () => ({ saveDraft: () => Promise.reject(new Error('not here')) }),
+    bridge: () => ({
+      saveDraft: () => Promise.reject(new Error('not here')),
+      getSharedDraft: async () => undefined,
+    }),
   });
   const signature = createDraftSignature(session, {
     load: async () => settings,
