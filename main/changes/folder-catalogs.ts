@@ -35,20 +35,26 @@ export function createFolderCatalogs() {
     return catalog?.key === mailboxKey(account) ? catalog.folders : undefined;
   }
 
+  function updateInboxUnread(account: MailAccount, update: (unread: number) => number): void {
+    const key = mailboxKey(account);
+    const folders = remembered.get(key)?.map((folder) => {
+      if (!isInbox(folder.path) || folder.unread === undefined) return folder;
+      return { ...folder, unread: Math.max(0, update(folder.unread)) };
+    });
+    if (folders) remembered.set(key, folders);
+  }
+
   return {
     has: (account: MailAccount) => remembered.has(mailboxKey(account)),
-    remember(account: MailAccount, folders: MailFolder[]): void {
-      remembered.set(mailboxKey(account), folders);
+    /** `keepsUnread`: the inbox's count is uncertain just now, and the one that is known stays. */
+    remember(account: MailAccount, folders: MailFolder[], { keepsUnread = false } = {}): void {
+      const key = mailboxKey(account);
+      const unread = remembered.get(key)?.find(({ path }) => isInbox(path))?.unread;
+      remembered.set(key, folders);
+      if (keepsUnread && unread !== undefined) updateInboxUnread(account, () => unread);
     },
     /** Keeps the inbox's count as fresh as it is known, for the time when the server can't be asked. */
-    updateInboxUnread(account: MailAccount, update: (unread: number) => number): void {
-      const key = mailboxKey(account);
-      const folders = remembered.get(key)?.map((folder) => {
-        if (!isInbox(folder.path) || folder.unread === undefined) return folder;
-        return { ...folder, unread: Math.max(0, update(folder.unread)) };
-      });
-      if (folders) remembered.set(key, folders);
-    },
+    updateInboxUnread,
     confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
       const known = remembered.get(mailboxKey(account)) ?? stored(document, account);
       return known ?? (hasStableUids(account) ? GMAIL_FOLDERS : []);

@@ -110,6 +110,7 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
 
   return {
     wake,
+    isRunning: ({ id }: MailAccount): boolean => running.has(id),
     /** The server can be reached: a change that waits for it need not wait any longer. */
     retry(accountId: string): void {
       retryNow.add(accountId);

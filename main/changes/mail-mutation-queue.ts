@@ -39,14 +39,19 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
   return {
     jobsFor,
     foldersFor,
-    rememberFolders: catalogs.remember,
+    rememberFolders(account, folders) {
+      catalogs.remember(account, folders, { keepsUnread: runner.isRunning(account) });
+    },
     hasCatalog: catalogs.has,
-    rememberInboxUnread: (account, count) => catalogs.updateInboxUnread(account, () => count),
-    expectedInboxUnread(document, account) {
-      const inbox = foldersFor(document, account).find(({ path }) => isInbox(path));
+    inboxUnread(document, account, told) {
       const jobs = jobsFor(document, account);
-      if (inbox?.unread === undefined || !jobs.some(isPending)) return null;
-      return Math.max(0, inbox.unread + pendingInboxDelta(jobs));
+      const hasChanges = jobs.some(isPending);
+      // The server may count a change that is under way already, or not yet.
+      const isCertain = told !== undefined && !(hasChanges && runner.isRunning(account));
+      if (isCertain) catalogs.updateInboxUnread(account, () => told);
+      const inbox = catalogs.confirmed(document, account).find(({ path }) => isInbox(path));
+      const count = isCertain || !hasChanges ? told : (inbox?.unread ?? told);
+      return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
     listingFolder: (document, account, folder) => listingPath(jobsFor(document, account), folder),
     projectedFolder: (document, account, folder) => projectedPath(jobsFor(document, account), folder),

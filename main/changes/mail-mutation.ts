@@ -157,10 +157,11 @@ export type MailMutationQueue = {
   foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
   rememberFolders(account: MailAccount, folders: MailFolder[]): void;
   hasCatalog(account: MailAccount): boolean;
-  /** The inbox's unread messages as the server counts them. */
-  rememberInboxUnread(account: MailAccount, count: number): void;
-  /** The count to show while the server can't be asked; null when no change is queued or nothing is known. */
-  expectedInboxUnread(document: ProfileDocument, account: MailAccount): number | null;
+  /**
+   * The inbox's unread messages after every queued change. `told` is the server's number; without it the count is null
+   * when no change is queued or nothing is known.
+   */
+  inboxUnread(document: ProfileDocument, account: MailAccount, told?: number): number | null;
   /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
   listingFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
   /** The path that a folder of the server will have; null when it is about to go. */

@@ -46,10 +46,10 @@ test('a letter put back into a folder with a damaged name does not keep the list
   expect(shown.messages).toMatchObject([{ folder: damaged, uid: 1 }]);
 });
 
-test('a letter is listed once also between the move on the server and its answer', async () => {
+test('a letter is listed and counted once also between the move on the server and its answer', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'a@mail.ru', password: 'x' });
   const mailbox = new SimulatedMailbox(account);
-  mailbox.add('INBOX', ['счёт']);
+  mailbox.add('INBOX', ['план', 'счёт']);
   mailbox.add('Дела');
   const [moved, answered] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const move = mailbox.batchMessages.bind(mailbox);
@@ -63,6 +63,7 @@ test('a letter is listed once also between the move on the server and its answer
     createProfileInMemory({ accounts: [account] }),
     mailbox as unknown as MailProvider,
   );
+  await page.listFolders('a');
   const [letter] = await page.list(account, 'INBOX');
   if (!letter) throw new Error('The inbox is empty.');
   const { uid, uidValidity = '' } = letter;
@@ -70,6 +71,7 @@ test('a letter is listed once also between the move on the server and its answer
   await page.moveMessage({ ...ref, destination: 'Дела', summary: letter });
   await moved.promise;
   expect(await page.list(account, 'Дела')).toMatchObject([{ subject: 'счёт' }]);
+  expect(await page.getInboxUnreadCounts(['a'])).toEqual({ a: 1 });
   answered.resolve();
   await page.queue.stop();
 });

@@ -58,14 +58,9 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
   }
 
   async function inboxUnreadCount(account: MailAccount): Promise<number | null> {
-    try {
-      const count = await mail.getInboxUnreadCount(account);
-      if (count === null || !Number.isFinite(count)) return null;
-      queue.rememberInboxUnread(account, count);
-      return Math.max(0, count + pendingInboxDelta(queue.jobsFor(await load(), account)));
-    } catch {
-      return queue.expectedInboxUnread(await load(), account);
-    }
+    const told = await mail.getInboxUnreadCount(account).catch(() => undefined);
+    if (told === null || (told !== undefined && !Number.isFinite(told))) return null;
+    return queue.inboxUnread(await load(), account, told);
   }
 
   async function submitFolderChange<Operation extends FolderOperation>(

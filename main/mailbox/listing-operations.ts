@@ -88,7 +88,7 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
   } satisfies OperationTable;
 }
 
-/** Accounts whose server did not answer get the count that their queued changes lead to. */
+/** Also accounts whose server did not answer get the count that their queued changes lead to. */
 function withInboxCounts(
   projected: CursorListing,
   { inboxUnread }: CursorListing,
@@ -98,10 +98,9 @@ function withInboxCounts(
 ): CursorListing {
   const counts = { ...projected.inboxUnread };
   for (const account of accounts) {
-    const count = inboxUnread[account.id];
-    if (typeof count === 'number') queue.rememberInboxUnread(account, count);
-    const expected = count === undefined ? queue.expectedInboxUnread(profile, account) : null;
-    if (expected !== null) counts[account.id] = expected;
+    const told = inboxUnread[account.id];
+    const count = told === null ? null : queue.inboxUnread(profile, account, told);
+    if (count !== null) counts[account.id] = count;
   }
   return { ...projected, inboxUnread: counts };
 }
