@@ -63,6 +63,23 @@ test('the arrow keys walk a group of unread letters, also back to those that wer
   expect(workspace.get().openMessage?.uid).toBe(5);
 });
 
+test('a list of unread letters is read from one to the next, although each leaves it', async () => {
+  const workspace = await openInGroups(by(anna, 5, 4, 3), {
+    readMessage: async ({ uid }) => ({ ...wholeMessage(uid), from: anna }),
+  });
+  workspace.changeGrouping('list');
+  workspace.search.toggleQuickFilter('unread');
+  await until(() => !workspace.get().feed.loading && workspace.view().messages.length === 3);
+  const [, second] = workspace.view().messages;
+  workspace.selection.activateRow(second as MessageSummary, press(''));
+  await until(() => workspace.get().reading === 'complete' && workspace.view().messages.length === 2);
+  const { previous, next } = readingPosition(workspace.get(), workspace.view());
+  expect([previous?.uid, next?.uid]).toEqual([5, 3]);
+  workspace.messages.openNext();
+  await until(() => workspace.get().openMessage?.uid === 3 && workspace.get().reading === 'complete');
+  expect(readingPosition(workspace.get(), workspace.view()).next).toBeUndefined();
+});
+
 test('a letter that goes away after the reader went on is not gone back to', async () => {
   const moved = Promise.withResolvers<void>();
   const workspace = await openInGroups(by(anna, 5, 3), {

@@ -11,7 +11,7 @@ import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 import type { MessageOperations } from './message-operations.ts';
-import { inReadingOrder, withMissedLetters } from './reading-walk.ts';
+import { inReadingOrder, lettersAround, withMissedLetters } from './reading-walk.ts';
 import { cursorSignature } from './sender-walk.ts';
 
 /** Messages opened from a group of unread ones: they stay in its reading sequence after they were read. */
@@ -67,15 +67,23 @@ function shownSequence(state: WorkspaceState, view: WorkspaceView): readonly Mes
 }
 
 export function readingPosition(state: WorkspaceState, view: WorkspaceView): ReadingPosition {
-  const { openMessage, feed } = state;
+  const { openMessage, feed, readingWalk } = state;
   const messages = readingSequence(state, view);
-  const index = openMessage ? (rowPositions(messages).get(messageKey(openMessage)) ?? -1) : -1;
+  const positions = rowPositions(messages);
+  const openKey = openMessage && messageKey(openMessage);
+  const index = positions.get(openKey ?? '') ?? -1;
+  // A letter leaves a list of unread ones as soon as it is read. The way goes on from where it stood.
+  const around = readingWalk?.around?.open === openKey ? readingWalk?.around : undefined;
+  const nearest = (keys: readonly string[] = []) => {
+    const key = keys.find((candidate) => positions.has(candidate));
+    return key === undefined ? undefined : messages[positions.get(key) ?? -1];
+  };
   const inGroup = index >= 0 && view.listMode !== 'list';
   return {
     label: index < 0 ? '' : `${index + 1} / ${messages.length}`,
     group: inGroup && openMessage ? ofMessage(openMessage, state, view)?.label : undefined,
-    previous: messages[index - 1],
-    next: index < 0 ? undefined : messages[index + 1],
+    previous: index < 0 ? nearest(around?.before) : messages[index - 1],
+    next: index < 0 ? nearest(around?.after) : messages[index + 1],
     canFetchNext: inGroup && feed.hasMore,
   };
 }
@@ -97,6 +105,13 @@ export function createReadingSteps(
 
   /** Opens a message of the list, which stays in reach although reading takes it out of a list of unread ones. */
   function walkTo(message: MessageSummary): void {
+    const { readingWalk } = get();
+    const around = lettersAround(readingSequence(get(), view()), messageKey(message));
+    // A step that had to wait for this letter is done.
+    set({
+      autoAdvance: undefined,
+      ...(readingWalk && around && { readingWalk: { ...readingWalk, around } }),
+    });
     const group = view().search.unreadOnly ? ofMessage(message, get(), view())?.key : undefined;
     if (group !== undefined) {
       const { retained } = get();

@@ -10,7 +10,18 @@ export type ReadingWalk = {
   /** Where it began. */
   from: string;
   detours: readonly { after: string; keys: readonly string[] }[];
+  /** The letters around the open one when it was opened, the nearest first. */
+  around?: { open: string; before: readonly string[]; after: readonly string[] };
 };
+
+/** What stands around a letter in the order of reading. */
+export function lettersAround(order: readonly MessageSummary[], open: string): ReadingWalk['around'] {
+  const keys = order.map(messageKey);
+  const place = keys.indexOf(open);
+  return place < 0
+    ? undefined
+    : { open, before: keys.slice(0, place).reverse(), after: keys.slice(place + 1) };
+}
 
 export const inReadingOrder = memoizeLast(
   (messages: readonly MessageSummary[], walk: ReadingWalk | undefined): readonly MessageSummary[] => {
