@@ -2,6 +2,7 @@ import { Trash2 } from 'lucide-react';
 import { memo, useLayoutEffect, useRef } from 'react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
 import { IconButton } from '../../kit/icon-button.tsx';
+import { isFocusLost } from '../../kit/kept-focus.ts';
 import type { BlockEditing } from './block-editing.ts';
 import { ComposeBlockFields } from './block-fields.tsx';
 import { BLOCK_TYPE_LABELS } from './block-types.ts';
@@ -23,8 +24,9 @@ export const ComposeBlockRow = memo(function ComposeBlockRow({ block, index, dis
     const before = fieldsBefore.current;
     const fields = [...(row.current?.querySelectorAll('textarea') ?? [])];
     fieldsBefore.current = fields;
+    // The button may also have disabled itself: a table keeps its last row.
+    if (fields.length < before.length && isFocusLost()) fields.at(-1)?.focus();
     const { activeElement } = document;
-    if (fields.length < before.length && activeElement === document.body) fields.at(-1)?.focus();
     const isPressed = activeElement instanceof HTMLButtonElement && row.current?.contains(activeElement);
     // The pressed button may have gone to another place in the list.
     const isGone = before.length > 0 && activeElement === document.body;

@@ -222,13 +222,17 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
     ['', '16', '17'],
   ];
   await expect.poll(letter.blocks).toEqual([paragraph('Смета: '), { type: 'table', rows }, paragraph('')]);
+  // The button ends with the last row that can go, and the keys go on in the table.
+  await page.getByRole('button', { name: 'Удалить последнюю строку' }).click();
+  await expect.element(field('Заголовок столбца 3')).toHaveFocus();
 
   await userEvent.keyboard('{ArrowDown}');
   paste({
     'text/plain': 'План…',
     'text/html': `<b style="font-weight:normal"><h2>План <i>залов</i></h2><div>Сначала<br>свет, <a href="https://a.example">потом</a>
       звук</div><ol><li><p>раз</p><li>два<ul><li>три</ul></ol><p><a href="https://b.example/x">Схема</a></p>
-      <a href="${location.href}#" title="https://c.example/">Билет</a></b>`,
+      <a href="${location.href}#" title="https://c.example/">Билет</a></b>
+      ${['1.', '2)'].map((mark) => `<p class=MsoListParagraph><span style='mso-list:Ignore'>${mark}&nbsp;</span>Слово<o:p></o:p></p>`).join('')}`,
   });
   await expect
     .poll(() => letter.blocks()?.slice(2))
@@ -238,6 +242,7 @@ test('what is pasted from a page or a spreadsheet keeps its form in a letter of 
       { type: 'numbered-list', items: ['раз', 'два', 'три'] },
       { type: 'link', text: 'Схема', url: 'https://b.example/x' },
       { type: 'link', text: 'Билет', url: 'https://c.example/' },
+      { type: 'numbered-list', items: ['Слово', 'Слово'] },
     ]);
 });
 

@@ -4,6 +4,7 @@ import {
   COMPOSE_TABLE_ROWS,
   type ComposeBlock,
 } from '../../../shared/compose/compose-document.ts';
+import type { BlockOf } from './block-input.tsx';
 import { newParagraph } from './blocks.ts';
 
 const UNSEEN = 'head, style, script, noscript, template, title, svg, [hidden]';
@@ -38,14 +39,28 @@ function readParts(parent: Element): ComposeBlock[] {
   };
   for (const node of parent.childNodes) {
     const isBlock = node instanceof Element && node.nodeName !== 'BR' && !isInline(node);
-    if (!isBlock) line.push(node);
-    else {
-      endLine();
-      blocks.push(...readBlock(node));
+    if (!isBlock) {
+      line.push(node);
+      continue;
     }
+    endLine();
+    const item = readWordItem(node);
+    const last = blocks.at(-1);
+    const goesOn = item && last?.type === item.type && last.items.length < COMPOSE_ITEMS[1];
+    if (goesOn) last.items.push(...item.items);
+    else blocks.push(...(item ? [item] : readBlock(node)));
   }
   endLine();
   return blocks;
+}
+
+/** Word has no lists, only paragraphs that begin with a drawn mark. */
+function readWordItem(element: Element): BlockOf<'bulleted-list' | 'numbered-list'> | undefined {
+  const mark = element.tagName === 'P' && element.querySelector('[style*="mso-list:Ignore" i]');
+  if (!mark) return undefined;
+  const isNumbered = /[.)]\s*$/.test(mark.textContent);
+  mark.remove();
+  return { type: isNumbered ? 'numbered-list' : 'bulleted-list', items: [readText([element])] };
 }
 
 /** Some programs wrap a whole selection in a mark of their own, such as `<b>`. */
