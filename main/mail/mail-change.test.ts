@@ -181,6 +181,9 @@ describe('a change that the server', () => {
     await expect(changeOn({ 'UID STORE': 'drop' }, 'read')).rejects.toMatchObject({ code: 'NoConnection' });
     const busy = changeOn({ 'UID STORE': '$ NO [INUSE] busy' }, 'read');
     await expect(busy).rejects.toMatchObject({ serverResponseCode: 'INUSE', code: undefined });
+    // Nothing can be archived while the server names no folder at all. It will name them again.
+    const blank = changeOn({ LIST: '$ OK' }, 'archive');
+    await expect(blank).rejects.toMatchObject({ code: 'InvalidResponse', refused: false });
   });
   test('did only by half is not repeated, so that no copies pile up', async () => {
     const copying = { CAPABILITY: '* CAPABILITY IMAP4rev1 UIDPLUS\n$ OK' };

@@ -3,7 +3,7 @@ import { parseStatusList } from 'imapflow/lib/commands/status-fields.js';
 import { specialUse } from 'imapflow/lib/special-use.js';
 import { decodePath, encodePath, getStringList, hasCapability } from 'imapflow/lib/tools.js';
 import type { ImapFolder } from './imap-client.ts';
-import { isServerRefusal } from './imap-failure.ts';
+import { ImapFailure, isServerRefusal } from './imap-failure.ts';
 import { type Argument, atom, type ImapSession, textOf } from './imap-session.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
 
@@ -19,6 +19,10 @@ export async function listFolders(session: ImapSession, counts: boolean): Promis
     if (!isServerRefusal(error)) throw error;
     return list(session, []);
   });
+  if (answer.folders.length === 0) {
+    // Every mailbox has an inbox. Taken at its word, this answer would mean that no folder is left.
+    throw new ImapFailure('Почтовый сервер не прислал список папок.', { code: 'InvalidResponse' });
+  }
   const folders = withRoles(session, answer.folders);
   if (!counts) return folders;
   if (answer.counts.size > 0) {
