@@ -6,10 +6,15 @@ type Props = Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue' | 'onChan
   onText: (text: string) => void;
 };
 
+/** A text in Hebrew or Arabic changes its font at every space, and is laid out three times as fast in the system's own. */
+const RIGHT_TO_LEFT_WORD = /[\u0590-\u08ff]+/g;
+const MANY_WORDS = 1_000;
+
 /** The text of a letter without blocks. */
 export function PlainTextField({ text, onText, ...props }: Props) {
   const field = useRef<HTMLTextAreaElement>(null);
   const [initial] = useState(text);
+  const [hasSystemFont] = useState(() => (text.match(RIGHT_TO_LEFT_WORD)?.length ?? 0) > MANY_WORDS);
   // React would read and compare the whole text several times at every key press. This touches the field only when
   // somebody else has changed the text.
   const known = useRef(text);
@@ -22,6 +27,7 @@ export function PlainTextField({ text, onText, ...props }: Props) {
       {...props}
       ref={field}
       className="plain-text"
+      data-system-font={hasSystemFont || undefined}
       aria-label="Текст письма"
       placeholder="Напишите что-нибудь хорошее…"
       maxLength={COMPOSE_TEXT_MAX}
