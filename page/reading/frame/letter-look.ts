@@ -1,7 +1,7 @@
 import type { PageLook } from './messages.ts';
 
 /** Less contrast than this is a letter's colours meeting a paper they weren't made for. */
-const READABLE_CONTRAST = 3;
+const READABLE_CONTRAST = 4.5;
 
 /** On a dark screen, a letter written for white paper lies on a sheet of it. */
 const whitePaper = {
