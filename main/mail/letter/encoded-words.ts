@@ -13,4 +13,5 @@ class WordDecoder extends libmime.Libmime {
 export const wordDecoder = new WordDecoder();
 
 /** The text of a header field, with every `=?charset?B?...?=` in it made readable. */
-export const decodeWords = (value: string): string => wordDecoder.decodeWords(value);
+export const decodeWords = (value: string): string =>
+  value.includes('=?') ? wordDecoder.decodeWords(value) : value;
