@@ -16,13 +16,14 @@ test('new mail is told once, in pages, whatever of its position is lost', async 
   expect(first.subjects).toEqual([]);
   receive('Прочитано', ['INBOX']);
   receive('Спам', ['SPAM', 'UNREAD']);
+  receive('Выброшено', ['INBOX', 'UNREAD', 'TRASH']);
   for (let count = 1; count <= 30; count += 1) receive(`Новое ${count}`);
 
   const second = await look(first.position);
-  expect(second.subjects).toEqual(Array.from({ length: 23 }, (_, index) => `Новое ${index + 1}`));
+  expect(second.subjects).toEqual(Array.from({ length: 22 }, (_, index) => `Новое ${index + 1}`));
   expect(second.messages[0]).toMatchObject({ folder: 'INBOX', arrivalAt: expect.any(Number) });
   expect((await look(first.position, true)).subjects[0]).toBe('Прочитано');
-  const rest = Array.from({ length: 7 }, (_, index) => `Новое ${index + 24}`);
+  const rest = Array.from({ length: 8 }, (_, index) => `Новое ${index + 23}`);
   expect((await look(second.position)).subjects).toEqual(rest);
   google.expirePageTokens();
   const third = await look(second.position);

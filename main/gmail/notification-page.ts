@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
-import { INBOX } from './gmail-folders.ts';
+import { INBOX, inArchiveFolder } from './gmail-folders.ts';
 import { changesOf, currentHistory, nextArchivePage, readHistory } from './gmail-history.ts';
 import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from './gmail-message.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
@@ -49,7 +49,10 @@ export async function inboxNotificationPage(
   const { last, added } = additions(records, known);
   const read = await parallelMap([...added.keys()], METADATA_AT_ONCE, (id) => getMetadata(ask, id));
   const isNews = (message: GmailMessage | null): message is GmailMessage =>
-    message?.labelIds.includes('INBOX') === true && (includeRead || message.labelIds.includes('UNREAD'));
+    // What was thrown away on another device meanwhile may still have its place in the inbox.
+    message !== null &&
+    inArchiveFolder(message.labelIds, INBOX) &&
+    (includeRead || message.labelIds.includes('UNREAD'));
   const news = read.filter(isNews);
   const uids = numbers.assign(news.map(({ id }) => id));
 
