@@ -270,6 +270,24 @@ describe('a server that is not like the others', () => {
     expect(answer.messages).toMatchObject([{ subject: '2' }, { subject: '1', hasAttachments: true }]);
   });
 
+  test('that hangs up over one folder still lists the others', async () => {
+    await using scripted = await startScriptedImap({
+      LIST: '* LIST () "/" INBOX\n* LIST () "/" Broken\n* LIST () "/" Work\n$ OK',
+      'SELECT Broken': 'drop',
+    });
+    const imap = { host: scripted.host, port: scripted.port, secure: true };
+    const { pages } = await listAcrossFolders(
+      context,
+      { ...account, imap },
+      { positionFor: () => undefined },
+    );
+    expect(pages.map(({ path, page }) => [path, page !== undefined])).toEqual([
+      ['INBOX', true],
+      ['Broken', false],
+      ['Work', true],
+    ]);
+  });
+
   test('that names no next UID is searched whole', async () => {
     const row = '* 1 FETCH (UID 3 FLAGS () RFC822.SIZE 5)';
     const script = { 'UID SEARCH': '* SEARCH 3 2\n$ OK', 'UID FETCH': `${row}\n$ OK` };

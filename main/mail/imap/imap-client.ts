@@ -96,6 +96,8 @@ export type ImapClient = {
 /** How long a server may take to say goodbye. The work is done by then. */
 const LOGOUT_TIMEOUT_MS = 2_000;
 const DOWNLOAD_PIECE_BYTES = 64 * 1024;
+/** Servers count sign-ins. */
+const MAX_RECONNECTIONS = 3;
 
 type OpenFolder = { path: string; readOnly: boolean; uidValidity: string };
 
@@ -104,6 +106,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
   let isClosed = false;
   let opened: OpenFolder | undefined;
   let reopening: Promise<void> | undefined;
+  let reconnections = 0;
 
   /** The connection, again in the same folder when the server has ended it. */
   async function openSession(): Promise<ImapSession> {
@@ -125,6 +128,12 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
 
   async function openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {
     opened = undefined;
+    // A server may hang up over one folder, and serve the next.
+    if (!session.usable && !isClosed && reconnections < MAX_RECONNECTIONS) {
+      reconnections += 1;
+      session = new ImapSession(settings, provider);
+      await mapped(session.connect());
+    }
     // The library lists a folder that it doesn't know before it opens it.
     session.folders.set(path, { path });
     await confirmed(session.mailboxOpen(path, { readOnly }));
