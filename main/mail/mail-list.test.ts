@@ -56,12 +56,24 @@ test('paging reaches the oldest message, with nothing lost or doubled while new 
   expect(listed).toEqual(numbered(1, 130).map((_, index) => `№${130 - index}`));
 });
 
-test('a letter that the server itself cannot read hides no other', async () => {
+test('a letter that the server itself cannot read hides no other, also from a search', async () => {
   const damaged = letter({ subject: '№5', damaged: true, receivedAt: new Date('2026-02-05T07:00:00Z') });
   await server.addMessages(user.email, 'Damaged', [...numbered(1, 4), damaged, ...numbered(6, 8)]);
+  for (const stable of [true, false]) {
+    expect(subjects(await page({ folder: 'Damaged', query: '№', limit: 5, stable }))).toEqual([
+      '№8',
+      '№7',
+      '№6',
+      '№4',
+      '№3',
+    ]);
+    expect(subjects(await page({ folder: 'Damaged', query: 'нет такого', stable }))).toEqual([]);
+  }
   const answer = await page({ folder: 'Damaged' });
   expect(subjects(answer)).toEqual(['№8', '№7', '№6', '(Без темы)', '№4', '№3', '№2', '№1']);
   expect(answer.messages[3]?.date).toBe('2026-02-05T07:00:00.000Z');
+  await server.addMessages(user.email, 'Damaged', [damaged]);
+  expect(subjects(await page({ folder: 'Damaged', query: '№7' }))).toEqual(['№7']);
 });
 
 test('a folder that the server numbered anew is listed from the newest message', async () => {
@@ -226,16 +238,19 @@ describe('a server that is not like the others', () => {
     return { answer, commands: scripted.commands };
   };
 
-  test.each([{ stable: true }, { stable: false }])(
-    'that refuses a search fails it ($stable)',
-    async ({ stable }) => {
-      const listing = list({ 'UID SEARCH': '$ NO [CANNOT] no' }, { stable, query: 'счёт' });
-      await expect(listing).rejects.toMatchObject({
-        code: 'SEARCH_FAILED',
-        message: 'Не удалось получить список писем.',
-      });
-    },
-  );
+  test.each([
+    { stable: true, answer: '$ NO [CANNOT] no' },
+    { stable: false, answer: '$ NO [CANNOT] no' },
+    { stable: true, answer: '$ NO [SERVERBUG] no' },
+    { stable: true, answer: '* SEARCH 2\n$ NO [SERVERBUG] stopped half way' },
+  ])('that refuses a search fails it ($answer, $stable)', async ({ stable, answer }) => {
+    const script = { 'UID SEARCH': answer, FETCH: '* 9 FETCH (UID 9)\n$ OK' };
+    const listing = list(script, { stable, query: 'счёт' });
+    await expect(listing).rejects.toMatchObject({
+      code: 'SEARCH_FAILED',
+      message: 'Не удалось получить список писем.',
+    });
+  });
 
   test('that refuses all letters because of one still shows the others', async () => {
     const known = (uid: number) => `* ${uid} FETCH (UID ${uid} FLAGS ())`;

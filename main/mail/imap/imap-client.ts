@@ -2,7 +2,7 @@ import type { Readable } from 'node:stream';
 import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
-import { fetchListed, readContent } from './damaged-letters.ts';
+import { fetchListed, readContent, searchReadable } from './damaged-letters.ts';
 import { connectionLost, ImapFailure, imapFailure } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
@@ -195,8 +195,8 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     async search(criteria) {
       const uids = await mapped(session.search(criteria, { uid: true }));
       if (uids) return uids;
-      const isOver = session.state === session.states.LOGOUT;
-      throw isOver ? connectionLost() : new ImapFailure('Почтовый сервер отклонил поиск.', { refused: true });
+      if (session.state === session.states.LOGOUT) throw connectionLost();
+      return searchReadable(session, criteria);
     },
     fetch(uids, items) {
       return fetch('UID FETCH', typeof uids === 'string' ? uids : messageSet(uids).value, items);
