@@ -21,6 +21,7 @@ type Dependencies = ProfileStore & {
  */
 export function createJobRunner({ load, mutate, run }: Dependencies) {
   const running = new Map<string, Promise<void>>();
+  const endedAt = new Map<string, number>();
   const retryNow = new Set<string>();
   let timer: { fires: number; handle: NodeJS.Timeout } | undefined;
   let pass: Promise<void> | undefined;
@@ -84,6 +85,7 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
     retryNow.delete(account.id);
     const ended = (pause: number) => {
       running.delete(account.id);
+      endedAt.set(account.id, performance.now());
       wake(pause);
     };
     const work = run(account, job).then(
@@ -110,7 +112,9 @@ export function createJobRunner({ load, mutate, run }: Dependencies) {
 
   return {
     wake,
-    isRunning: ({ id }: MailAccount): boolean => running.has(id),
+    /** Whether a change was under way at any moment since then, by `performance.now()`. */
+    hasRunSince: ({ id }: MailAccount, start: number): boolean =>
+      running.has(id) || (endedAt.get(id) ?? -Infinity) >= start,
     /** The server can be reached: a change that waits for it need not wait any longer. */
     retry(accountId: string): void {
       retryNow.add(accountId);

@@ -39,18 +39,18 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
   return {
     jobsFor,
     foldersFor,
-    rememberFolders(account, folders) {
-      catalogs.remember(account, folders, { keepsUnread: runner.isRunning(account) });
+    rememberFolders(account, folders, askedAt = performance.now()) {
+      catalogs.remember(account, folders, { keepsUnread: runner.hasRunSince(account, askedAt) });
     },
     hasCatalog: catalogs.has,
-    inboxUnread(document, account, told) {
+    inboxUnread(document, account, told, askedAt) {
       const jobs = jobsFor(document, account);
-      const hasChanges = jobs.some(isPending);
-      // The server may count a change that is under way already, or not yet.
-      const isCertain = told !== undefined && !(hasChanges && runner.isRunning(account));
+      if (told === undefined && !jobs.some(isPending)) return null;
+      // The server may have counted a change that was under way already, or not yet.
+      const isCertain = told !== undefined && !runner.hasRunSince(account, askedAt);
       if (isCertain) catalogs.updateInboxUnread(account, () => told);
       const inbox = catalogs.confirmed(document, account).find(({ path }) => isInbox(path));
-      const count = isCertain || !hasChanges ? told : (inbox?.unread ?? told);
+      const count = isCertain ? told : (inbox?.unread ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
     listingFolder: (document, account, folder) => listingPath(jobsFor(document, account), folder),

@@ -155,13 +155,19 @@ export type MailMutationQueue = {
   jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
   /** The last confirmed folders with every queued change applied. */
   foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
-  rememberFolders(account: MailAccount, folders: MailFolder[]): void;
+  /** `askedAt`: when the server was asked for them, by `performance.now()`. */
+  rememberFolders(account: MailAccount, folders: MailFolder[], askedAt?: number): void;
   hasCatalog(account: MailAccount): boolean;
   /**
-   * The inbox's unread messages after every queued change. `told` is the server's number; without it the count is null
-   * when no change is queued or nothing is known.
+   * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at
+   * `askedAt`; without it the count is null when no change is queued or nothing is known.
    */
-  inboxUnread(document: ProfileDocument, account: MailAccount, told?: number): number | null;
+  inboxUnread(
+    document: ProfileDocument,
+    account: MailAccount,
+    told: number | undefined,
+    askedAt: number,
+  ): number | null;
   /** The server's path of a folder as the page shows it; null when the server has none (yet or any more). */
   listingFolder(document: ProfileDocument, account: MailAccount, folder: string): string | null;
   /** The path that a folder of the server will have; null when it is about to go. */

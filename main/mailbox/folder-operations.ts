@@ -40,7 +40,8 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
       return shownFolders(account);
     }
     try {
-      queue.rememberFolders(account, await mail.listFolders(account));
+      const askedAt = performance.now();
+      queue.rememberFolders(account, await mail.listFolders(account), askedAt);
     } catch (error) {
       // Without its server a mailbox keeps the folders that the queued changes are shown in.
       if (changes.length === 0 || queue.foldersFor(profile, account).length === 0) throw error;
@@ -58,9 +59,10 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
   }
 
   async function inboxUnreadCount(account: MailAccount): Promise<number | null> {
+    const askedAt = performance.now();
     const told = await mail.getInboxUnreadCount(account).catch(() => undefined);
     if (told === null || (told !== undefined && !Number.isFinite(told))) return null;
-    return queue.inboxUnread(await load(), account, told);
+    return queue.inboxUnread(await load(), account, told, askedAt);
   }
 
   async function submitFolderChange<Operation extends FolderOperation>(

@@ -75,6 +75,7 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
       const query = { ...input, cursor: input.cursor ?? {} };
       const byId = new Map(accounts.map((account) => [account.id, account]));
       const listed = query.cacheOnly === true && !hasArchive ? [] : accounts;
+      const askedAt = performance.now();
       const page = await listCursorPage(listingMail, listed, query, describeError, (ref) => {
         const account = byId.get(ref.accountId);
         return account !== undefined && isCurrentMethodRef(account, ref);
@@ -82,7 +83,7 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
       const profile = await load();
       const projected = projectMessages(page, query, accounts, profile, queue);
       return query.inboxStatus === true
-        ? withInboxCounts(projected, page, accounts, profile, queue)
+        ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
         : projected;
     },
   } satisfies OperationTable;
@@ -95,11 +96,12 @@ function withInboxCounts(
   accounts: readonly MailAccount[],
   profile: ProfileDocument,
   queue: MailMutationQueue,
+  askedAt: number,
 ): CursorListing {
   const counts = { ...projected.inboxUnread };
   for (const account of accounts) {
     const told = inboxUnread[account.id];
-    const count = told === null ? null : queue.inboxUnread(profile, account, told);
+    const count = told === null ? null : queue.inboxUnread(profile, account, told, askedAt);
     if (count !== null) counts[account.id] = count;
   }
   return { ...projected, inboxUnread: counts };
