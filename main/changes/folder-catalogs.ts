@@ -29,35 +29,31 @@ const GMAIL_FOLDERS = [
  */
 export function createFolderCatalogs() {
   const remembered = new Map<string, MailFolder[]>();
+  const inboxUnread = new Map<string, number>();
 
   function stored(document: ProfileDocument, account: MailAccount): MailFolder[] | undefined {
     const catalog = document.mailFolderCatalogs?.[account.id];
     return catalog?.key === mailboxKey(account) ? catalog.folders : undefined;
   }
 
-  function updateInboxUnread(account: MailAccount, update: (unread: number) => number): void {
-    const key = mailboxKey(account);
-    const folders = remembered.get(key)?.map((folder) => {
-      if (!isInbox(folder.path) || folder.unread === undefined) return folder;
-      return { ...folder, unread: Math.max(0, update(folder.unread)) };
-    });
-    if (folders) remembered.set(key, folders);
+  function confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
+    const known = remembered.get(mailboxKey(account)) ?? stored(document, account);
+    return known ?? (hasStableUids(account) ? GMAIL_FOLDERS : []);
   }
 
   return {
     has: (account: MailAccount) => remembered.has(mailboxKey(account)),
-    /** `keepsUnread`: the inbox's count is uncertain just now, and the one that is known stays. */
-    remember(account: MailAccount, folders: MailFolder[], { keepsUnread = false } = {}): void {
-      const key = mailboxKey(account);
-      const unread = remembered.get(key)?.find(({ path }) => isInbox(path))?.unread;
-      remembered.set(key, folders);
-      if (keepsUnread && unread !== undefined) updateInboxUnread(account, () => unread);
+    remember(account: MailAccount, folders: MailFolder[]): void {
+      remembered.set(mailboxKey(account), folders);
     },
-    /** Keeps the inbox's count as fresh as it is known, for the time when the server can't be asked. */
-    updateInboxUnread,
-    confirmed(document: ProfileDocument, account: MailAccount): MailFolder[] {
-      const known = remembered.get(mailboxKey(account)) ?? stored(document, account);
-      return known ?? (hasStableUids(account) ? GMAIL_FOLDERS : []);
+    confirmed,
+    /** The server's last word on the inbox. A folder list may come from the local archive and be older. */
+    inboxUnread(document: ProfileDocument, account: MailAccount): number | undefined {
+      const inbox = confirmed(document, account).find(({ path }) => isInbox(path));
+      return inboxUnread.get(mailboxKey(account)) ?? inbox?.unread;
+    },
+    rememberInboxUnread(account: MailAccount, unread: number): void {
+      inboxUnread.set(mailboxKey(account), Math.max(0, unread));
     },
     store(document: ProfileDocument, account: MailAccount, folders: MailFolder[]): void {
       document.mailFolderCatalogs = {

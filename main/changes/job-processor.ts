@@ -72,9 +72,11 @@ export function createJobProcessor(
   }
 
   async function noteSuccess(account: MailAccount, job: MailMutationJob): Promise<void> {
-    catalogs.updateInboxUnread(account, (unread) => unread + pendingInboxDelta([job]));
+    const document = await load();
+    const unread = catalogs.inboxUnread(document, account);
+    if (unread !== undefined) catalogs.rememberInboxUnread(account, unread + pendingInboxDelta([job]));
     if (!job.folderChange) return;
-    catalogs.recall(await load(), account);
+    catalogs.recall(document, account);
     folderSettled?.();
   }
 

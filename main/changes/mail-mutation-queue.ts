@@ -1,5 +1,4 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isInbox } from '../../shared/mail/folder.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
@@ -39,18 +38,15 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
   return {
     jobsFor,
     foldersFor,
-    rememberFolders(account, folders, askedAt = performance.now()) {
-      catalogs.remember(account, folders, { keepsUnread: runner.hasRunSince(account, askedAt) });
-    },
+    rememberFolders: catalogs.remember,
     hasCatalog: catalogs.has,
     inboxUnread(document, account, told, askedAt) {
       const jobs = jobsFor(document, account);
       if (told === undefined && !jobs.some(isPending)) return null;
       // The server may have counted a change that was under way already, or not yet.
       const isCertain = told !== undefined && !runner.hasRunSince(account, askedAt);
-      if (isCertain) catalogs.updateInboxUnread(account, () => told);
-      const inbox = catalogs.confirmed(document, account).find(({ path }) => isInbox(path));
-      const count = isCertain ? told : (inbox?.unread ?? told);
+      if (isCertain) catalogs.rememberInboxUnread(account, told);
+      const count = isCertain ? told : (catalogs.inboxUnread(document, account) ?? told);
       return count === undefined ? null : Math.max(0, count + pendingInboxDelta(jobs));
     },
     listingFolder: (document, account, folder) => listingPath(jobsFor(document, account), folder),

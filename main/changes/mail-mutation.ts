@@ -155,12 +155,11 @@ export type MailMutationQueue = {
   jobsFor(document: ProfileDocument, account: MailAccount): MailMutationJob[];
   /** The last confirmed folders with every queued change applied. */
   foldersFor(document: ProfileDocument, account: MailAccount): MailFolder[];
-  /** `askedAt`: when the server was asked for them, by `performance.now()`. */
-  rememberFolders(account: MailAccount, folders: MailFolder[], askedAt?: number): void;
+  rememberFolders(account: MailAccount, folders: MailFolder[]): void;
   hasCatalog(account: MailAccount): boolean;
   /**
    * The inbox's unread messages after every queued change. `told` is the number of the server, which was asked at
-   * `askedAt`; without it the count is null when no change is queued or nothing is known.
+   * `askedAt` (by `performance.now()`); without it the count is null when no change is queued or nothing is known.
    */
   inboxUnread(
     document: ProfileDocument,

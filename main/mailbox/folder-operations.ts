@@ -40,8 +40,7 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
       return shownFolders(account);
     }
     try {
-      const askedAt = performance.now();
-      queue.rememberFolders(account, await mail.listFolders(account), askedAt);
+      queue.rememberFolders(account, await mail.listFolders(account));
     } catch (error) {
       // Without its server a mailbox keeps the folders that the queued changes are shown in.
       if (changes.length === 0 || queue.foldersFor(profile, account).length === 0) throw error;

@@ -31,9 +31,19 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
   const listingMail: ListingMail = {
     async listMessages(account, options): Promise<ListedPage | undefined> {
       const { folder = 'INBOX' } = options;
-      const path = queue.listingFolder(await load(), account, folder);
+      const pathNow = async () => queue.listingFolder(await load(), account, folder);
+      const list = (path: string) =>
+        mail.listMessages(account, path === folder ? options : renamed(options, path));
+      const path = await pathNow();
       if (path === null) return { messages: [], next: null, cached: true };
-      const page = await mail.listMessages(account, path === folder ? options : renamed(options, path));
+      const [answer] = await Promise.allSettled([list(path)]);
+      let page = answer.status === 'fulfilled' ? answer.value : undefined;
+      if (answer.status === 'rejected' || page?.offline) {
+        // The server may have renamed the folder just before it was asked for the old name.
+        const newPath = await pathNow();
+        if (newPath !== null && newPath !== path) page = await list(newPath);
+        else if (answer.status === 'rejected') throw answer.reason;
+      }
       if (page && !page.cached && !page.offline) queue.serverAnswered(account);
       return page;
     },
