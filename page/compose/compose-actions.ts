@@ -129,14 +129,20 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
       await finish(deliveryNotice(result));
     });
 
+  function requireConsent(hasConsent: boolean): void {
+    if (session.isShared() && !hasConsent) throw new Error('Подтвердите отправку через Velmora Sync.');
+  }
+
   /** `localTime` is what a date-and-time field holds. */
   const schedule = (localTime: string, hasConsent: boolean) =>
     session.run('schedule', async () => {
       const moment = fromLocalDateTimeInput(localTime);
       if (!(moment.getTime() > now())) throw new Error('Выберите время отправки в будущем.');
       if (session.get().draft.to.trim() === '') throw new Error('Укажите получателя.');
-      if (session.isShared() && !hasConsent) throw new Error('Подтвердите отправку через Velmora Sync.');
+      requireConsent(hasConsent);
       await saveWhole();
+      // The draft may have turned out to be one of all devices only now.
+      requireConsent(hasConsent);
       const { shared, revision } = session.get();
       await bridge().scheduleDraft({
         id: session.id,

@@ -1,4 +1,4 @@
-import { useRef, useState } from 'react';
+import { useState } from 'react';
 import {
   type ComposePreferences,
   type ComposeTemplate,
@@ -8,7 +8,6 @@ import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { ComposeTemplates } from './compose-templates.tsx';
-import { useKeptPlace } from './kept-place.ts';
 import type { LetterBodyActions } from './letter-body.ts';
 
 type Props = {
@@ -59,8 +58,6 @@ function ComposeOptionsPanel(props: PanelProps) {
   const [signature, setSignature] = useState(preferences.signature);
   const [status, setStatus] = useState('');
   const { busy, failure, run } = useSingleAction();
-  const panel = useRef<HTMLDivElement>(null);
-  useKeptPlace(panel, busy);
 
   const change = (operation: () => Promise<ComposePreferences>, done: string, settle = () => {}) =>
     run(async () => {
@@ -74,7 +71,7 @@ function ComposeOptionsPanel(props: PanelProps) {
     change(() => requireDesktopBridge().saveComposePreferences({ ...preferences, ...changes }), done, settle);
 
   return (
-    <div ref={panel} className="compose-options">
+    <div className="compose-options">
       <ComposeTemplates
         templates={templates}
         busy={busy}

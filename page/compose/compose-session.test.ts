@@ -284,6 +284,11 @@ test('a draft that moves to the service while it is open is written on there, an
   expect(saves).toMatchObject([{ shared: true, revision: 1, subject: 'Дальше' }]);
   expect(session.get()).toMatchObject({ shared: true, revision: 2, sharedState: undefined });
 
+  const scheduled = compose({ draft: stored, shares: true });
+  await scheduled.actions.schedule('2100-01-01T10:00', false);
+  expect(scheduled.session.get().error).toBe('Подтвердите отправку через Velmora Sync.');
+  expect(bridge.scheduleDraft).not.toHaveBeenCalled();
+
   answers = [true];
   await compose({ draft: stored, shares: true }).actions.deleteDraft();
   expect(calls).toEqual([['delete', { id: 'draft-1', revision: 2 }]]);

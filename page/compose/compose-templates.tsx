@@ -25,6 +25,8 @@ export function ComposeTemplates({ templates, busy, onInsert, onSave }: Props) {
     if (edited) goesOn.current = true;
     if (edited || busy || !goesOn.current) return;
     goesOn.current = false;
+    // Another sender brings its own templates, and the keys may still be choosing it.
+    if (document.activeElement?.closest('.compose-header')) return;
     const find = (selector: string) => section.current?.querySelector<HTMLElement>(selector);
     (find('.list-item') ?? find('button'))?.focus();
   }, [edited, busy]);

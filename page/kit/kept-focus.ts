@@ -41,8 +41,10 @@ export function useKeptFocus(busy: boolean): void {
     focused.current.focus();
     // It may have to wait for another step. What took the place of one that is gone is the dialog's own business.
     if (!isFocusLost() || !focused.current.isConnected) return;
+    const section = focused.current.closest('section');
+    if (section) firstControl(section)?.focus();
     const dialog = [...document.querySelectorAll<HTMLElement>('[role="dialog"]')].at(-1);
-    if (dialog) firstControl(dialog)?.focus();
+    if (dialog && isFocusLost()) firstControl(dialog)?.focus();
   }, [busy]);
 }
 
