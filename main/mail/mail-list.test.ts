@@ -285,6 +285,10 @@ describe('a server that is not like the others', () => {
     expect(answer.messages).toMatchObject([{ subject: '2' }, { subject: '1', hasAttachments: true }]);
   });
 
+  test('that shows none of the letters it has counted does not make the folder look empty', async () => {
+    await expect(list({ FETCH: '$ OK' }, { stable: true })).rejects.toMatchObject({ code: 'SEARCH_FAILED' });
+  });
+
   test('that hangs up over one folder still lists the others', async () => {
     await using scripted = await startScriptedImap({
       LIST: '* LIST () "/" INBOX\n* LIST () "/" Broken\n* LIST () "/" Work\n$ OK',

@@ -125,6 +125,10 @@ async function pageRows(client: ImapClient, request: Request, beforeUid: number 
   if (beforeUid === undefined && Object.keys(criteria).length === 0) {
     const first = Math.max(1, total - limit);
     const found = newestFirst(await client.fetchBySequence(`${first}:${total}`, SUMMARY_ITEMS));
+    // Some servers now and then answer only after they have said that they are done.
+    if (found.length === 0 && client.mailbox?.exists !== 0) {
+      return fail('Не удалось получить список писем.', 'SEARCH_FAILED');
+    }
     const rows = found.slice(0, limit);
     return { rows, next: found.length > limit || first > 1 ? after(rows.at(-1)?.uid) : null };
   }
