@@ -85,7 +85,8 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
       const query = { ...input, cursor: input.cursor ?? {} };
       const byId = new Map(accounts.map((account) => [account.id, account]));
       const listed = query.cacheOnly === true && !hasArchive ? [] : accounts;
-      const askedAt = performance.now();
+      // What the archive knows may be older than the server's last word.
+      const askedAt = query.cacheOnly === true ? -Infinity : performance.now();
       const page = await listCursorPage(listingMail, listed, query, describeError, (ref) => {
         const account = byId.get(ref.accountId);
         return account !== undefined && isCurrentMethodRef(account, ref);
