@@ -150,21 +150,26 @@ test('a letter begun on one computer goes on on another, with its files and sign
   expect(service.malformed).toEqual([]);
 });
 
-test('what was typed can be kept after another device has sent or deleted the draft', async () => {
-  const [here, there] = [startComputer(), startComputer()];
-  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
-  await there.deleteDraft({ id, revision: 1 });
-  const file = await here.pickFile('новое');
-  const copy = await here.saveDraft({
-    ...letter,
-    id: crypto.randomUUID(),
-    shared: true,
-    revision: 0,
-    copyFrom: { id, revision: 1 },
-    attachmentIds: [crypto.randomUUID(), file],
-  });
-  expect(copy).toMatchObject({ text: 'Тайна', attachments: [{ id: file }] });
-});
+test.each(['deletes the draft', 'takes its file out'])(
+  'what was typed can be kept when another device %s',
+  async (change) => {
+    const [here, there] = [startComputer(), startComputer()];
+    const old = await here.pickFile('старое');
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds: [old] });
+    if (change === 'deletes the draft') await there.deleteDraft({ id, revision: 1 });
+    else await there.saveDraft({ ...letter, id, shared: true, revision: 1, attachmentIds: [] });
+    const file = await here.pickFile('новое');
+    const copy = await here.saveDraft({
+      ...letter,
+      id: crypto.randomUUID(),
+      shared: true,
+      revision: 0,
+      copyFrom: { id, revision: 1 },
+      attachmentIds: [old, file],
+    });
+    expect(copy).toMatchObject({ text: 'Тайна', attachments: [{ id: file }] });
+  },
+);
 
 test('a save whose answer was lost is no conflict', async () => {
   const here = startComputer();

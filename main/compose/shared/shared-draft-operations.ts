@@ -84,11 +84,13 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
         : await editedDraft(session, id, baseRevision);
       if (previous && previous.connectionId !== connectionId) throw conflict();
 
-      const attachmentIds =
-        isCopy && !previous ? input.attachmentIds?.filter(composer.isPicked) : input.attachmentIds;
+      const existing = previous?.content?.attachments ?? [];
+      // The other device may have taken files out: a copy is made of what is left, and its writer learns what is missing.
+      const isThere = (file: string) => existing.some((one) => one.id === file) || composer.isPicked(file);
+      const attachmentIds = isCopy ? input.attachmentIds?.filter(isThere) : input.attachmentIds;
       const { attachments, files } = await composer.sharedAttachments(
         { ...input, id, ...(attachmentIds && { attachmentIds }) },
-        previous?.content?.attachments ?? [],
+        existing,
       );
       const uploads: DraftFile[] = [...files];
       try {
