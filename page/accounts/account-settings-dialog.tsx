@@ -24,7 +24,7 @@ export default function AccountSettingsDialog(props: DialogProps<'accountSetting
   const { workspace, request, onClose } = props;
   const { accounts, mailConnections } = useWorkspace().state.snapshot;
   const account = accounts.find(({ id }) => id === request.accountId);
-  const [chosen, setChosen] = useState({ browser: false, allDevices: false });
+  const [chosen, setChosen] = useState({ browser: false, appPassword: false, allDevices: false });
   if (!account) return null;
 
   async function onSaved(message = 'Настройки почтового аккаунта сохранены') {
@@ -55,6 +55,14 @@ export default function AccountSettingsDialog(props: DialogProps<'accountSetting
     onClose,
     onCloudSignIn: ways.canMoveToAllDevices ? () => setChosen({ ...chosen, allDevices: true }) : undefined,
   };
-  if (screen !== 'password') return <OAuthAccountDialog {...local} />;
+  if (screen !== 'password') {
+    return (
+      <OAuthAccountDialog
+        {...local}
+        choosesPassword={chosen.appPassword}
+        setChoosesPassword={(appPassword) => setChosen({ ...chosen, appPassword })}
+      />
+    );
+  }
   return <PasswordAccountDialog {...local} browserSignIn={() => setChosen({ ...chosen, browser: true })} />;
 }

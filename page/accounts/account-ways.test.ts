@@ -57,6 +57,12 @@ test.each<{
     ways: ['browser', 'gmail', true],
   },
   {
+    name: 'Gmail whose new password has just been stored',
+    account: { ...gmail, smtp: tls('smtp.gmail.com', 465) },
+    chosen: { appPassword: true },
+    ways: ['browser', 'custom', true],
+  },
+  {
     name: 'Gmail in the browser, set up for all devices',
     account: { ...gmail, authType: 'gmail-oauth' },
     chosen: { allDevices: true },
@@ -78,6 +84,7 @@ test.each<{
   },
 ])('$name: $ways', ({ account, service = EVERYTHING, chosen, ways }) => {
   const whole = { id: 'a', provider: 'custom', email: 'a@b.example', displayName: '', ...account } as const;
-  const found = accountWays(whole, service, { browser: false, allDevices: false, ...chosen });
+  const nothing = { browser: false, appPassword: false, allDevices: false };
+  const found = accountWays(whole, service, { ...nothing, ...chosen });
   expect([found.screen, found.cloudProvider, found.canMoveToAllDevices]).toEqual(ways);
 });

@@ -13,6 +13,8 @@ import {
 export type ChosenWay = {
   /** The browser instead of the password. */
   browser: boolean;
+  /** An application password instead of the browser. */
+  appPassword: boolean;
   /** The sync service instead of this computer. */
   allDevices: boolean;
 };
@@ -51,7 +53,8 @@ export function accountWays(
   let screen: AccountWays['screen'] = 'password';
   if (cloudProvider && (cloudConnection || chosen.allDevices)) screen = 'cloud';
   else if (oauth || (provider === 'outlook' && chosen.browser)) screen = 'microsoft';
-  else if (page && (authType || chosen.browser)) screen = 'browser';
+  // The account has its password before the settings are done with it.
+  else if (page && (authType || chosen.browser || chosen.appPassword)) screen = 'browser';
   return {
     screen,
     cloudProvider,

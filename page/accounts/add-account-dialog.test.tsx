@@ -3,24 +3,26 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { AddAccountInput } from '../../shared/accounts/operations.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
+import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
 import { AddAccountDialog } from './add-account-dialog.tsx';
 
 const button = (name: string) => page.getByRole('button', { name });
 const field = (name: string) => page.getByLabelText(name, { exact: true });
 
-async function openModal(bridge: object) {
+async function openModal(bridge: object, offered: CloudMailCapabilities = { providers: [] }) {
   window.velmora = bridge as DesktopBridge;
   const onAdded = vi.fn(async () => {});
   const onClose = vi.fn();
-  await render(
+  const dialog = (capabilities: CloudMailCapabilities) => (
     <AddAccountDialog
-      capabilities={{ providers: [] }}
+      capabilities={capabilities}
       onSyncSettings={undefined}
       onAdded={onAdded}
       onClose={onClose}
-    />,
+    />
   );
-  return { onAdded, onClose };
+  const { rerender } = await render(dialog(offered));
+  return { onAdded, onClose, offer: (changed: CloudMailCapabilities) => rerender(dialog(changed)) };
 }
 
 test('a refused mailbox is tried again without typing anything twice, and only once for two presses', async () => {
@@ -72,6 +74,21 @@ test('closing while the browser is open ends the sign-in, and the dialog says so
   expect(onClose).not.toHaveBeenCalled();
   await userEvent.keyboard('{Escape}');
   expect(onClose).toHaveBeenCalledOnce();
+});
+
+test('a sign-in for all devices can be ended while the sync service is asked anew what it offers', async () => {
+  const signIn = Promise.withResolvers<void>();
+  const { offer } = await openModal(
+    {
+      connectCloudMailbox: () => signIn.promise,
+      cancelCloudMailboxAuth: async () => signIn.reject(new Error('Подключение почты отменено.')),
+    },
+    { providers: ['yandex'] },
+  );
+  await button('Подключить на всех устройствах').click();
+  await offer({ providers: [], discovery: 'pending' });
+  await button('Отменить вход').click();
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Подключение почты отменено.');
 });
 
 test('a password goes only to the provider of the address, whichever was chosen before', async () => {

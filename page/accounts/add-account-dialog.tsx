@@ -68,7 +68,9 @@ export function AddAccountDialog(props: Props) {
   const [form, setForm] = useState(EMPTY_CONNECT_FORM);
   const address = useRef<HTMLInputElement>(null);
   const { busy, failure, setFailure, run } = useSingleAction();
-  const connection = connectionOf(form, capabilities);
+  /** What the sync service offers may change while a sign-in waits in the browser; that one still has to end. */
+  const [started, setStarted] = useState<Connection>();
+  const connection = (busy && started) || connectionOf(form, capabilities);
   const { way, signInName, waitsFor } = connection;
 
   const change = (fields: Partial<ConnectForm>) => setForm((current) => ({ ...current, ...fields }));
@@ -93,6 +95,7 @@ export function AddAccountDialog(props: Props) {
     // The form may ask for something else now.
     if (matched !== form) return choose(matched);
     void run(async () => {
+      setStarted(connection);
       const { operation, input } = connectCall(form, connection);
       // The operation and its input belong together; the type of a lookup by name can't say so.
       const connect = requireDesktopBridge()[operation] as (input: unknown) => Promise<unknown>;

@@ -14,9 +14,15 @@ import { AppPasswordDialog } from './app-password-dialog.tsx';
 import { MicrosoftAppFields } from './microsoft-fields.tsx';
 import { browserSignInProvider, MICROSOFT_DEFAULTS, signInPageName } from './provider-presets.ts';
 
+type Props = LocalAccountDialogProps & {
+  /** Whether the user is about to replace the browser by an application password. */
+  choosesPassword: boolean;
+  setChoosesPassword: (chooses: boolean) => void;
+};
+
 /** The settings of a mailbox that is opened through the provider's page in the browser. */
-export function OAuthAccountDialog(props: LocalAccountDialogProps) {
-  const { account, onSaved, onClose, onCloudSignIn } = props;
+export function OAuthAccountDialog(props: Props) {
+  const { account, onSaved, onClose, onCloudSignIn, choosesPassword, setChoosesPassword } = props;
   const identity = useIdentity(account);
   const provider = browserSignInProvider(account.provider);
   const signInName = signInPageName(account.provider);
@@ -24,7 +30,6 @@ export function OAuthAccountDialog(props: LocalAccountDialogProps) {
   /** A mailbox that has had a password until now; its name and mark stay as they are. */
   const isSwitching = provider !== undefined && !account.authType;
   const [signingIn, setSigningIn] = useState(false);
-  const [choosesPassword, setChoosesPassword] = useState(false);
   const { busy, failure, setFailure, run } = useSingleAction();
   const { displayName, badge, badgeChanged, nameChanged } = identity;
   const change = { id: account.id, ...(nameChanged && { displayName }), ...badge };
