@@ -14,12 +14,14 @@ process.once('exit', () => {
 /** A folder that is removed at the latest when this process ends. */
 export function temporaryFolder(name: string) {
   const path = mkdtempSync(join(tmpdir(), `velmora-${name}-`));
-  const clear = () => rmSync(path, { recursive: true, force: true });
+  // A program that has just been killed may still be writing its last file.
+  const patiently = { recursive: true, force: true, maxRetries: 5, retryDelay: 50 };
+  const clear = () => rmSync(path, patiently);
   abandon.add(clear);
   return {
     path,
     async remove() {
-      await rm(path, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+      await rm(path, patiently);
       abandon.delete(clear);
     },
   };
