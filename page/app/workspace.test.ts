@@ -282,6 +282,18 @@ test('saving the starred view as a search keeps listing what it listed', async (
   expect(workspace.view().listQuery).toEqual(listed);
 });
 
+test('a saved search that is removed while it is shown narrows no other list', async () => {
+  const search = { id: 's', name: 'Счета', criteria: { accountId: 'a', folder: 'INBOX', query: 'счёт' } };
+  const workspace = await open({
+    getState: async () => ({ ...initialStateSnapshot, accounts: [testAccount], savedSearches: [search] }),
+    removeMailSearch: async () => [],
+  });
+  workspace.search.openSavedSearch('s');
+  await workspace.search.removeSearch('s');
+  workspace.openFolder('Sent');
+  expect(workspace.view().search.query).toBe('');
+});
+
 test('a search that is saved late leaves the folder alone that was opened meanwhile', async () => {
   const stored = Promise.withResolvers<void>();
   const workspace = await open({

@@ -59,7 +59,7 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       const message = summary
         ? {
             ...withListedFacts(answer, summary, workspace.view().starredView),
-            ...flagsChangedSince(summary, get().openMessage),
+            ...flagsChangedSince(summary, listed(summary) ?? get().openMessage),
           }
         : answer;
       set({ openMessage: message, reading: 'complete' });
@@ -182,7 +182,7 @@ function differs(message: MessageSummary, changes: Partial<MessageSummary>): boo
   );
 }
 
-/** What the user marked while the letter was on its way: its answer doesn't know of it yet. */
+/** What was marked while the letter was on its way, here or elsewhere: its answer may not know of it yet. */
 function flagsChangedSince(before: MessageSummary, shown: MessageSummary | undefined): FlagChanges {
   return {
     ...(shown && shown.read !== before.read && { read: shown.read }),

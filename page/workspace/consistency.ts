@@ -138,11 +138,12 @@ function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Cha
 }
 
 function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
-  const { selection, rowMenu, feed } = state;
+  const { selection, rowMenu, feed, demoMessages } = state;
   if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
   if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
   if (rowMenu && (view.modalOpen || !selection.keys.has(rowMenu.key))) return { rowMenu: undefined };
-  if (feed.loading || feed === before.feed || selection.keys.size === 0) return undefined;
+  const isSameList = feed === before.feed && demoMessages === before.demoMessages;
+  if (feed.loading || isSameList || selection.keys.size === 0) return undefined;
   if (selection.sender) return withoutRemoved(selection, feed.removedKeys);
   const listed = new Set(view.messages.map(messageKey));
   const keys = new Set<string>();

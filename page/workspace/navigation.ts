@@ -1,5 +1,6 @@
 import type { GroupingMode } from '../model/grouping.ts';
 import { messageKey } from '../model/message-keys.ts';
+import { filterSummaryLabel } from '../model/search-criteria.ts';
 import type { DialogActions } from './dialog-actions.ts';
 import type { ComposeAction, SettingsTab } from './dialog-requests.ts';
 import { scrollListToTop } from './landmarks.ts';
@@ -52,10 +53,13 @@ export function listLeft(state: WorkspaceState): Partial<WorkspaceState> {
 export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActions & SnapshotKeeper) {
   const { get, set, view, showToast, openModal } = workspace;
 
-  function searchesCleared(state: WorkspaceState): Partial<WorkspaceState> {
+  function searchesCleared({ activeSearchId, localSearch }: WorkspaceState): Partial<WorkspaceState> {
+    const { query, options } = localSearch;
+    // A saved search that was removed while it was shown leaves behind what no filter of the list could have set.
+    const isSaved = activeSearchId || query || filterSummaryLabel(options, false);
     return {
       globalSearch: undefined,
-      ...(state.activeSearchId && { activeSearchId: undefined, localSearch: EMPTY_SEARCH }),
+      ...(isSaved && { activeSearchId: undefined, localSearch: EMPTY_SEARCH }),
     };
   }
 

@@ -5,6 +5,8 @@ import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '.
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
 
+const SAVED_BY_PAGE = ['savedSearches', 'accountGroups', 'externalImagePreferences'] as const;
+
 export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
 
 /**
@@ -13,7 +15,7 @@ export type SnapshotKeeper = ReturnType<typeof createSnapshotKeeper>;
  */
 export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & Toasts) {
   const seed = portableAppearance(get().appearance);
-  const revisions = { savedSearches: 0, accountGroups: 0 };
+  const revisions = { savedSearches: 0, accountGroups: 0, externalImagePreferences: 0 };
   let lastRequest = 0;
   let lastSave = 0;
   let saves = Promise.resolve();
@@ -28,14 +30,10 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     await saves;
     const reply = await requireDesktopBridge().getState();
     if (request !== lastRequest) return reply;
-    const { savedSearches, accountGroups } = get().snapshot;
-    set({
-      snapshot: {
-        ...withoutCopies(get().snapshot, reply),
-        ...(revisions.savedSearches !== before.savedSearches && { savedSearches }),
-        ...(revisions.accountGroups !== before.accountGroups && { accountGroups }),
-      },
-    });
+    const { snapshot } = get();
+    const saved = SAVED_BY_PAGE.filter((field) => revisions[field] !== before[field]);
+    const kept = Object.fromEntries(saved.map((field) => [field, snapshot[field]]));
+    set({ snapshot: { ...withoutCopies(snapshot, reply), ...kept } });
     if (save !== lastSave) return reply;
     const stored = reply.appearance ?? (await initializeMainAppearance());
     if (stored && request === lastRequest && save === lastSave) {
@@ -78,8 +76,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
 
   /** Takes over what a save of the page's own was answered with; an older snapshot won't undo it. */
   function patchSnapshot(change: Partial<StateSnapshot>): void {
-    if (change.savedSearches) revisions.savedSearches += 1;
-    if (change.accountGroups) revisions.accountGroups += 1;
+    for (const field of SAVED_BY_PAGE) if (change[field]) revisions[field] += 1;
     set({ snapshot: { ...get().snapshot, ...change } });
   }
 

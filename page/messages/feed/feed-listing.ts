@@ -24,6 +24,8 @@ export type Listing = {
   pollDelay: number;
   busy: boolean;
   refreshPending: boolean;
+  /** The next page was asked for while something else was loading. */
+  morePending: boolean;
   /** Rises with every local change. An answer to an older question is dropped. */
   generation: number;
   lastStart: number;
@@ -69,6 +71,7 @@ export function newListing(
     pollDelay: period,
     busy: false,
     refreshPending: false,
+    morePending: false,
     generation: 0,
     lastStart: 0,
     failedKind: 'refresh',

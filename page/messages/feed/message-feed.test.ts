@@ -121,6 +121,21 @@ test('a refresh keeps the pages loaded before, and the place where the next one 
   expect(mailbox.feed.cursor?.a?.beforeUid).toBe(9);
 });
 
+test('a next page comes though a refresh was running, or a letter was read before it arrived', async () => {
+  const mailbox = new SimulatedMailbox('a');
+  mailbox.messages = Array.from({ length: 20 }, (_, index) => listedMessage(index + 1));
+  const feed = openInbox(mailbox);
+  await mailbox.time.pass(100);
+  feed.refresh();
+  void feed.loadMore();
+  await mailbox.time.pass(100);
+  expect(uids(mailbox)).toHaveLength(8);
+  void feed.loadMore();
+  feed.update((messages) => messages.map((message) => ({ ...message, read: true })));
+  await mailbox.time.pass(100);
+  expect(uids(mailbox)).toHaveLength(12);
+});
+
 test("a conversation's exact size stays while the server, which only knows the least, agrees with it", () => {
   const exact = { ...listedMessage(1), threadCount: 3, threadCountPartial: false };
   const answer = (threadCount: number) => [{ ...listedMessage(1), threadCount, threadCountPartial: true }];

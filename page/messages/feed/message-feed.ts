@@ -149,6 +149,7 @@ export class MessageFeed {
     if (!listing) return 'interrupted';
     if (listing.busy) {
       if (kind === 'refresh') listing.refreshPending = true;
+      else listing.morePending = true;
       return 'interrupted';
     }
     if (kind === 'more' && !this.#feed.hasMore) return 'interrupted';
@@ -176,7 +177,10 @@ export class MessageFeed {
         this.#fail(listing, kind, error);
       }
     }
-    if (!ended.signal.aborted) this.#settle(listing);
+    if (ended.signal.aborted) return outcome;
+    // The user still waits for the page whose answer a change of theirs has outdated.
+    if (kind === 'more' && outcome === 'interrupted') listing.morePending = true;
+    this.#settle(listing);
     return outcome;
   }
 
@@ -258,10 +262,16 @@ export class MessageFeed {
 
   #settle(listing: Listing): void {
     listing.busy = false;
-    this.#publish({ ...this.#feed, loading: false, refreshing: false, loadingMore: false });
+    const goesOn = !listing.refreshPending && listing.morePending && this.#feed.hasMore;
+    this.#publish({ ...this.#feed, loading: false, refreshing: false, loadingMore: goesOn });
     if (listing.refreshPending) {
       listing.refreshPending = false;
       this.refresh();
+      return;
+    }
+    listing.morePending = false;
+    if (goesOn) {
+      void this.loadMore();
       return;
     }
     listing.cancelPoll = this.#deps.after(listing.pollDelay, () => {
