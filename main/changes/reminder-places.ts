@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -12,6 +13,25 @@ export type NewPlace = MessagePlace & { sourceUid: number };
 
 export function remindersOf(profile: ProfileDocument): StoredReminder[] {
   return profile.localMailReminders ?? [];
+}
+
+/** Names the mailbox that a reminder belongs to: with another login or server its message would be a stranger's. */
+export function reminderMailbox(account: MailAccount): string {
+  const { provider, email, username, imap, cloudConnection: connection } = account;
+  const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
+  return hash(
+    'sha256',
+    JSON.stringify(connection ? [...parts, connection.id, connection.methodEpoch ?? 0] : parts),
+  );
+}
+
+/** Keeps the reminders of a mailbox that is signed in to in another way from now on, but has the same messages. */
+export function carryReminders(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  for (const reminder of remindersOf(profile)) {
+    const isOwn =
+      reminder.locator.connectionId === before.id && reminder.mailboxIdentity === reminderMailbox(before);
+    if (isOwn) reminder.mailboxIdentity = reminderMailbox(after);
+  }
 }
 
 /** Whether messages or folders of the account are about to move, or have moved without the profile knowing yet. */

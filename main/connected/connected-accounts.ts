@@ -2,6 +2,7 @@ import type { CloudConnection, MailAccount, PersonalImapServers } from '../../sh
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../archive/store/mailbox-identity.ts';
 import { carryQueuedChanges } from '../changes/carried-changes.ts';
+import { carryReminders } from '../changes/reminder-places.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -114,7 +115,10 @@ function store(
     accounts[accounts.indexOf(candidate)] = account;
     // The same mailbox on the same server, which only somebody else signs in to now.
     const keepsMessages = matchesMailboxIdentity(account, mailboxIdentity(candidate));
-    if (!candidate.cloudConnection && keepsMessages) carryQueuedChanges(profile, candidate, account);
+    if (!candidate.cloudConnection && keepsMessages) {
+      carryQueuedChanges(profile, candidate, account);
+      carryReminders(profile, candidate, account);
+    }
     return account;
   }
   if (accounts.length >= MAX_ACCOUNTS) return undefined;

@@ -1,8 +1,10 @@
 import { beforeEach, expect, test } from 'vitest';
 import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
 import { mailboxBinding } from '../changes/mailbox-binding.ts';
 import { followMovedMessages, followRenamedFolders } from '../changes/reminder-places.ts';
+import { applyConnection } from '../connected/connected-accounts.ts';
 import { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 
@@ -144,7 +146,13 @@ test('a letter that is just being moved comes back once its new place is known',
   });
   await poll();
   expect(await states()).toEqual(['pending 1']);
-  failure = undefined;
+  const opened = reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) });
+  await store.mutate((profile) => {
+    const move = { sourceUid: uid, folder: 'Архив', uid: 40, uidValidity: '9' };
+    followMovedMessages(profile, 'a', { folder, uidValidity }, [move]);
+    failure = undefined;
+  });
+  expect(await opened).toMatchObject({ folder: 'Архив', uid: 40 });
   time += 60_000;
   await poll();
   expect(notices).toHaveLength(1);
@@ -173,6 +181,26 @@ test('after another login the letters of the old mailbox are not touched', async
   time += 2 * HOUR;
   await poll();
   expect([marked, notices]).toEqual([[], []]);
+});
+
+test('a reminder still comes when the sync service signs in to its mailbox by then', async () => {
+  const own = validateAccount({
+    ...{ id: 'a', provider: 'custom', email: 'anna@dom.ru', password: 'x' },
+    imap: { host: 'imap.dom.ru', port: 993, secure: true },
+    smtp: { host: 'smtp.dom.ru', port: 465, secure: true },
+  });
+  await store.mutate(({ accounts }) => void accounts.splice(0, 1, own));
+  await add(1, 1);
+  await store.mutate((profile) => {
+    const kind = { provider: 'custom', email: own.email, status: 'connected', revision: 1 } as const;
+    const connection = { ...kind, id: id(7), archiveMailboxId: mailboxIdentity(own) };
+    expect(applyConnection(profile, connection, 'anna', { preferred: own })?.cloudConnection).toBeDefined();
+  });
+  time += 2 * HOUR;
+  await poll();
+  expect(marked).toEqual([1]);
+  expect(await reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) })).toEqual(message(1));
+  await expect(add(2, 1)).rejects.toThrow(code('stale'));
 });
 
 test('a reminder stays with its letter when that is moved and its folder renamed', async () => {

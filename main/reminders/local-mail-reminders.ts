@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
@@ -9,7 +10,7 @@ import {
 } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { isMoving, remindersOf } from '../changes/reminder-places.ts';
+import { isMoving, reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -17,8 +18,6 @@ import type { MailReminderNotice, ReminderPoll } from './reminder-poll.ts';
 import {
   entryOf,
   findValidAccount,
-  identityOf,
-  localAccount,
   noticeOf,
   placeOf,
   publicReminder,
@@ -34,6 +33,7 @@ const LATEST_MS = 365 * 86_400_000;
 const AT_ONCE = 4;
 const RETRY_MS = 60_000;
 const SERVER_MS = 22_000;
+const MOVING_MS = 500;
 const MISSING: readonly unknown[] = ['NOT_FOUND', 'FOLDER_MISSING', 'STALE_MAILBOX', 'mail_reminder_stale'];
 
 type Dependencies = ProfileStore & {
@@ -80,7 +80,7 @@ export function createLocalMailReminders({
       const profile = await load();
       const entry = remindersOf(profile).find((known) => known.id === id);
       if (!isCurrent() || entry?.revision !== revision || entry.status !== 'pending') return;
-      const message = placeOf(entry);
+      const message = placeOf(profile, entry);
       const outcome = await bringBack(profile, entry, message);
       if (outcome === 'later' || outcome === 'unreachable') {
         retries.set(id, { revision, at: now() + RETRY_MS });
@@ -118,6 +118,28 @@ export function createLocalMailReminders({
       if (isMissing(error)) return mayStillMove(await load(), entry.id, message) ? 'later' : 'gone';
       return isFinal(error) ? 'later' : 'unreachable';
     }
+  }
+
+  /** Where the message is now. One that is just being moved is waited for. */
+  async function findMessage(id: string, signal: AbortSignal): Promise<ReminderPlace> {
+    const profile = await load();
+    const entry = entryOf(profile, id);
+    const account = validAccount(profile, entry);
+    const message = placeOf(profile, entry);
+    // The sync service has no such question; reading the message will tell.
+    if (account.cloudConnection) return message;
+    try {
+      await resolve(account, message, signal);
+    } catch (error) {
+      if (!isMissing(error)) throw error;
+      if (signal.aborted || !mayStillMove(await load(), id, message)) {
+        throw mailReminderError('mail_reminder_stale');
+      }
+      await wait(MOVING_MS);
+      return findMessage(id, signal);
+    }
+    validAccount(await load(), entry);
+    return message;
   }
 
   /** Notices that quiet hours have held back. Marked as shown before they are, so that none comes twice. */
@@ -173,9 +195,9 @@ export function createLocalMailReminders({
         const creation = mailReminderCreation(input, readPlace(input.message));
         return mutate((profile) => {
           const { locator, id, dueAt, subject } = creation;
-          const account = localAccount(profile, locator.connectionId);
-          if (!account) throw mailReminderError('mail_reminder_stale');
-          const mailboxIdentity = identityOf(account);
+          const account = profile.accounts.find(({ id }) => id === locator.connectionId);
+          if (!account || account.cloudConnection) throw mailReminderError('mail_reminder_stale');
+          const mailboxIdentity = reminderMailbox(account);
           const entries = remindersOf(profile);
           const isSameMessage = (entry: StoredReminder) =>
             entry.mailboxIdentity === mailboxIdentity && sameMessage(entry.locator, locator);
@@ -220,18 +242,7 @@ export function createLocalMailReminders({
         });
       },
 
-      async openMailReminder({ id }) {
-        const profile = await load();
-        const entry = entryOf(profile, id);
-        const message = placeOf(entry);
-        await resolve(validAccount(profile, entry), message, AbortSignal.timeout(SERVER_MS)).catch(
-          (error: unknown) => {
-            throw isMissing(error) ? mailReminderError('mail_reminder_stale') : error;
-          },
-        );
-        validAccount(await load(), entry);
-        return message;
-      },
+      openMailReminder: ({ id }) => findMessage(id, AbortSignal.timeout(SERVER_MS)),
     } satisfies OperationTable,
   };
 }
@@ -241,7 +252,7 @@ function mayStillMove(profile: ProfileDocument, id: string, place: ReminderPlace
   const entry = remindersOf(profile).find((known) => known.id === id);
   const account = entry && findValidAccount(profile, entry);
   if (!entry || !account) return false;
-  return !isDeepStrictEqual(placeOf(entry), place) || isMoving(profile, account);
+  return !isDeepStrictEqual(placeOf(profile, entry), place) || isMoving(profile, account);
 }
 
 function isMissing(error: unknown): boolean {

@@ -1,11 +1,11 @@
-import { hash } from 'node:crypto';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath, isUid, isUidValidity, type MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type MailReminder } from '../../shared/reminders/mail-reminder.ts';
 import { type MailReminderCreation, validMailReminderId } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
-import { remindersOf } from '../changes/reminder-places.ts';
+import { reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
+import { withMethodEpoch } from '../mail/method-reference.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 type ImapPlace = Required<Pick<MessageRef, 'folder' | 'uid' | 'uidValidity'>>;
@@ -20,7 +20,7 @@ export type StoredReminder = MailReminderCreation<LocalLocator> & {
   notified?: true;
 };
 
-export type ReminderPlace = ImapPlace & { accountId: string };
+export type ReminderPlace = ImapPlace & Pick<MessageRef, 'accountId' | 'methodEpoch'>;
 
 export function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
   if (!validMailReminderId(id)) throw mailReminderError('mail_reminder_invalid');
@@ -29,23 +29,19 @@ export function entryOf(profile: ProfileDocument, id: unknown): StoredReminder {
   return entry;
 }
 
-export const localAccount = (profile: ProfileDocument, id: string) =>
-  profile.accounts.find((account) => account.id === id && !account.cloudConnection);
-
-export function findValidAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount | undefined {
-  const account = localAccount(profile, entry.locator.connectionId);
-  return account && identityOf(account) === entry.mailboxIdentity ? account : undefined;
+/** The mailbox of the reminder. The sync service may sign in to it by now. */
+export function findValidAccount(
+  { accounts }: ProfileDocument,
+  { locator, mailboxIdentity }: StoredReminder,
+): MailAccount | undefined {
+  const account = accounts.find(({ id }) => id === locator.connectionId);
+  return account && reminderMailbox(account) === mailboxIdentity ? account : undefined;
 }
 
 export function validAccount(profile: ProfileDocument, entry: StoredReminder): MailAccount {
   const account = findValidAccount(profile, entry);
   if (!account) throw mailReminderError('mail_reminder_stale');
   return account;
-}
-
-export function identityOf({ provider, email, username, imap }: MailAccount): string {
-  const parts = [provider, email, username, imap?.host, imap?.port, imap?.secure];
-  return hash('sha256', JSON.stringify(parts));
 }
 
 export function readPlace(message: unknown): LocalLocator {
@@ -67,10 +63,12 @@ export const sameMessage = (one: LocalLocator, other: LocalLocator) =>
   one.uid === other.uid &&
   one.uidValidity === other.uidValidity;
 
-export function placeOf({
-  locator: { connectionId, folder, uid, uidValidity },
-}: StoredReminder): ReminderPlace {
-  return { accountId: connectionId, folder, uid, uidValidity };
+export function placeOf(
+  { accounts }: ProfileDocument,
+  { locator: { connectionId, folder, uid, uidValidity } }: StoredReminder,
+): ReminderPlace {
+  const connection = accounts.find(({ id }) => id === connectionId)?.cloudConnection;
+  return withMethodEpoch({ accountId: connectionId, folder, uid, uidValidity }, connection?.methodEpoch);
 }
 
 export function noticeOf({ id, subject }: StoredReminder) {
