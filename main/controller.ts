@@ -115,6 +115,7 @@ export function createController(options: ControllerOptions): Controller {
       followAccounts({
         wake: (accountId) => localArchive.sync.wake(accountId),
         connectionChanged: (...change) => localArchive.sync.connectionChanged(...change),
+        pauseChanged: (paused) => localArchive.sync.pauseChanged(paused),
       }),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {

@@ -12,7 +12,7 @@ type Dependencies = ProfileStore & {
     list(accountIds: ReadonlySet<string>): Promise<OfflineMessage[]>;
     clear(): Promise<void>;
   };
-  archiveSync?: Pick<MailArchiveWorker, 'pauseChanged' | 'status' | 'wake'>;
+  archiveSync?: Pick<MailArchiveWorker, 'status' | 'wake'>;
   /** Deletes what is left on this computer of removed accounts. */
   clearRemovedArchives: () => Promise<void>;
 };
@@ -42,7 +42,6 @@ export function createArchivePreferenceOperations(dependencies: Dependencies) {
         await mutate((profile) => {
           profile.mailArchivePaused = paused;
         });
-        archiveSync.pauseChanged(paused);
         return archiveSync.status();
       },
       getMailArchiveStatus: () => archiveSync.status(),

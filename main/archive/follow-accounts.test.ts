@@ -23,6 +23,7 @@ test('the archive hears of new servers and connections, not of refreshed tokens;
       throw new Error('broken');
     },
     connectionChanged: (id, managedGmail) => heard.push(`connection ${id} ${managedGmail}`),
+    pauseChanged: (paused) => heard.push(`pause ${paused}`),
   });
   async function change(edit: (profile: ProfileDocument) => void) {
     const before = await store.load();
@@ -38,5 +39,8 @@ test('the archive hears of new servers and connections, not of refreshed tokens;
   });
   expect(heard.splice(0)).toEqual(['wake name', 'connection gone false']);
   await change((profile) => void Object.assign(profile, { sync: { token: 't', userId: 'u' } }));
-  expect(heard).toEqual(['connection linked true']);
+  expect(heard.splice(0)).toEqual(['connection linked true']);
+  await change((profile) => void Object.assign(profile, { mailArchivePaused: true }));
+  await change((profile) => void delete profile.mailArchivePaused);
+  expect(heard).toEqual(['pause true', 'pause false']);
 });

@@ -8,15 +8,23 @@ import type { ProfileFollower } from '../profile/profile-store.ts';
 type ArchiveSync = {
   wake(accountId: string): void;
   connectionChanged(accountId: string, managedGmail: boolean): void;
+  pauseChanged(paused: boolean): void;
 };
 
-/** Tells the downloaders of new servers and connections, and of accounts that are gone. */
+/**
+ * Tells the downloaders of new servers and connections, and of accounts that are gone. Also of the pause, which is another
+ * one when another person signs in.
+ */
 export function followAccounts(archiveSync: ArchiveSync): ProfileFollower {
   return (before, after) => {
     const sessionDiffers =
       before.sync?.token !== after.sync?.token || before.sync?.userId !== after.sync?.userId;
-    if (!sessionDiffers && isDeepStrictEqual(before.accounts, after.accounts)) return undefined;
-    return runEach(archiveNotices(before.accounts, after.accounts, sessionDiffers, archiveSync));
+    const accountsDiffer = sessionDiffers || !isDeepStrictEqual(before.accounts, after.accounts);
+    const isPaused = after.mailArchivePaused === true;
+    return runEach([
+      ...(isPaused === (before.mailArchivePaused === true) ? [] : [() => archiveSync.pauseChanged(isPaused)]),
+      ...(accountsDiffer ? archiveNotices(before.accounts, after.accounts, sessionDiffers, archiveSync) : []),
+    ]);
   };
 }
 
