@@ -1,34 +1,35 @@
-import { type ComponentType, lazy, Suspense } from 'react';
+import type { ComponentType } from 'react';
+import { FailureGuard, onDemand } from '../kit/on-demand.tsx';
 import { MoveMessagesDialog } from '../messages/move-messages-dialog.tsx';
 import type { DialogKey, DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 /** Every dialog of the program. A feature joins with its one line; what isn't here isn't offered. */
 const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
-  attachmentPreview: lazy(() => import('../attachments/attachment-preview-dialog.tsx')),
-  searchOptions: lazy(() => import('../search/search-options-dialog.tsx')),
-  account: lazy(() => import('../accounts/add-account-dialog.tsx')),
-  accountSettings: lazy(() => import('../accounts/account-settings-dialog.tsx')),
-  addressBook: lazy(() => import('../contacts/address-book-dialog.tsx')),
-  calendar: lazy(() => import('../calendar/calendar-dialog.tsx')),
-  compose: lazy(() => import('../compose/compose-dialog.tsx')),
-  draftTransfer: lazy(() => import('../compose/transfer/draft-transfer-dialog.tsx')),
-  folder: lazy(() => import('../folders/folder-edit-dialog.tsx')),
-  folderAppearance: lazy(() => import('../folders/folder-appearance-dialog.tsx')),
-  group: lazy(() => import('../accounts/account-group-dialog.tsx')),
-  externalImages: lazy(() => import('../settings/external-image-settings-dialog.tsx')),
-  mailBackup: lazy(() => import('../archive/mail-backup-dialog.tsx')),
-  mailReminder: lazy(() => import('../reminders/remind-later-dialog.tsx')),
-  mailReminders: lazy(() => import('../reminders/reminders-dialog.tsx')),
-  notificationSettings: lazy(() => import('../notices/notification-settings-dialog.tsx')),
-  offline: lazy(() => import('../archive/offline-mail-dialog.tsx')),
+  attachmentPreview: onDemand(() => import('../attachments/attachment-preview-dialog.tsx')),
+  searchOptions: onDemand(() => import('../search/search-options-dialog.tsx')),
+  account: onDemand(() => import('../accounts/add-account-dialog.tsx')),
+  accountSettings: onDemand(() => import('../accounts/account-settings-dialog.tsx')),
+  addressBook: onDemand(() => import('../contacts/address-book-dialog.tsx')),
+  calendar: onDemand(() => import('../calendar/calendar-dialog.tsx')),
+  compose: onDemand(() => import('../compose/compose-dialog.tsx')),
+  draftTransfer: onDemand(() => import('../compose/transfer/draft-transfer-dialog.tsx')),
+  folder: onDemand(() => import('../folders/folder-edit-dialog.tsx')),
+  folderAppearance: onDemand(() => import('../folders/folder-appearance-dialog.tsx')),
+  group: onDemand(() => import('../accounts/account-group-dialog.tsx')),
+  externalImages: onDemand(() => import('../settings/external-image-settings-dialog.tsx')),
+  mailBackup: onDemand(() => import('../archive/mail-backup-dialog.tsx')),
+  mailReminder: onDemand(() => import('../reminders/remind-later-dialog.tsx')),
+  mailReminders: onDemand(() => import('../reminders/reminders-dialog.tsx')),
+  notificationSettings: onDemand(() => import('../notices/notification-settings-dialog.tsx')),
+  offline: onDemand(() => import('../archive/offline-mail-dialog.tsx')),
   move: MoveMessagesDialog,
-  rules: lazy(() => import('../rules/mail-rules-editor.tsx')),
-  senderName: lazy(() => import('../sync/sender-name-dialog.tsx')),
-  scheduled: lazy(() => import('../compose/schedule/scheduled-mail-dialog.tsx')),
-  settings: lazy(() => import('../settings/settings-dialog.tsx')),
-  shareMailboxes: lazy(() => import('../accounts/share-mailboxes-dialog.tsx')),
-  workspaceConflict: lazy(() => import('../sync/workspace-conflict-dialog.tsx')),
+  rules: onDemand(() => import('../rules/mail-rules-editor.tsx')),
+  senderName: onDemand(() => import('../sync/sender-name-dialog.tsx')),
+  scheduled: onDemand(() => import('../compose/schedule/scheduled-mail-dialog.tsx')),
+  settings: onDemand(() => import('../settings/settings-dialog.tsx')),
+  shareMailboxes: onDemand(() => import('../accounts/share-mailboxes-dialog.tsx')),
+  workspaceConflict: onDemand(() => import('../sync/workspace-conflict-dialog.tsx')),
 };
 
 export function hasModal(key: DialogKey): boolean {
@@ -42,9 +43,17 @@ export function OpenDialogs() {
     const Dialog = DIALOGS[key] as ComponentType<DialogProps<DialogKey>> | undefined;
     return (
       Dialog && (
-        <Suspense key={id} fallback={null}>
+        <FailureGuard
+          key={id}
+          onFailure={() => {
+            workspace.closeModal(id);
+            workspace.showError(
+              'Не удалось открыть окно. Попробуйте ещё раз. Если не поможет, перезапустите Velmora Mail.',
+            );
+          }}
+        >
           <Dialog workspace={workspace} request={request} onClose={() => workspace.closeModal(id)} />
-        </Suspense>
+        </FailureGuard>
       )
     );
   });
