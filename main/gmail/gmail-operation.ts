@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { loadedOnce } from '../kit/loaded-once.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import {
   type AskGmail,
@@ -7,7 +8,7 @@ import {
   type GmailClientDependencies,
 } from './gmail-client.ts';
 import { gmailError } from './gmail-errors.ts';
-import { type IdentityIndex, type MailboxNumbers, openIdentityIndex } from './identity-index.ts';
+import { type MailboxNumbers, openIdentityIndex } from './identity-index.ts';
 
 /** What one operation on a mailbox works with. */
 export type GmailOperation = {
@@ -26,17 +27,8 @@ export type OperationDependencies = GmailClientDependencies & {
 /** Opens what all operations share, at the first of them. */
 export function createGmailOperations({ secrets, indexFile, ...dependencies }: OperationDependencies) {
   const client = createGmailClient(dependencies);
-  let index: Promise<IdentityIndex> | undefined;
-
-  /** An index that could not be opened is tried again. */
-  function openIndex(): Promise<IdentityIndex> {
-    index ??= openIdentityIndex(indexFile, secrets).catch((error) => {
-      index = undefined;
-      throw error;
-    });
-    return index;
-  }
-  const numbersOf = async (account: MailAccount) => (await openIndex()).mailbox(account);
+  const index = loadedOnce(() => openIdentityIndex(indexFile, secrets));
+  const numbersOf = async (account: MailAccount) => (await index.get()).mailbox(account);
 
   return {
     noteAccessFailure: client.noteAccessFailure,
@@ -58,14 +50,14 @@ export function createGmailOperations({ secrets, indexFile, ...dependencies }: O
       if (String(emailAddress).toLowerCase() !== account.email.toLowerCase()) {
         throw gmailError('Gmail подтвердил доступ к другому ящику.', 'GMAIL_API_ACCOUNT_MISMATCH');
       }
-      await openIndex();
+      await index.get();
       return { ok: true };
     },
 
     async close(): Promise<void> {
-      const open = index;
-      index = undefined;
-      (await open?.catch(() => undefined))?.close();
+      const open = index.getIfLoaded();
+      index.forget();
+      (await open)?.close();
     },
   };
 }

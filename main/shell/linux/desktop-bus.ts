@@ -1,6 +1,7 @@
 import { once } from 'node:events';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MessageBus } from 'dbus-next';
+import { loadedOnce } from '../../kit/loaded-once.ts';
 
 const ANSWER_TIMEOUT = 10_000;
 
@@ -24,28 +25,16 @@ export type DesktopBus = {
 
 /** Connects at the first use. A bus that went away is looked for again at the next. */
 export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.ProcessEnv): DesktopBus {
-  let connected: Promise<MessageBus> | undefined;
-
-  async function connect(): Promise<MessageBus> {
+  const connected = loadedOnce(async (): Promise<MessageBus> => {
     // Only loaded when something of the desktop is needed: it takes as long as the rest of the program.
     const { default: dbus } = await import('dbus-next');
     const busAddress = env.DBUS_SESSION_BUS_ADDRESS;
     const bus =
       kind === 'system' ? dbus.systemBus() : dbus.sessionBus(busAddress === undefined ? {} : { busAddress });
-    bus.on('error', () => {
-      connected = undefined;
-    });
+    bus.on('error', connected.forget);
     await inTime(once(bus, 'connect'));
     return bus;
-  }
-
-  function bus() {
-    connected ??= connect().catch((error) => {
-      connected = undefined;
-      throw error;
-    });
-    return connected;
-  }
+  });
 
   async function callOver(connection: MessageBus, ...[service, member, signature = '', ...body]: Call) {
     const { Message } = await import('dbus-next');
@@ -55,9 +44,9 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
   }
 
   return {
-    call: async (...call) => callOver(await bus(), ...call),
+    call: async (...call) => callOver(await connected.get(), ...call),
     async on(signal, listener) {
-      const connection = await bus();
+      const connection = await connected.get();
       const rule = Object.entries({ type: 'signal', ...signal })
         .map(([key, value]) => `${key}='${value}'`)
         .join();
@@ -76,11 +65,14 @@ export function createDesktopBus(kind: 'session' | 'system', env: NodeJS.Process
       };
     },
     async ownName() {
-      return String(((await bus()) as MessageBus & { name: string }).name);
+      return String(((await connected.get()) as MessageBus & { name: string }).name);
     },
     close() {
-      connected?.then((connection) => connection.disconnect()).catch(() => {});
-      connected = undefined;
+      connected
+        .getIfLoaded()
+        .then((connection) => connection?.disconnect())
+        .catch(() => {});
+      connected.forget();
     },
   };
 }

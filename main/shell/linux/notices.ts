@@ -1,4 +1,5 @@
 import { escapeHtml } from '../../../shared/html.ts';
+import { loadedOnce } from '../../kit/loaded-once.ts';
 import type { Notices } from '../desktop-shell.ts';
 import type { DesktopBus } from './desktop-bus.ts';
 
@@ -12,7 +13,6 @@ type Ended = Parameters<Notices['show']>[0]['ended'];
 
 export function createNotices(bus: DesktopBus, { name, icon }: { name: string; icon: string }): Notices {
   const shown = new Map<number, Ended>();
-  let capabilities: Promise<string[]> | undefined;
 
   function end(id: unknown, how: 'clicked' | 'closed') {
     const ended = shown.get(Number(id));
@@ -20,33 +20,25 @@ export function createNotices(bus: DesktopBus, { name, icon }: { name: string; i
     ended?.(how);
   }
 
-  /** Also starts listening: what the service can do is asked before the first notice. */
-  async function connect(): Promise<string[]> {
+  /** What the service can do. Asked before the first notice, when listening begins, too. */
+  const capabilities = loadedOnce(async (): Promise<string[]> => {
     const { interface: source, path } = SERVICE;
     await bus.on({ interface: source, path, member: 'ActionInvoked' }, (id) => end(id, 'clicked'));
     await bus.on({ interface: source, path, member: 'NotificationClosed' }, (id) => end(id, 'closed'));
     const [names] = await bus.call(SERVICE, 'GetCapabilities');
     return names as string[];
-  }
-
-  function ready() {
-    capabilities ??= connect().catch((error) => {
-      capabilities = undefined;
-      throw error;
-    });
-    return capabilities;
-  }
+  });
 
   return {
     async supported() {
-      return ready().then(
+      return capabilities.get().then(
         () => true,
         () => false,
       );
     },
     async show({ title, body, ended }) {
       try {
-        const hasMarkup = (await ready()).includes('body-markup');
+        const hasMarkup = (await capabilities.get()).includes('body-markup');
         const text = hasMarkup ? escapeHtml(body) : body;
         const [id] = await bus.call(
           SERVICE,
