@@ -4,6 +4,7 @@ import { isRecord, type JsonRecord, withoutAbsent } from '../../shared/records.t
 import { isIdentifier } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { publicAccount, validateAccount } from '../accounts/mail-account.ts';
+import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -240,19 +241,6 @@ export function createBrowserConnection(dependencies: Dependencies) {
       });
     },
   };
-}
-
-/** For work that nothing interrupts: whoever cancels need not wait for its end. */
-async function orCancelled<Result>(work: Promise<Result>, signal: AbortSignal): Promise<Result> {
-  const { promise: cancelled, reject } = Promise.withResolvers<never>();
-  const onAbort = () => reject(signal.reason);
-  if (signal.aborted) onAbort();
-  signal.addEventListener('abort', onAbort);
-  try {
-    return await Promise.race([work, cancelled]);
-  } finally {
-    signal.removeEventListener('abort', onAbort);
-  }
 }
 
 function repliedConnection(reply: unknown): MailConnection {

@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { silenceLimit } from '../kit/silence-limit.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { readLimited } from '../sync/read-limited.ts';
 import { isExpired } from '../sync/session-keeper.ts';
@@ -52,11 +53,10 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
   ): Promise<unknown> {
     if (!isActive(snapshot)) throw signIn();
     const content = body && JSON.stringify(body);
-    const deadline = new AbortController();
     const sendingMs = (content?.length ?? 0) / SLOWEST_BYTES_PER_MS;
-    const timer = setTimeout(() => deadline.abort(), TIMEOUTS_MS[kind ?? 'ordinary'] + sendingMs);
-    // Letters come through the gateway, and one that keeps flowing is never cut off, however slow the line.
-    const onData = kind === 'gateway' ? () => void timer.refresh() : undefined;
+    const limit = silenceLimit(TIMEOUTS_MS[kind ?? 'ordinary'] + sendingMs, signal);
+    // Whole letters come only through the gateway.
+    const onData = kind === 'gateway' ? limit.onData : undefined;
     let response: Response | undefined;
     try {
       response = await fetchImpl(`${origin}${CONNECTIONS_PATH}${endpoint}`, {
@@ -70,7 +70,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
         redirect: 'error',
         credentials: 'omit',
         cache: 'no-store',
-        signal: signal ? AbortSignal.any([deadline.signal, signal]) : deadline.signal,
+        signal: limit.signal,
       }).catch(connectionLost);
       const { status } = response;
       if (status === 204) return undefined;
@@ -90,7 +90,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       const code = isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
       throw refusalError(status, code, kind);
     } finally {
-      clearTimeout(timer);
+      limit.end();
       if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
     }
   }

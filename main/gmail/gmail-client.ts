@@ -1,13 +1,14 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import type { UserError } from '../../shared/user-error.ts';
+import { silenceLimit } from '../kit/silence-limit.ts';
 import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts';
 import { readJson, replyPieces } from './gmail-replies.ts';
 
 const MAILBOX = 'https://gmail.googleapis.com/gmail/v1/users/me';
 const metadataBytes = 1_000_000;
 const errorDetailBytes = 16_384;
-/** How long Gmail may be silent. A letter that keeps flowing is never cut off, however slow the line. */
+/** How long Gmail may be silent. */
 const SILENCE_MS = 20_000;
 
 type QueryValue = string | number | boolean;
@@ -60,9 +61,8 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
       maxBytes = metadataBytes,
       oversized = invalidResponse,
     } = request;
-    const silence = new AbortController();
-    const timer = setTimeout(() => silence.abort(), request.silenceMs ?? SILENCE_MS);
-    const onData = () => void timer.refresh();
+    const limit = silenceLimit(request.silenceMs ?? SILENCE_MS, signal);
+    const { onData } = limit;
     let reply: Response | undefined;
     try {
       reply = await fetchImpl(`${MAILBOX}${endpoint}${queryText(query)}`, {
@@ -76,7 +76,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
         redirect: 'error',
         credentials: 'omit',
         cache: 'no-store',
-        signal: signal ? AbortSignal.any([silence.signal, signal]) : silence.signal,
+        signal: limit.signal,
       }).catch((error: unknown) => {
         throw networkFailure(
           'Не удалось связаться с Gmail. Проверьте подключение и повторите попытку.',
@@ -95,7 +95,7 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
       signal?.throwIfAborted();
       throw error;
     } finally {
-      clearTimeout(timer);
+      limit.end();
       if (reply && !reply.bodyUsed) await reply.body?.cancel().catch(() => {});
     }
   }

@@ -6,6 +6,7 @@ import type {
 } from '../../shared/accounts/account.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ImapClient } from './imap/imap-client.ts';
 import { authRejected } from './imap/imap-values.ts';
 import type { KeptConnections } from './imap/kept-connections.ts';
@@ -92,9 +93,6 @@ export async function withListClient<Result>(
   const timer = setTimeout(() => {
     deadline.abort(new UserError('Mail list request timed out', { code: 'MAIL_LIST_TIMEOUT' }));
   }, timeoutMs);
-  const { promise: cancelled, reject } = Promise.withResolvers<never>();
-  const cancel = () => reject(signal.reason);
-  signal.addEventListener('abort', cancel, { once: true });
   try {
     const work = withClient(
       context,
@@ -103,10 +101,9 @@ export async function withListClient<Result>(
       undefined,
       signal,
     );
-    return await Promise.race([work, cancelled]);
+    return await orCancelled(work, signal);
   } finally {
     clearTimeout(timer);
-    signal.removeEventListener('abort', cancel);
   }
 }
 

@@ -1,0 +1,13 @@
+/**
+ * Ends a request when nothing has come for so long. What keeps flowing is never cut off, however slow the line: call
+ * `onData` whenever something arrives, and `end` when all is there.
+ */
+export function silenceLimit(milliseconds: number, cancellation: AbortSignal | undefined) {
+  const silence = new AbortController();
+  const timer = setTimeout(() => silence.abort(), milliseconds);
+  return {
+    signal: cancellation ? AbortSignal.any([silence.signal, cancellation]) : silence.signal,
+    onData: () => void timer.refresh(),
+    end: () => clearTimeout(timer),
+  };
+}
