@@ -105,3 +105,17 @@ test('what a server was asked after it had said goodbye counts as not done', asy
     await expect(work(client)).rejects.toMatchObject({ code: 'NoConnection', refused: false });
   }
 });
+
+test('a folder that was made anew while the server hung up makes no letter look damaged', async () => {
+  let epoch = 0;
+  await using server = await startScriptedImap({
+    SELECT: () => {
+      epoch += 1;
+      return `* 1 EXISTS\n* OK [UIDVALIDITY ${epoch}] ok\n* OK [UIDNEXT 2] ok\n$ OK`;
+    },
+    'UID FETCH': 'drop',
+  });
+  const client = await connected(server);
+  await client.openMailbox('INBOX');
+  await expect(client.fetch([1], { source: true })).rejects.toMatchObject({ code: 'NoConnection' });
+});

@@ -3,11 +3,12 @@ import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import { fetchListed, readContent, searchReadable } from './damaged-letters.ts';
-import { connectionLost, ImapFailure, imapFailure } from './imap-failure.ts';
+import { ImapConnection } from './imap-connection.ts';
+import { confirmed, connectionLost, mapped } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
 import { folderStatus, listFolders } from './imap-folder-list.ts';
 import { moveMessages } from './imap-move.ts';
-import { atom, ImapSession, messageSet } from './imap-session.ts';
+import { atom, type ImapSession, messageSet } from './imap-session.ts';
 
 export type { FetchedMessage, FetchItems };
 export type BodyStructure = MessageStructureObject;
@@ -32,7 +33,7 @@ export type ImapFolder = {
 export type Namespace = { prefix: string; delimiter?: string };
 
 /** The selected folder. `exists` follows what the server reports while it is open. */
-type OpenMailbox = {
+export type OpenMailbox = {
   path: string;
   exists: number;
   uidNext?: number;
@@ -96,103 +97,57 @@ export type ImapClient = {
 /** How long a server may take to say goodbye. The work is done by then. */
 const LOGOUT_TIMEOUT_MS = 2_000;
 const DOWNLOAD_PIECE_BYTES = 64 * 1024;
-/** Servers count sign-ins. */
-const MAX_RECONNECTIONS = 3;
-
-type OpenFolder = { path: string; readOnly: boolean; uidValidity: string };
 
 export function createImapClient(settings: ImapSettings, provider: MailProviderKey): ImapClient {
-  let session = new ImapSession(settings, provider);
-  let isClosed = false;
-  let opened: OpenFolder | undefined;
-  let reopening: Promise<void> | undefined;
-  let reconnections = 0;
-
-  /** The connection, again in the same folder when the server has ended it. */
-  async function openSession(): Promise<ImapSession> {
-    if (!session.usable && !isClosed && opened) {
-      reopening ??= reopen(opened).finally(() => {
-        reopening = undefined;
-      });
-    }
-    await reopening;
-    return session;
-  }
-
-  async function reopen({ path, readOnly, uidValidity }: OpenFolder): Promise<void> {
-    session = new ImapSession(settings, provider);
-    await mapped(session.connect());
-    // By now its numbers may mean other letters.
-    if ((await openFolder(path, readOnly)).uidValidity !== uidValidity) close();
-  }
-
-  async function openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {
-    opened = undefined;
-    // A server may hang up over one folder, and serve the next.
-    if (!session.usable && !isClosed && reconnections < MAX_RECONNECTIONS) {
-      reconnections += 1;
-      session = new ImapSession(settings, provider);
-      await mapped(session.connect());
-    }
-    // The library lists a folder that it doesn't know before it opens it.
-    session.folders.set(path, { path });
-    await confirmed(session.mailboxOpen(path, { readOnly }));
-    const mailbox = openMailbox(session);
-    if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
-    opened = { path, readOnly, uidValidity: mailbox.uidValidity };
-    return mailbox;
-  }
-
-  function close(): void {
-    isClosed = true;
-    session.close();
-  }
+  const connection = new ImapConnection(settings, provider);
+  const inFolder = () => connection.sessionInFolder();
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems) {
-    if (items.headers) return fetchListed(openSession, command, range, items);
+    if (items.headers) return fetchListed(inFolder, command, range, items);
     const ask = (current: ImapSession) => fetchMessages(current, command, range, items);
-    return items.source ? readContent(openSession, ask) : ask(session);
+    return items.source ? readContent(inFolder, ask) : ask(connection.session);
   }
 
   async function changeFlags(uids: readonly number[], item: string, flags: string[]) {
-    await session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
+    await connection.session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
   }
 
   return {
     get mailbox() {
-      return openMailbox(session);
+      return connection.mailbox;
     },
     get isOpen() {
-      return session.usable;
+      return connection.session.usable;
     },
     get movesExactly() {
-      return session.canMoveExactly;
+      return connection.session.canMoveExactly;
     },
     get copiesToMove() {
-      return !session.canMove;
+      return !connection.session.canMove;
     },
-    connect: () => mapped(session.connect()),
-    close,
+    connect: () => connection.open(),
+    close: () => connection.close(),
     async logout() {
-      const timer = setTimeout(close, LOGOUT_TIMEOUT_MS);
-      if (session.usable) await session.logout().catch(() => {});
+      const timer = setTimeout(() => connection.close(), LOGOUT_TIMEOUT_MS);
+      if (connection.session.usable) await connection.session.logout().catch(() => {});
       clearTimeout(timer);
-      close();
+      connection.close();
     },
 
-    listFolders: ({ counts = false } = {}) => listFolders(session, counts),
-    namespace: () => mapped(session.readNamespace()),
-    unseenCount: async (path) => (await folderStatus(session, path)).unread,
-    createFolder: async (path) => (await confirmed(session.mailboxCreate(path))).created,
+    listFolders: ({ counts = false } = {}) => listFolders(connection.session, counts),
+    namespace: () => mapped(connection.session.readNamespace()),
+    unseenCount: async (path) => (await folderStatus(connection.session, path)).unread,
+    createFolder: async (path) => (await confirmed(connection.session.mailboxCreate(path))).created,
     async renameFolder(path, newPath) {
-      await confirmed(session.mailboxRename(path, newPath));
+      await confirmed(connection.session.mailboxRename(path, newPath));
     },
     async deleteFolder(path) {
-      await confirmed(session.mailboxDelete(path));
+      await confirmed(connection.session.mailboxDelete(path));
     },
 
-    openMailbox: (path, { readOnly = false } = {}) => openFolder(path, readOnly),
+    openMailbox: (path, { readOnly = false } = {}) => connection.openFolder(path, readOnly),
     async search(criteria) {
+      const { session } = connection;
       const uids = await mapped(session.search(criteria, { uid: true }));
       if (uids) return uids;
       if (session.state === session.states.LOGOUT) throw connectionLost();
@@ -204,43 +159,21 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     fetchBySequence: (range, items) => fetch('FETCH', range, items),
     async download(uid) {
       const options = { uid: true, chunkSize: DOWNLOAD_PIECE_BYTES };
-      const { content, meta } = await readContent(openSession, (current) =>
+      const { content, meta } = await readContent(inFolder, (current) =>
         mapped(current.download(uid, undefined, options)),
       );
       return content && { content, expectedSize: meta?.expectedSize };
     },
     addFlags: (uids, flags) => changeFlags(uids, '+FLAGS.SILENT', flags),
     removeFlags: (uids, flags) => changeFlags(uids, '-FLAGS.SILENT', flags),
-    move: (...move) => moveMessages(session, ...move),
+    move: (...move) => moveMessages(connection.session, ...move),
     async append(path, message, flags) {
-      await confirmed(session.append(path, message, flags));
+      await confirmed(connection.session.append(path, message, flags));
     },
     onExpunge(listener) {
-      const watched = session;
-      watched.on('expunge', listener);
-      return () => watched.off('expunge', listener);
+      const { session } = connection;
+      session.on('expunge', listener);
+      return () => session.off('expunge', listener);
     },
   };
-}
-
-function openMailbox({ mailbox }: ImapSession): OpenMailbox | undefined {
-  if (!mailbox) return undefined;
-  // The library's types promise these values; a server may leave them out.
-  const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
-  return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
-}
-
-async function mapped<Result>(operation: Promise<Result>): Promise<Result> {
-  try {
-    return await operation;
-  } catch (error) {
-    throw imapFailure(error);
-  }
-}
-
-/** The library answers nothing, instead of failing, when the server has already said goodbye. */
-async function confirmed<Result>(operation: Promise<Result>): Promise<Exclude<Result, false>> {
-  const answer = await mapped(operation);
-  if (!answer) throw connectionLost();
-  return answer as Exclude<Result, false>;
 }

@@ -97,3 +97,18 @@ function failureText(code: string | undefined, refused: boolean, authenticationF
   if (refused) return 'Почтовый сервер отклонил операцию. Обновите список писем и повторите.';
   return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
 }
+
+export async function mapped<Result>(operation: Promise<Result>): Promise<Result> {
+  try {
+    return await operation;
+  } catch (error) {
+    throw imapFailure(error);
+  }
+}
+
+/** The library answers nothing, instead of failing, when the server has already said goodbye. */
+export async function confirmed<Result>(operation: Promise<Result>): Promise<Exclude<Result, false>> {
+  const answer = await mapped(operation);
+  if (!answer) throw connectionLost();
+  return answer as Exclude<Result, false>;
+}

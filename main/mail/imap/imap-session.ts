@@ -45,7 +45,7 @@ const PIECE_BYTES = 64 * 1024;
  */
 export class ImapSession extends Connection {
   readonly limits = new AnswerLimits();
-  /** Closed from here, because the server did not get on. */
+  /** Closed from here, so that no letter is to blame for its end. */
   isGivenUp = false;
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;

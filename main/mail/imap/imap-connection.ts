@@ -1,0 +1,82 @@
+import type { MailProviderKey } from '../../../shared/accounts/account.ts';
+import type { ImapSettings } from '../mail-connection.ts';
+import type { OpenMailbox } from './imap-client.ts';
+import { confirmed, ImapFailure, mapped } from './imap-failure.ts';
+import { ImapSession } from './imap-session.ts';
+
+/** Servers count sign-ins. */
+const MAX_RECONNECTIONS = 3;
+
+type OpenFolder = { path: string; readOnly: boolean; uidValidity: string };
+
+/** Outlasts a server that hangs up over one letter or one folder. */
+export class ImapConnection {
+  /** The one that is open now, or was last. */
+  session: ImapSession;
+  readonly #connect: () => ImapSession;
+  #isClosed = false;
+  #folder: OpenFolder | undefined;
+  #reopening: Promise<void> | undefined;
+  #reconnections = 0;
+
+  constructor(settings: ImapSettings, provider: MailProviderKey) {
+    this.#connect = () => new ImapSession(settings, provider);
+    this.session = this.#connect();
+  }
+
+  get mailbox(): OpenMailbox | undefined {
+    const { mailbox } = this.session;
+    if (!mailbox) return undefined;
+    // The library's types promise these values; a server may leave them out.
+    const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
+    return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
+  }
+
+  async open(): Promise<void> {
+    await mapped(this.session.connect());
+  }
+
+  close(): void {
+    this.#isClosed = true;
+    this.session.isGivenUp = true;
+    this.session.close();
+  }
+
+  async openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {
+    this.#folder = undefined;
+    // A server may hang up over one folder, and serve the next.
+    if (!this.session.usable && !this.#isClosed && this.#reconnections < MAX_RECONNECTIONS) {
+      this.#reconnections += 1;
+      await this.#openAnew();
+    }
+    // The library lists a folder that it doesn't know before it opens it.
+    this.session.folders.set(path, { path });
+    await confirmed(this.session.mailboxOpen(path, { readOnly }));
+    const { mailbox } = this;
+    if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
+    this.#folder = { path, readOnly, uidValidity: mailbox.uidValidity };
+    return mailbox;
+  }
+
+  /** Goes on in the open folder, also when the server has ended the session. */
+  async sessionInFolder(): Promise<ImapSession> {
+    if (!this.session.usable && !this.#isClosed && this.#folder) {
+      this.#reopening ??= this.#reopen(this.#folder).finally(() => {
+        this.#reopening = undefined;
+      });
+    }
+    await this.#reopening;
+    return this.session;
+  }
+
+  async #reopen({ path, readOnly, uidValidity }: OpenFolder): Promise<void> {
+    await this.#openAnew();
+    // By now its numbers may mean other letters.
+    if ((await this.openFolder(path, readOnly)).uidValidity !== uidValidity) this.close();
+  }
+
+  async #openAnew(): Promise<void> {
+    this.session = this.#connect();
+    await this.open();
+  }
+}
