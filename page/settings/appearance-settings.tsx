@@ -1,15 +1,9 @@
 import { Check } from 'lucide-react';
 import { useId } from 'react';
-import {
-  APPEARANCE_ACCENTS,
-  APPEARANCE_THEMES,
-  type LocalAppearance,
-  SCALE_MAX,
-  SCALE_MIN,
-  SCALE_STEP,
-} from '../model/appearance.ts';
+import { APPEARANCE_ACCENTS, APPEARANCE_THEMES, type LocalAppearance } from '../model/appearance.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { AppearancePreview } from './appearance-preview.tsx';
+import { ScaleSlider } from './scale-slider.tsx';
 import './appearance-settings.css';
 
 export function AppearanceSettings() {
@@ -55,23 +49,7 @@ export function AppearanceSettings() {
           </label>
         ))}
       </fieldset>
-      <label className="setting-row">
-        <span>Масштаб интерфейса</span>
-        <span className="scale-choice">
-          <small aria-hidden="true">А</small>
-          <input
-            type="range"
-            min={SCALE_MIN}
-            max={SCALE_MAX}
-            step={SCALE_STEP}
-            value={scale}
-            aria-valuetext={`${scale}%`}
-            onChange={(event) => onChange({ scale: event.target.valueAsNumber })}
-          />
-          <span aria-hidden="true">А</span>
-          <output>{scale}%</output>
-        </span>
-      </label>
+      <ScaleSlider scale={scale} onChange={(chosen) => onChange({ scale: chosen })} />
       <label className="setting-row">
         Непрочитанные в боковой панели
         <select
