@@ -106,7 +106,7 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
             onOpenSettings={() => workspace.openSettings('calendars', month)}
           />
         )}
-        <PendingCreations creations={creations} state={google.state} onOpen={forgetNews} />
+        <PendingCreations creations={creations} state={google.state} disabled={isBusy} onOpen={forgetNews} />
         {error && <InlineError>{error}</InlineError>}
         {notice && (
           <p className="status-line" role="status">

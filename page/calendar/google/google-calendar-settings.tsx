@@ -5,7 +5,12 @@ import { offers } from '../../kit/bridge.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
 import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
-import { createGoogleCalendar, type GoogleCalendar, rightsText } from './google-calendar.ts';
+import {
+  createGoogleCalendar,
+  type GoogleCalendar,
+  googleCalendarTarget,
+  rightsText,
+} from './google-calendar.ts';
 import { GoogleCalendarPicker } from './google-calendar-picker.tsx';
 import './google-calendar.css';
 
@@ -144,12 +149,14 @@ function accountLine(state: GoogleCalendarState): string {
 const canDisconnect = ({ status, email }: GoogleCalendarState) =>
   status === 'connected' || status === 'reauthorize' || (status === 'unavailable' && email !== undefined);
 
-async function disconnect(google: GoogleCalendar, { source }: GoogleCalendarState): Promise<void> {
+async function disconnect(google: GoogleCalendar, state: GoogleCalendarState): Promise<void> {
   const question =
-    source === 'sync'
+    state.source === 'sync'
       ? 'Отключить Google Календарь на всех устройствах и удалить сохранённые в Velmora события Google?'
       : 'Отключить Google Календарь и удалить его сохранённые события с этого ПК?';
-  if (await confirmStep(question, { confirm: 'Отключить', destructive: true })) await google.disconnect();
+  if (await confirmStep(question, { confirm: 'Отключить', destructive: true })) {
+    await google.disconnect(googleCalendarTarget(state));
+  }
 }
 
 function statusText(view: ReturnType<GoogleCalendar['get']>, error: string): string {

@@ -179,8 +179,9 @@ export function createGoogleCalendar(firstMonth?: string) {
         .catch((error) => set({ actionError: errorMessage(error), cancelling: false }));
     },
     importClient: () => run('import-client', () => requireDesktopBridge().importGoogleCalendarClient()),
-    disconnect: () =>
-      run('disconnect', () => requireDesktopBridge().disconnectGoogleCalendar(targeted().target)),
+    /** `target` is the one that the user was asked about. */
+    disconnect: (target: GoogleCalendarTarget | undefined) =>
+      run('disconnect', () => requireDesktopBridge().disconnectGoogleCalendar(target)),
     save: (calendarIds: string[]) =>
       run('select', () => requireDesktopBridge().setGoogleCalendarSelection({ calendarIds, ...targeted() })),
   };

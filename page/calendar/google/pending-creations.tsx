@@ -39,7 +39,8 @@ export function PendingButtons({ creations, operation, state }: PendingProps) {
 }
 
 /** Unconfirmed creations above the month, and the question about one of them. */
-export function PendingCreations({ creations, state, onOpen }: Props & { onOpen: () => void }) {
+export function PendingCreations(props: Props & { disabled: boolean; onOpen: () => void }) {
+  const { creations, state, disabled, onOpen } = props;
   const { pending, checked, isBusy, error, notice } = useSyncExternalStore(
     creations.subscribe,
     creations.get,
@@ -58,7 +59,7 @@ export function PendingCreations({ creations, state, onOpen }: Props & { onOpen:
           <button
             type="button"
             className="link-button"
-            disabled={isBusy}
+            disabled={disabled || isBusy}
             onClick={() => {
               onOpen();
               creations.openPending(operation);
