@@ -103,16 +103,11 @@ export function createMailbox(dependencies: Dependencies) {
       );
     },
   };
-  return {
-    operations,
-    queue,
-    notificationMail,
-    markUnread,
-    /** Of a letter as listings show it, for whoever forwards it. */
-    readAttachments: async (account, ref, ...rest) => {
-      const shown = { ...ref, accountId: account.id };
-      const place = messagePlace(queue.resolveReference(await load(), account, shown));
-      return mail.readAttachments(account, { ...ref, ...place }, ...rest);
-    },
-  } satisfies Pick<MailProvider, 'readAttachments'> & Record<string, unknown>;
+  /** Of a letter as listings show it, for whoever forwards it. */
+  const readAttachments: MailProvider['readAttachments'] = async (account, ref, ...rest) => {
+    const shown = { ...ref, accountId: account.id };
+    const place = messagePlace(queue.resolveReference(await load(), account, shown));
+    return mail.readAttachments(account, { ...ref, ...place }, ...rest);
+  };
+  return { operations, queue, notificationMail, markUnread, readAttachments };
 }

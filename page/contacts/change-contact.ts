@@ -28,60 +28,46 @@ type Dependencies = {
 
 /**
  * Saves or deletes a contact together with the rule for its folder. `choice` is absent when the user left the folder
- * alone. The rule goes first, and comes back when the book can't be changed: the other way round a failure would leave
- * a rule for an address that nobody sees any more.
+ * alone, and for a deletion. The rule goes first, and comes back when the book can't be changed: the other way round a
+ * failure would leave a rule for an address that nobody sees any more.
  */
 export async function mutateWithContactRule(
   change: ContactChange,
   choice: FolderChoice | undefined,
   { bridge, shownRules, onRules, reloadRules, formerId, apply }: Dependencies,
 ): Promise<void> {
-  const contact = change.kind === 'save-contact' ? change.contact : change.base;
-  const chosen = change.kind === 'save-contact' ? choice : undefined;
-  // Another device that changes the address knows nothing of the rules of this one.
-  const shown = findContactFolderRule(shownRules, formerId ?? contact.id);
-  const ruleAddress = shown?.from ?? contact.email;
-  const isMoved =
-    change.base !== null && (change.base.email !== contact.email || ruleAddress !== contact.email);
-  const isRenewed = formerId !== undefined && shown !== undefined;
-  const isTouched =
-    change.kind === 'delete-contact' ||
-    isMoved ||
-    isRenewed ||
-    (chosen && (chosen.path !== '' || change.base));
-  if (!bridge || !isTouched) return apply(change);
+  const { id } = change.kind === 'save-contact' ? change.contact : change.base;
+  const ruleId = formerId ?? id;
+  const shown = findContactFolderRule(shownRules, ruleId);
+  if (!bridge || !concernsRule(change, choice, shown)) return apply(change);
 
-  if (chosen?.path) {
-    const folders = await bridge.listFolders(chosen.accountId);
-    if (!folders.some((folder) => folder.path === chosen.path && takesMail(folder))) {
+  if (choice?.path) {
+    const folders = await bridge.listFolders(choice.accountId);
+    if (!folders.some((folder) => folder.path === choice.path && takesMail(folder))) {
       throw new Error('Папка недоступна. Выберите другую папку или снимите привязку.');
     }
   }
   const rules = await bridge.getMailRules();
   onRules(rules);
-  const current = findContactFolderRule(rules, formerId ?? contact.id);
-  if (chosen && !sameContactFolderRule(current, shown)) {
+  const current = findContactFolderRule(rules, ruleId);
+  if (choice && !sameContactFolderRule(current, shown)) {
     throw new Error(
       'Привязка изменилась на другом устройстве. Проверьте выбор папки и повторите сохранение.',
     );
   }
-  let next: MailRule | undefined;
-  if (chosen?.path) next = contactFolderRule(contact, chosen);
-  else if (!chosen && change.kind === 'save-contact' && current) {
-    next = { ...current, id: contact.id, from: contact.email };
-  }
-  if (sameContactFolderRule(current, next) && current?.id === next?.id) return apply(change);
+  const next = ruleAfter(change, choice, current);
+  if (sameContactFolderRule(current, next)) return apply(change);
 
-  const written = await bridge.setMailRules(replaceContactFolderRule(rules, formerId ?? contact.id, next));
+  const written = await bridge.setMailRules(replaceContactFolderRule(rules, ruleId, next));
   onRules(written);
-  const ruleOf = (list: readonly MailRule[]) => findContactFolderRule(list, contact.id);
+  const ruleOf = (list: readonly MailRule[]) => findContactFolderRule(list, id);
   try {
     await apply(change);
   } catch (failure) {
     try {
       const latest = await bridge.getMailRules();
       if (!sameContactFolderRule(ruleOf(latest), ruleOf(written))) throw failure;
-      onRules(await bridge.setMailRules(replaceContactFolderRule(latest, contact.id, current)));
+      onRules(await bridge.setMailRules(replaceContactFolderRule(latest, id, current)));
     } catch {
       reloadRules();
       throw new Error(
@@ -91,4 +77,30 @@ export async function mutateWithContactRule(
     }
     throw failure;
   }
+}
+
+/** Whether the contact's rule may have to change with it. */
+function concernsRule(
+  change: ContactChange,
+  choice: FolderChoice | undefined,
+  rule: MailRule | undefined,
+): boolean {
+  if (change.kind === 'delete-contact') return true;
+  const { base, contact } = change;
+  const isReaddressed = base !== null && base.email !== contact.email;
+  // Another device that changes the address knows nothing of the rules of this one.
+  const isOutdated = rule !== undefined && (rule.id !== contact.id || rule.from !== contact.email);
+  const isChosen = choice !== undefined && (choice.path !== '' || base !== null);
+  return isReaddressed || isOutdated || isChosen;
+}
+
+function ruleAfter(
+  change: ContactChange,
+  choice: FolderChoice | undefined,
+  current: MailRule | undefined,
+): MailRule | undefined {
+  if (change.kind === 'delete-contact') return undefined;
+  const { contact } = change;
+  if (choice) return choice.path ? contactFolderRule(contact, choice) : undefined;
+  return current && { ...current, id: contact.id, from: contact.email };
 }

@@ -14,6 +14,7 @@ export const findContactFolderRule = (rules: Rules | undefined, contactId: strin
 
 export function sameContactFolderRule(one: MailRule | undefined, other: MailRule | undefined): boolean {
   return (
+    one?.id === other?.id &&
     one?.accountId === other?.accountId &&
     one?.from === other?.from &&
     one?.destination === other?.destination &&

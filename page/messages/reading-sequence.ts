@@ -11,7 +11,7 @@ import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
 import type { MessageOperations } from './message-operations.ts';
-import { inReadingOrder, lettersAround, withMissedLetters } from './reading-walk.ts';
+import { inReadingOrder, lettersAround, placesBeside, withMissedLetters } from './reading-walk.ts';
 import { cursorSignature } from './sender-walk.ts';
 
 /** Messages opened from a group of unread ones: they stay in its reading sequence after they were read. */
@@ -70,20 +70,15 @@ export function readingPosition(state: WorkspaceState, view: WorkspaceView): Rea
   const { openMessage, feed, readingWalk } = state;
   const messages = readingSequence(state, view);
   const positions = rowPositions(messages);
-  const openKey = openMessage && messageKey(openMessage);
-  const index = positions.get(openKey ?? '') ?? -1;
-  // A letter leaves a list of unread ones as soon as it is read. The way goes on from where it stood.
-  const around = readingWalk?.around?.open === openKey ? readingWalk?.around : undefined;
-  const nearest = (keys: readonly string[] = []) => {
-    const key = keys.find((candidate) => positions.has(candidate));
-    return key === undefined ? undefined : messages[positions.get(key) ?? -1];
-  };
+  const openKey = openMessage ? messageKey(openMessage) : '';
+  const index = positions.get(openKey) ?? -1;
+  const [previous, next] = index < 0 ? placesBeside(readingWalk, openKey, positions) : [index - 1, index + 1];
   const inGroup = index >= 0 && view.listMode !== 'list';
   return {
     label: index < 0 ? '' : `${index + 1} / ${messages.length}`,
     group: inGroup && openMessage ? ofMessage(openMessage, state, view)?.label : undefined,
-    previous: index < 0 ? nearest(around?.before) : messages[index - 1],
-    next: index < 0 ? nearest(around?.after) : messages[index + 1],
+    previous: messages[previous],
+    next: messages[next],
     canFetchNext: inGroup && feed.hasMore,
   };
 }

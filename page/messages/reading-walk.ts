@@ -1,6 +1,7 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { messageKey } from '../model/message-keys.ts';
+import type { RowPositions } from '../model/selection.ts';
 
 /**
  * The way of a reader down the list. Servers hand out letters as they arrived and the list shows them by date, so the
@@ -21,6 +22,21 @@ export function lettersAround(order: readonly MessageSummary[], open: string): R
   return place < 0
     ? undefined
     : { open, before: keys.slice(0, place).reverse(), after: keys.slice(place + 1) };
+}
+
+/**
+ * Where the way goes on before and after a letter that is no longer listed. It leaves a list of unread ones as soon as it
+ * is read.
+ */
+export function placesBeside(
+  walk: ReadingWalk | undefined,
+  open: string,
+  positions: RowPositions,
+): [previous: number, next: number] {
+  const around = walk?.around?.open === open ? walk.around : undefined;
+  const nearest = (keys: readonly string[] = []) =>
+    positions.get(keys.find((key) => positions.has(key)) ?? '') ?? -1;
+  return [nearest(around?.before), nearest(around?.after)];
 }
 
 export const inReadingOrder = memoizeLast(
