@@ -76,6 +76,19 @@ test('a letter that the server itself cannot read hides no other, also from a se
   expect(subjects(await page({ folder: 'Damaged', query: '№7' }))).toEqual(['№7']);
 });
 
+test('the preview shows text that is called base64 without being it', async () => {
+  const headers = ['Content-Type: text/plain; charset=utf-8', 'Content-Transfer-Encoding: base64'];
+  const encoded = Buffer.from('Новость').toString('base64');
+  const bodies = ['Добрый день!', `${encoded}\r\n____\r\nОтписаться`];
+  await server.addMessages(
+    user.email,
+    'Mislabelled',
+    bodies.map((body) => letter({ headers, body })),
+  );
+  const { messages } = await page({ folder: 'Mislabelled' });
+  expect(messages.map(({ preview }) => preview)).toEqual(['Новость ____ Отписаться', 'Добрый день!']);
+});
+
 test('a folder that the server numbered anew is listed from the newest message', async () => {
   await server.addMessages(user.email, 'Renewed', numbered(1, 3));
   const first = await page({ folder: 'Renewed', limit: 1 });

@@ -3,7 +3,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import { buffer } from 'node:stream/consumers';
 import { simpleParser } from 'mailparser';
-import { expect, test } from 'vitest';
+import { describe, expect, test } from 'vitest';
 import { longestPause } from '../../../tests/longest-pause.ts';
 import { parseMail, readArchivedText } from './parse-mail.ts';
 
@@ -59,6 +59,56 @@ test.each(['text', 'text/plain charset=utf-8', 'html'])(
     expect(text).toBe(CONTRACT);
   },
 );
+
+describe('text that is not encoded as its sender says', () => {
+  const wrapped = (text: string | Buffer) => Buffer.from(text).toString('base64').replace(/.{76}/g, '$&\r\n');
+  const news = 'Новость дня. '.repeat(30).trim();
+  const footer = '_______________\r\nClub mailing list\r\nОтписаться: <list@example.com>';
+  const read = (type: string, encoding: string, body: string) =>
+    parseMail(
+      Buffer.from(`Content-Type: ${type}\r\nContent-Transfer-Encoding: ${encoding}\r\n\r\n${body}\r\n`),
+    );
+  const lines = (text: string) => text.replaceAll('\r\n', '\n');
+
+  test.each([
+    ['written text', 'base64', 'Добрый день!\r\n\r\nAnna'],
+    ['English words', 'base64', 'Hello world'],
+    ['a code', 'base64', '123456'],
+    ['written text', 'quoted-printable', 'Добрый день!\r\n\r\nAnna'],
+  ])('%s called %s is shown as it stands', async (_, encoding, body) => {
+    expect((await read('text/plain; charset=utf-8', encoding, body)).text.trim()).toBe(lines(body));
+  });
+
+  test.each([
+    ['base64', wrapped(news)],
+    ['base64', wrapped(news).replaceAll('\r\n', '!\r\n ')],
+    [
+      'quoted-printable',
+      Buffer.from(news).toString('hex').replace(/../g, '=$&').replace(/.{72}/g, '$&=\r\n'),
+    ],
+  ])('a footer stands behind %s', async (encoding, body) => {
+    const { text } = await read('text/plain; charset=utf-8', encoding, `${body}\r\n${footer}`);
+    expect(text.trim()).toBe(`${news}\n${lines(footer)}`);
+  });
+
+  test('a footer behind HTML keeps its lines, and its own charset', async () => {
+    const html = Buffer.from('3c703ecdeee2eef1f2fc3c2f703e', 'hex');
+    const letter = await read('text/html; charset=windows-1251', 'base64', `${wrapped(html)}\r\n${footer}`);
+    expect(letter.html).toMatch(
+      /^<p>Новость<\/p><br>\n<div>_+<br>.*<br>Отписаться: &lt;list@example.com&gt;/,
+    );
+    expect(letter.text.trim()).toBe(`Новость\n${lines(footer)}`);
+  });
+
+  test('an attachment is decoded as ever', async () => {
+    let content: Buffer | undefined;
+    const head = 'Content-Type: application/pdf\r\nContent-Transfer-Encoding: base64';
+    await parseMail(Buffer.from(`${head}\r\n\r\nJVBE\r\n--- Ri0x`), async (file) => {
+      content = await buffer(file.content);
+    });
+    expect(String(content)).toBe('%PDF-1');
+  });
+});
 
 test('a letter forwarded inside another is shown with its sender and subject', async () => {
   const { text } = await readSample('forwarded-inline');

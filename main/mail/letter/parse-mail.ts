@@ -1,12 +1,11 @@
 import { isUtf8 } from 'node:buffer';
-import { once } from 'node:events';
 import type { Readable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
-import { setImmediate as otherWork } from 'node:timers/promises';
 import { MimeNode, Splitter, type SplitterChunk } from '@zone-eu/mailsplit';
 import type { MailAddress } from '../../../shared/mail/message.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { messageIds } from '../thread-headers.ts';
+import { Base64Text } from './base64-text.ts';
 import { wordDecoder } from './encoded-words.ts';
 import { decoderFor } from './letter-charset.ts';
 import {
@@ -19,13 +18,12 @@ import {
 } from './letter-header.ts';
 import { decodeText, isSaidPlainly, joinedHtml, type LetterText, plainText } from './letter-text.ts';
 import { libmime } from './libmime.ts';
+import { OpenBody } from './open-body.ts';
 import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
-/** Bytes decoded before other work of the process gets its turn. */
-const SLICE = 32_768;
 /** Beyond what senders mean by a letter, but some programs make such ones. */
 const LIMITS = { maxHeadSize: 8 * 1024 * 1024, maxChildNodes: 10_000 };
 /** The time and the memory that parts inside parts take grow with the square of their depth. */
@@ -96,31 +94,38 @@ async function readParts(source: LetterSource, onAttachment?: TakeAttachment): P
   const texts: LetterText[] = [];
   let root: MimeNode | undefined;
   let attachmentCount = 0;
-  let body: OpenBody | undefined;
+  let body: OpenBody | Base64Text | undefined;
   let charset: string | undefined;
   let textRoom = MAX_TEXT_BYTES;
   const depths = new WeakMap<MimeNode, number>();
   /** The last part that should have parts of its own, while none of them was found. */
   let undivided: UndividedPart | undefined;
 
-  async function addText(node: MimeNode, content: Readable): Promise<void> {
+  async function addText(node: MimeNode, content: Readable, isFooter = false): Promise<void> {
     charset ??= node.charset || undefined;
     const bytes = await readStart(content, textRoom);
     for (const { length } of bytes) textRoom -= length;
-    texts.push(await letterText(node, bytes));
+    const text = await letterText(node, bytes);
+    texts.push(isFooter ? { kind: 'plain', text: text.text, saying: content } : text);
   }
 
-  function openBody(node: MimeNode): OpenBody | undefined {
+  function openText(node: MimeNode): OpenBody | Base64Text {
+    const read = (content: Readable) => addText(node, content);
+    if (node.encoding !== 'base64') return new OpenBody(node.getDecoder(), read);
+    return new Base64Text(node, read, (content) => addText(node, content, true));
+  }
+
+  function openBody(node: MimeNode): OpenBody | Base64Text | undefined {
     // The third form of an interactive newsletter says nothing new.
     if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return undefined;
     if (isText(node)) {
       const isNeeded = onAttachment || typeOf(node) !== 'text/html' || !isSaidPlainly(texts, sayingOf(node));
-      return isNeeded ? new OpenBody(node, (content) => addText(node, content)) : undefined;
+      return isNeeded ? openText(node) : undefined;
     }
     if (!onAttachment) return undefined;
     const attachment = { index: attachmentCount, ...attachmentHeaders(node, charset) };
     attachmentCount += 1;
-    return new OpenBody(node, (content) => onAttachment({ ...attachment, content }));
+    return new OpenBody(node.getDecoder(), (content) => onAttachment({ ...attachment, content }));
   }
 
   const splitter = new (onAttachment ? Splitter : TextSplitter)(LIMITS);
@@ -168,39 +173,6 @@ async function split(
   // A pipeline takes longer than all of a short letter.
   splitter.end(source);
   return read(splitter);
-}
-
-/** The content of one part on its way to a reader, who may leave before its end. */
-class OpenBody {
-  readonly #decoder;
-  readonly #reading: Promise<void>;
-  #isRead = false;
-
-  constructor(node: MimeNode, read: (content: Readable) => Promise<void>) {
-    this.#decoder = node.getDecoder();
-    this.#decoder.on('error', () => {});
-    this.#reading = read(this.#decoder).finally(() => {
-      this.#isRead = true;
-    });
-    this.#reading.catch(() => {});
-  }
-
-  async write(bytes: Buffer): Promise<void> {
-    for (let at = 0; at < bytes.length && !this.#isRead; at += SLICE) {
-      if (at > 0) await otherWork();
-      if (this.#decoder.write(bytes.subarray(at, at + SLICE))) continue;
-      await Promise.race([once(this.#decoder, 'drain'), this.#reading]);
-    }
-  }
-
-  async end(): Promise<void> {
-    this.#decoder.end();
-    await this.#reading;
-  }
-
-  abort(error: unknown): void {
-    this.#decoder.destroy(error instanceof Error ? error : undefined);
-  }
 }
 
 async function readStart(content: Readable, limit: number): Promise<Buffer[]> {
