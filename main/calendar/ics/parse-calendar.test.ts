@@ -103,6 +103,18 @@ test('an event that cannot be read costs only itself', async () => {
   expect(skipped).toBe(bad.length);
 });
 
+test('what other programs write loosely is understood', async () => {
+  const { events } = await read(
+    ...event('UID:1', 'DTSTART:20270101', 'rrule:freq=daily;count=2', 'SUMMARY:Отпуск'),
+    ...event('UID:2', 'dtstart:20270101t100000z', 'DESCRIPTION:Вход со двора', '', 'Код 12', 'SUMMARY:Гости'),
+  );
+  expect(events.map(({ title, start, description }) => `${title} ${start} ${description}`)).toEqual([
+    'Отпуск 2027-01-01 ',
+    'Отпуск 2027-01-02 ',
+    'Гости 2027-01-01T10:00:00.000Z Вход со двора\nКод 12',
+  ]);
+});
+
 test('the same event has the same key in every import, each date of a series its own', async () => {
   const series = event('UID:1', 'DTSTART:20261224T100000Z', 'RRULE:FREQ=DAILY;COUNT=3');
   const keys = async (now: string) =>

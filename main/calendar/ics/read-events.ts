@@ -1,10 +1,8 @@
 import ICAL from 'ical.js';
 import { DAY_MS } from '../calendar-events.ts';
+import { type JsonComponent, type JsonProperty, parseComponents } from './parse-components.ts';
 import { type RecurrenceRule, readRule, recurrenceDays } from './recurrence.ts';
 import { describedZone, localZone, namedZone, type TimeZone, type ZoneChange } from './time-zones.ts';
-
-type JsonProperty = [name: string, parameters: Record<string, unknown>, type: string, ...values: unknown[]];
-type JsonComponent = [name: string, properties: JsonProperty[], components: JsonComponent[]];
 
 /** A day, or a moment on the clock of its zone. */
 export type Moment = {
@@ -34,7 +32,6 @@ export type EventPart = {
   duration(): number | undefined;
 };
 
-const EVENT = /^BEGIN:VEVENT[ \t]*\r?\n[\s\S]*?^END:VEVENT[ \t]*(?:\r?\n|$)/gim;
 const UNKNOWN_DATE = 'Неизвестная дата или часовой пояс.';
 
 export function readCalendarFile(text: string): CalendarFile {
@@ -46,30 +43,6 @@ export function readCalendarFile(text: string): CalendarFile {
   });
   const method = calendars.map(([, properties]) => propertyText(properties, 'method')).find(Boolean) ?? '';
   return { method: method.toUpperCase(), events: seriesOf(parts), unreadable };
-}
-
-/** One event that the reader can't make out must not cost the others. */
-function parseComponents(text: string): { components: JsonComponent[]; unreadable: number } {
-  try {
-    return { components: parse(text), unreadable: 0 };
-  } catch {
-    let unreadable = 0;
-    const readable = text.replace(EVENT, (event) => {
-      try {
-        parse(event);
-        return event;
-      } catch {
-        unreadable += 1;
-        return '';
-      }
-    });
-    return { components: parse(readable), unreadable };
-  }
-}
-
-function parse(text: string): JsonComponent[] {
-  const parsed = ICAL.parse(text) as JsonComponent | JsonComponent[];
-  return typeof parsed[0] === 'string' ? [parsed as JsonComponent] : (parsed as JsonComponent[]);
 }
 
 function seriesOf(parts: readonly EventPart[]): CalendarSeries[] {
@@ -126,7 +99,7 @@ function zoneChange(properties: readonly JsonProperty[]): ZoneChange {
 function eventPart([, properties]: JsonComponent, zones: Zones): EventPart {
   const find = (name: string) => properties.find((property) => property[0] === name);
   const moments = ([, parameters, type, ...values]: JsonProperty) =>
-    values.map((value) => readMoment(value, type === 'date', parameters.tzid, zones));
+    values.map((value) => readMoment(value, type === 'date' || isDay(value), parameters.tzid, zones));
   return {
     has: (name) => find(name) !== undefined,
     text: (name) => propertyText(properties, name),
@@ -151,13 +124,16 @@ function propertyText(properties: readonly JsonProperty[], name: string): string
   return typeof value === 'string' ? value : '';
 }
 
-function readMoment(value: unknown, isDay: boolean, zoneName: unknown, zones: Zones): Moment {
-  const text = String(value);
+/** A day whose property doesn't say that it is one: the parser leaves the time empty. */
+const isDay = (value: unknown) => String(value).endsWith('T::');
+
+function readMoment(value: unknown, allDay: boolean, zoneName: unknown, zones: Zones): Moment {
+  const text = allDay ? String(value).slice(0, 10) : String(value);
   const isUtc = text.endsWith('Z');
-  const wall = Date.parse(isDay ? text : `${text.replace('Z', '')}Z`);
-  const zone = isUtc ? UTC : isDay || typeof zoneName !== 'string' ? localZone : knownZone(zoneName, zones);
+  const wall = Date.parse(allDay ? text : `${text.replace('Z', '')}Z`);
+  const zone = isUtc ? UTC : allDay || typeof zoneName !== 'string' ? localZone : knownZone(zoneName, zones);
   if (Number.isNaN(wall) || !zone) throw new Error(UNKNOWN_DATE);
-  return { allDay: isDay, wall, instant: zone(wall), zone };
+  return { allDay, wall, instant: zone(wall), zone };
 }
 
 const UTC: TimeZone = (wall) => wall;
