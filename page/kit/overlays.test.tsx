@@ -62,11 +62,12 @@ function Rows() {
   );
 }
 
-function SlowAction() {
+function SlowAction({ work }: { work: Promise<void> }) {
   const [busy, setBusy] = useState(false);
-  function run() {
+  async function run() {
     setBusy(true);
-    setTimeout(setBusy, 300, false);
+    await work;
+    setBusy(false);
   }
   return (
     <Modal title="Ответ" onClose={() => {}}>
@@ -134,9 +135,11 @@ test('the keyboard goes on beside a row that was deleted', async () => {
 });
 
 test('a button keeps the focus when a double click meets it busy', async () => {
-  await render(<SlowAction />);
+  const { promise: work, resolve } = Promise.withResolvers<void>();
+  await render(<SlowAction work={work} />);
   await button('Принять').dblClick();
   await expect.element(button('Принять')).toBeDisabled();
+  resolve();
   await expect.element(button('Принять')).toHaveFocus();
 });
 

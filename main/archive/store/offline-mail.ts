@@ -36,8 +36,8 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
     return messages;
   }
 
-  /** The servers have all that a damaged cache can hold, so the next message begins a new one. */
-  const readOrBeginAnew = () =>
+  /** The servers have all that a damaged cache can hold, so it counts as empty where it is written. */
+  const readForChange = () =>
     read().catch((error: unknown): OfflineMessage[] => {
       if (errorCode(error) === 'CONTENT_UNREADABLE') return [];
       throw error;
@@ -55,13 +55,13 @@ export function createOfflineMail({ file, secrets }: { file: string; secrets: Se
     save: (message: FormattedMessage) =>
       inTurn(async () => {
         const entry = offlineMessage(message);
-        const others = (await readOrBeginAnew()).filter((kept) => messageKey(kept) !== messageKey(entry));
+        const others = (await readForChange()).filter((kept) => messageKey(kept) !== messageKey(entry));
         await write([entry, ...others].slice(0, MAX_MESSAGES));
       }),
     clear: () => inTurn(() => write([])),
     removeAccount: (accountId: string) =>
       inTurn(async () => {
-        const messages = await read();
+        const messages = await readForChange();
         const others = messages.filter((kept) => kept.accountId !== accountId);
         if (others.length < messages.length) await write(others);
       }),

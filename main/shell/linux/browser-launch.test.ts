@@ -2,8 +2,6 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { temporaryFolder } from '../../../tests/owned-process.ts';
-import { mailError } from '../../kit/mail-error.ts';
-import { profileUnusable } from '../desktop-failures.ts';
 import { launchBrowser } from './browser-launch.ts';
 
 test('a browser that starts and never answers is ended, and the user is told', async () => {
@@ -20,14 +18,6 @@ test('a browser that starts and never answers is ended, and the user is told', a
   const pid = Number(await readFile(`${chromium}.pid`, 'utf8'));
   await expect.poll(() => isRunning(pid)).toBe(false);
   await folder.remove();
-});
-
-test.each([
-  { code: 'ENOSPC', text: 'На диске закончилось место: /home/anna/mail.' },
-  { code: 'EROFS', text: 'Папка профиля недоступна для записи: /home/anna/mail.' },
-])('a profile that fails with $code is told in words', ({ code, text }) => {
-  const cause = Object.assign(new Error(`${code}: mkdir`), { code, syscall: 'mkdir' });
-  expect(mailError(profileUnusable('/home/anna/mail', cause))).toContain(text);
 });
 
 function isRunning(pid: number): boolean {

@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest';
+import { mailError } from '../kit/mail-error.ts';
+import { profileUnusable } from './desktop-failures.ts';
+
+test.each([
+  { code: 'ENOSPC', text: 'На диске закончилось место: /home/anna/mail.' },
+  { code: 'EROFS', text: 'Папка профиля недоступна для записи: /home/anna/mail.' },
+])('a profile that fails with $code is told in words', ({ code, text }) => {
+  const cause = Object.assign(new Error(`${code}: mkdir`), { code, syscall: 'mkdir' });
+  expect(mailError(profileUnusable('/home/anna/mail', cause))).toContain(text);
+});
