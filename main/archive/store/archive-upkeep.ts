@@ -1,4 +1,3 @@
-import { isPauseOver } from '../../kit/pause-over.ts';
 import { ArchiveDiskLowError, archiveClosed, diskLowOr } from './archive-error.ts';
 import type { DiskSpace } from './disk-space.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
@@ -41,13 +40,13 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
 
     /** Begins to link messages to their conversations and calls `ready` when all are linked. */
     link(archive: OpenArchive, ready: (() => void) | undefined): void {
-      if (linking || !isPauseOver(linkRetryAt, LINK_RETRY_MS)) return;
+      if (linking || performance.now() < linkRetryAt) return;
       linking = backfillThreadLinks(archive)
         .then((isDone) => {
           if (isDone) ready?.();
         })
         .catch(() => {
-          linkRetryAt = Date.now() + LINK_RETRY_MS;
+          linkRetryAt = performance.now() + LINK_RETRY_MS;
         })
         .finally(() => {
           linking = undefined;

@@ -26,8 +26,20 @@ export async function fetchListed(
     if (!mayBeDamage(first, error)) throw error;
   }
   const known = await fetchMessages(await session(), command, range, KNOWN_WITHOUT_LETTER);
+  const uids = known.map(({ uid }) => uid);
+  const damaged = await fetchReadable(session, uids, items, found);
+  return known.map((row) => (damaged.has(row.uid) ? { ...row, size: 0 } : (found.get(row.uid) ?? row)));
+}
+
+/** Adds to `found` what can be read of these letters, and gives those that can't. */
+async function fetchReadable(
+  session: () => Promise<ImapSession>,
+  wanted: readonly number[],
+  items: FetchItems,
+  found: Map<number, FetchedMessage>,
+): Promise<ReadonlySet<number>> {
   const isMissing = (uid: number) => !found.get(uid)?.headers;
-  const groups = [known.map(({ uid }) => uid).filter(isMissing)];
+  const groups = [wanted.filter(isMissing)];
   const damaged = new Set<number>();
   for (let tries = 1; groups.length > 0; tries += 1) {
     const [uids = []] = groups.splice(0, 1);
@@ -44,7 +56,7 @@ export async function fetchListed(
       else groups.unshift(rest.slice(0, middle), rest.slice(middle));
     }
   }
-  return known.map((row) => (damaged.has(row.uid) ? { ...row, size: 0 } : (found.get(row.uid) ?? row)));
+  return damaged;
 }
 
 /** Gets the content of letters. What fails on two connections is no fault of the network. */

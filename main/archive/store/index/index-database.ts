@@ -1,5 +1,4 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
-import { isPauseOver } from '../../../kit/pause-over.ts';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
 import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, COUNT_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
@@ -109,8 +108,7 @@ export class IndexDatabase {
 
   /** Makes sure of it where it can; mail is stored and read all the same without. */
   ensureThreadSchema(): boolean {
-    if (this.#hasThreads || !isPauseOver(this.#threadsRetryAt, THREAD_SCHEMA_RETRY_MS))
-      return this.#hasThreads;
+    if (this.#hasThreads || performance.now() < this.#threadsRetryAt) return this.#hasThreads;
     try {
       this.transaction(() => {
         this.#addColumn('messages', 'thread_indexed');
@@ -118,7 +116,7 @@ export class IndexDatabase {
       });
       this.#hasThreads = true;
     } catch {
-      this.#threadsRetryAt = Date.now() + THREAD_SCHEMA_RETRY_MS;
+      this.#threadsRetryAt = performance.now() + THREAD_SCHEMA_RETRY_MS;
     }
     return this.#hasThreads;
   }
