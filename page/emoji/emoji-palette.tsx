@@ -1,5 +1,5 @@
 import { Check } from 'lucide-react';
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { handleGridArrowKeys } from '../kit/grid-keys.ts';
 
 const EMOJI_PALETTE = [
@@ -22,6 +22,14 @@ export function EmojiPalette({ color, onChange, disabled }: Props) {
   const [focused, setFocused] = useState<string>();
   const chosen = color && EMOJI_PALETTE.includes(color) ? color : undefined;
   const reachable = focused ?? chosen ?? EMOJI_PALETTE[0];
+  /** Whether there was a colour when the browser's own picker was opened. */
+  const hadColor = useRef(true);
+
+  function chooseOwn(own: string) {
+    // Left with Escape, the picker gives back what it began with, and that was no colour of the user's.
+    onChange(!hadColor.current && own === DEFAULT_CUSTOM_COLOR ? '' : own);
+  }
+
   return (
     <>
       <div className="picker-heading">
@@ -58,7 +66,10 @@ export function EmojiPalette({ color, onChange, disabled }: Props) {
           aria-label="Свой цвет"
           value={(color ?? DEFAULT_CUSTOM_COLOR).toLowerCase()}
           disabled={disabled}
-          onChange={({ target }) => onChange(target.value.toUpperCase())}
+          onClick={() => {
+            hadColor.current = color !== undefined;
+          }}
+          onChange={({ target }) => chooseOwn(target.value.toUpperCase())}
         />
       </div>
     </>
