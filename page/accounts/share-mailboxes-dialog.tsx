@@ -51,7 +51,13 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
       if (!isSignedIn(workspace.get(), syncOwner)) return;
       const accountIds = targets.map(({ id }) => id).filter((id) => available.has(id));
       if (accountIds.length === 0) {
-        throw new Error('Выбранные ящики больше недоступны для подключения. Вернитесь к списку аккаунтов.');
+        // Without the service the list is empty, too.
+        const isThere = await bridge.checkSyncConnectivity();
+        throw new Error(
+          isThere
+            ? 'Выбранные ящики больше недоступны для подключения. Вернитесь к списку аккаунтов.'
+            : 'Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.',
+        );
       }
       const answered = await bridge.shareMailboxes({ accountIds, syncOwner });
       const latest = targets.map(({ id }) => {
