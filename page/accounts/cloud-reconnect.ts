@@ -40,13 +40,16 @@ export function connectionForm(circumstances: Circumstances): ConnectionForm {
   const { cloudConnection, oauth } = account;
   const isManaged = provider === 'custom';
   const mailbox = (provider === 'outlook' && (cloudConnection?.mailbox ?? oauth?.mailbox)) || 'personal';
-  const choosesServers = isManaged && approvedImap && personalImap && !cloudConnection?.imapServers;
+  // Once the service has changed the way of signing in, it keeps the servers that it has.
+  const takesServers = cloudConnection?.methodEpoch === undefined;
+  const choosesServers =
+    isManaged && approvedImap && personalImap && takesServers && !cloudConnection?.imapServers;
   const ownServers = isManaged && personalImap && (!choosesServers || fields.ownServers);
   return {
     canConnect: isOffered && (mailbox !== 'work' || outlookWorkEnabled),
     mailbox,
     choosesServers,
-    sendsServers: ownServers && cloudConnection?.methodEpoch === undefined,
+    sendsServers: ownServers && takesServers,
     hasPreset: findProviderPreset(account.provider) !== undefined,
     needsPassword:
       isManaged &&
