@@ -122,3 +122,19 @@ test('letters that were moved into a refused folder are back, with what happened
   expect((await page.listFolders(accountId)).map(({ path }) => path).join()).not.toContain('Проекты');
   expect(await page.list(account, 'INBOX')).toMatchObject([{ subject: 'a', starred: true }]);
 });
+
+test('a mailbox without an archive folder keeps the letter, and its user learns which folder is missing', async () => {
+  await using server = await startDovecot({ users: [user], specialFolders: {} });
+  await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: a\r\n\r\n' }]);
+  const program = startProgram(server);
+  const { page, account } = program;
+  await page.listFolders(accountId);
+  const [message] = await page.list(account, 'INBOX');
+  if (!message) throw new Error('The inbox is empty.');
+  await page.batchMessages([{ accountId, ...messagePlace(message), action: 'archive', summary: message }]);
+  expect(await program.settle()).toMatchObject({
+    failed: 1,
+    error: 'Папка «Archive» отсутствует на почтовом сервере',
+  });
+  expect(await page.list(account, 'INBOX')).toMatchObject([{ subject: 'a' }]);
+});
