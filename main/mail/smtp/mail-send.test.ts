@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { PasswordAccount } from '../../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
+import { startScriptedSmtp } from '../../../tests/mail-servers/scripted-smtp.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
@@ -137,6 +138,37 @@ test('a server that takes the letter and never comes to the end of its answer is
   } finally {
     vi.useRealTimers();
   }
+});
+
+const UNFINISHED = 'этап «SMTP-сеанс». Сервер не завершил SMTP-операцию.';
+const IN_DOUBT = 'этап «подтверждение отправки». Сервер не подтвердил результат. Письмо могло быть принято.';
+test.concurrent.each([
+  ['greeting', 'hang', 'этап «приветствие». TCP-соединение открыто, но SMTP-сервер не прислал приветствие.'],
+  ['EHLO', 'flood', UNFINISHED],
+  ['STARTTLS', 'hang', UNFINISHED],
+  ['TLS', 'hang', 'этап «шифрование». Не удалось установить STARTTLS.'],
+  ['MAIL', 'hang', UNFINISHED],
+  ['DATA', 'hang', UNFINISHED],
+  ['DATA', 'stop reading', UNFINISHED],
+  ['.', 'hang', IN_DOUBT],
+  ['.', 'flood', IN_DOUBT],
+] as const)('a server that gets stuck is given up ("%s": %s)', async (moment, trouble, text) => {
+  await using stuck = await startScriptedSmtp(moment, trouble);
+  const { host, port, secure } = stuck;
+  const impatient = mailServiceContext({
+    createTransport: (options) =>
+      context.createTransport({ ...options, greetingTimeout: 1_000, socketTimeout: 1_500 }),
+  });
+  // More than the system takes from a program before the other side reads it.
+  const attachments = [{ filename: 'a', content: Buffer.alloc(trouble === 'stop reading' ? 15_000_000 : 1) }];
+  const sending = sendMessage(
+    impatient,
+    { ...account, smtp: { host, port, secure } },
+    { ...letter, attachments },
+  );
+  const failure = await sending.catch((error: unknown) => error);
+  expect(failure).toMatchObject({ message: expect.stringContaining(text) });
+  expect(failure instanceof UnconfirmedDelivery).toBe(text === IN_DOUBT);
 });
 
 const at = () => `SMTP localhost:${smtp.port} (TLS)`;

@@ -46,9 +46,9 @@ async function deliver(
     const transport = await smtpTransport(context, account, token);
     transport.use('stream', ({ message }, done) => {
       const open = message.createReadStream.bind(message);
-      // The letter flows only after the server has asked for it.
+      // No server delivers a letter whose end it never got.
       message.createReadStream = () =>
-        open().once('resume', () => {
+        open().once('end', () => {
           isHandedOver = true;
         });
       done();

@@ -1,0 +1,77 @@
+import { once } from 'node:events';
+import { type AddressInfo, createServer, type Socket } from 'node:net';
+import { TLSSocket } from 'node:tls';
+import { trustedCertificate } from './certificate.ts';
+
+/** "hang" never answers, "flood" never ends its answer, "stop reading" answers as ever and then takes nothing more. */
+type Trouble = 'hang' | 'flood' | 'stop reading';
+/** "." is the end of the letter, "TLS" what follows the consent to STARTTLS. */
+type Moment = 'greeting' | 'EHLO' | 'STARTTLS' | 'TLS' | 'AUTH' | 'MAIL' | 'RCPT' | 'DATA' | '.';
+
+const ANSWERS: Partial<Record<string, string>> = {
+  greeting: '220 ready',
+  STARTTLS: '220 go ahead',
+  AUTH: '235 welcome',
+  DATA: '354 go ahead',
+  QUIT: '221 bye',
+};
+const ENDLESS = '250-One moment\r\n'.repeat(1_000);
+
+/** An SMTP server that gets stuck at one moment of the sending. It begins without encryption and offers STARTTLS. */
+export async function startScriptedSmtp(moment: Moment, trouble: Trouble) {
+  const { cert, key } = await trustedCertificate();
+  const sockets = new Set<Socket>();
+
+  function serve(socket: Socket, isSecure: boolean) {
+    let received = '';
+    let isLetter = false;
+    sockets.add(socket);
+    socket.on('error', () => {});
+    socket.on('data', (chunk) => {
+      received += chunk.toString('latin1');
+      while (!socket.isPaused()) {
+        const end = isLetter ? '\r\n.\r\n' : '\r\n';
+        const at = received.indexOf(end);
+        if (at < 0) return;
+        const command = isLetter ? '.' : (received.slice(0, at).split(' ', 1)[0] ?? '');
+        received = received.slice(at + end.length);
+        isLetter = command === 'DATA';
+        answer(command);
+      }
+    });
+
+    function answer(command: string) {
+      if (command === moment && trouble !== 'stop reading') {
+        if (trouble === 'flood') flood(socket);
+        return;
+      }
+      const features = isSecure ? 'AUTH PLAIN' : 'STARTTLS';
+      const text = command === 'EHLO' ? `250-localhost\r\n250 ${features}` : (ANSWERS[command] ?? '250 ok');
+      socket.write(`${text}\r\n`);
+      if (command === moment) socket.pause();
+      if (command !== 'STARTTLS') return;
+      socket.removeAllListeners('data');
+      if (moment !== 'TLS') serve(new TLSSocket(socket, { isServer: true, cert, key }), true);
+    }
+    if (!isSecure) answer('greeting');
+  }
+
+  const server = createServer((socket) => serve(socket, false));
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  const { port } = server.address() as AddressInfo;
+  return {
+    host: 'localhost',
+    port,
+    secure: false,
+    async [Symbol.asyncDispose]() {
+      for (const socket of sockets) socket.destroy();
+      server.close();
+      await once(server, 'close');
+    },
+  };
+}
+
+function flood(socket: Socket) {
+  const timer = setInterval(() => socket.write(ENDLESS), 1);
+  socket.once('close', () => clearInterval(timer));
+}
