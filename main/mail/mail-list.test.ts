@@ -265,24 +265,39 @@ describe('a server that is not like the others', () => {
     });
   });
 
-  test('that refuses all letters because of one still shows the others', async () => {
+  test('that refuses all letters because of one still shows the others, with what they begin with', async () => {
     const known = (uid: number) => `* ${uid} FETCH (UID ${uid} FLAGS ())`;
+    const structure = '("text" "plain" NIL NIL NIL "7bit" 6 1)';
+    const head = (uid: number) =>
+      `* ${uid} FETCH (UID ${uid} BODYSTRUCTURE ${structure} BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")`;
+    const beginning = (uid: number) => `* ${uid} FETCH (UID ${uid} BODY[1]<0> "Text ${uid}")`;
     const answerTo = (command: string) => {
-      const [, first = '', last = first] = /FETCH (\d+)(?::(\d+))?/.exec(command) ?? [];
-      const asked = [1, 2, 3, 4].filter((uid) => uid >= Number(first) && uid <= Number(last));
-      if (!command.includes('HEADER')) return `${asked.map(known).join('\n')}\n$ OK`;
-      const rows = asked.map(
-        (uid) => `* ${uid} FETCH (UID ${uid} BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${uid}")`,
+      const ranges = (/FETCH (\S+)/.exec(command)?.[1] ?? '').split(',').map((range) => range.split(':'));
+      const asked = [1, 2, 3, 4].filter((uid) =>
+        ranges.some(([first = '', last = first]) => uid >= Number(first) && uid <= Number(last)),
       );
-      return asked.includes(3) ? '$ NO Some messages could not be fetched' : `${rows.join('\n')}\n$ OK`;
+      const [row, damaged] = command.includes('HEADER')
+        ? [head, 3]
+        : command.includes('PEEK[1]')
+          ? [beginning, 2]
+          : [known, undefined];
+      const isRefused = damaged !== undefined && asked.includes(damaged);
+      return isRefused
+        ? '$ NO Some messages could not be fetched'
+        : [...asked.map((uid) => row(uid)), '$ OK'].join('\n');
     };
     const script = {
       SELECT: '* 4 EXISTS\n* OK [UIDVALIDITY 7] ok\n* OK [UIDNEXT 5] ok\n$ OK',
       FETCH: answerTo,
       'UID FETCH': answerTo,
     };
-    const { answer } = await list(script, { stable: true, headersOnly: true });
-    expect(subjects(answer)).toEqual(['4', '(Без темы)', '2', '1']);
+    const { answer } = await list(script, { stable: true });
+    expect(answer.messages.map(({ subject, preview }) => [subject, preview])).toEqual([
+      ['4', 'Text 4'],
+      ['(Без темы)', ''],
+      ['2', ''],
+      ['1', 'Text 1'],
+    ]);
   });
 
   test('that ends the name of an attachment at a quote still shows its letter', async () => {

@@ -5,6 +5,8 @@ import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetc
 import { type Argument, type ImapSession, messageSet } from './imap-session.ts';
 
 const MAX_TRIES = 30;
+/** The beginnings of letters aren't worth so many sign-ins. */
+const MAX_TRIES_FOR_PREVIEWS = 8;
 /** Servers know these without opening the letter. */
 const KNOWN_WITHOUT_LETTER = { flags: true, internalDate: true } as const;
 
@@ -38,7 +40,10 @@ async function fetchReadable(
   items: FetchItems,
   found: Map<number, FetchedMessage>,
 ): Promise<ReadonlySet<number>> {
-  const isMissing = (uid: number) => !found.get(uid)?.headers;
+  const [content, maxTries] = items.headers
+    ? (['headers', MAX_TRIES] as const)
+    : (['bodyParts', MAX_TRIES_FOR_PREVIEWS] as const);
+  const isMissing = (uid: number) => !found.get(uid)?.[content];
   const groups = [wanted.filter(isMissing)];
   const damaged = new Set<number>();
   for (let tries = 1; groups.length > 0; tries += 1) {
@@ -47,7 +52,7 @@ async function fetchReadable(
     try {
       if (uids.length > 0) await fetchMessages(current, 'UID FETCH', messageSet(uids).value, items, found);
     } catch (error) {
-      if (tries === MAX_TRIES || !mayBeDamage(current, error)) throw error;
+      if (tries === maxTries || !mayBeDamage(current, error)) throw error;
       const rest = uids.filter(isMissing);
       // Most servers send what comes before the damaged one.
       const middle = rest.length < uids.length ? 1 : Math.ceil(rest.length / 2);

@@ -103,7 +103,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
   const inFolder = () => connection.sessionInFolder();
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, items: FetchItems) {
-    if (items.headers) return fetchListed(inFolder, command, range, items);
+    if (items.headers || items.bodyParts) return fetchListed(inFolder, command, range, items);
     const ask = (current: ImapSession) => fetchMessages(current, command, range, items);
     return items.source ? readContent(inFolder, ask) : ask(connection.session);
   }
