@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useState, type WheelEvent } from 'react';
 import type { PersonalImapServers } from '../../shared/accounts/account.ts';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { TextField } from '../kit/text-field.tsx';
@@ -12,7 +12,14 @@ type ServerFieldsProps = {
   savedSmtpPort?: boolean;
 };
 
-const PORT = { type: 'number', min: 1, max: 65535, required: true } as const;
+const PORT = {
+  type: 'number',
+  min: 1,
+  max: 65535,
+  required: true,
+  // Whoever scrolls on to the next field would change the port that was just typed.
+  onWheel: ({ currentTarget }: WheelEvent<HTMLElement>) => currentTarget.blur(),
+} as const;
 const HOST = { required: true, maxLength: 253, spellCheck: false } as const;
 
 const defaultPort = (secure: boolean) => (secure ? 465 : 587);
