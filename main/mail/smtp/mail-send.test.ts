@@ -149,7 +149,7 @@ test.concurrent.each([
   ['TLS', 'hang', 'этап «шифрование». Не удалось установить STARTTLS.'],
   ['MAIL', 'hang', UNFINISHED],
   ['DATA', 'hang', UNFINISHED],
-  ['DATA', 'stop reading', UNFINISHED],
+  ['DATA', 'stop reading', IN_DOUBT],
   ['.', 'hang', IN_DOUBT],
   ['.', 'flood', IN_DOUBT],
 ] as const)('a server that gets stuck is given up ("%s": %s)', async (moment, trouble, text) => {

@@ -46,9 +46,9 @@ async function deliver(
     const transport = await smtpTransport(context, account, token);
     transport.use('stream', ({ message }, done) => {
       const open = message.createReadStream.bind(message);
-      // No server delivers a letter whose end it never got.
+      // The letter flows only after the server has asked for it.
       message.createReadStream = () =>
-        open().once('end', () => {
+        open().once('resume', () => {
           isHandedOver = true;
         });
       done();

@@ -6,12 +6,12 @@ import type { DirectAccount } from '../mail-connection.ts';
 
 type Stage = { stage: string; reason: string };
 
-/** The letter may have arrived: the server got the whole of it and never answered. */
+/** The letter may have arrived: the server took it, or part of it, and never answered. */
 export class UnconfirmedDelivery extends UserError {}
 
 /**
  * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
- * password. `isHandedOver` is true once the whole letter was on its way to the server, and absent when nobody knows.
+ * password. `isHandedOver` is true once the letter itself was on its way to the server, and absent when nobody knows.
  */
 export function smtpSendError(account: DirectAccount, error: unknown, isHandedOver?: boolean): UserError {
   const { smtp } = account;
@@ -120,7 +120,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedO
     command === 'CONN' ||
     hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
   ) {
-    // A letter that broke off on its way arrives nowhere, and the user need not look for it.
+    // A connection that broke before the letter left has sent nothing, and the user need not look for it.
     return isHandedOver === false ? UNFINISHED : UNKNOWN_OUTCOME;
   }
   const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';
