@@ -273,6 +273,29 @@ test('local drafts move to the service whole, and stay here for recovery', async
   expect(service.malformed).toEqual([]);
 });
 
+test.each([
+  { what: 'moves as it is now', there: undefined, texts: ['Дописано здесь'] },
+  { what: 'stays beside what another device made of it', there: 'Там', texts: ['Дописано здесь', 'Там'] },
+])('a draft that was written on after a move that did not end $what', async ({ there, texts }) => {
+  const here = startComputer({ drafts: [testDraft('one')] });
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  service.next('GET /v1/shared-drafts/{id}', refused(404));
+  service.next('GET /v1/shared-drafts/{id}', unreachable());
+  await afterMoves(here);
+  await here.saveDraft({ ...letter, id: 'one', text: 'Дописано здесь' });
+  if (there) {
+    const other = startComputer();
+    const [{ id = '' } = {}] = (await other.state()).drafts;
+    await other.saveDraft({ ...letter, id, text: there, shared: true, revision: 1 });
+  }
+  here.accountsChanged.mockClear();
+  here.later(31_000);
+  const { drafts, error } = await afterMoves(here);
+  const { drafts: local = [] } = await here.profile.load();
+  expect([...local, ...drafts].map(({ text }) => text)).toEqual(texts);
+  expect(error).toBeUndefined();
+});
+
 const scheduled = (changes = {}) => ({
   drafts: [testDraft('one')],
   scheduledMail: [

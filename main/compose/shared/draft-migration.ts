@@ -16,6 +16,8 @@ import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
 const PASS_SPACING_MS = 30_000;
+/** Of a copy that nobody has changed since it came to the service. */
+const FIRST_REVISION = 1;
 /** The service will never take this letter as it is. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
@@ -63,7 +65,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     if (hasMoved || hasFailed) accountsChanged();
   }
 
-  /** Answers whether the draft has moved. It has not when it changed meanwhile. */
+  /** Answers whether the draft's place is settled. It is not when the draft changed meanwhile. */
   async function move(session: DraftSession, profile: ProfileDocument, found: Move): Promise<boolean> {
     const transfer = found.item && (await reserve(session, found, found.item));
     if (found.item && !transfer) return false;
@@ -74,6 +76,7 @@ export function createDraftMigration(dependencies: Dependencies) {
       return true;
     } catch (error) {
       if (transfer && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(session, transfer);
+      if (!transfer && errorCode(error) === 'draft_conflict') return keepHere(session, found);
       throw error;
     }
   }
@@ -120,7 +123,8 @@ export function createDraftMigration(dependencies: Dependencies) {
     if (stored && (stored.connectionId !== found.connectionId || isOther)) {
       throw new UserError('Конфликт при переносе черновика.');
     }
-    if (stored && !transfer) return { draft: stored };
+    // The other device has settled what becomes of the letter. What was written here stays among the local copies.
+    if (stored && !stored.content && !transfer) return { draft: stored };
     if (stored && transfer) {
       const { schedules } = await client.listSchedules();
       const schedule = schedules.find(
@@ -137,7 +141,7 @@ export function createDraftMigration(dependencies: Dependencies) {
   async function copy(
     session: DraftSession,
     profile: ProfileDocument,
-    { draft, connectionId }: Move,
+    { draft, connectionId, item }: Move,
     id: string,
     stored: SharedDraftRecord | undefined,
   ): Promise<SharedDraftRecord> {
@@ -145,19 +149,13 @@ export function createDraftMigration(dependencies: Dependencies) {
     const { attachments, files } = await composer.sharedAttachments(letter);
     try {
       const content = { ...draftContent(letter), attachments, migrationId: id };
-      if (!stored) {
-        return await session.client.save({
-          id,
-          connectionId,
-          baseRevision: 0,
-          content,
-          files,
-          isMigration: true,
-        });
-      }
-      const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored.content);
-      if (stored.state !== 'draft' || !isSameLetter) throw new SharedDraftError('draft_conflict', 409);
-      return stored;
+      const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored?.content);
+      if (stored && isSameLetter && (!item || stored.state === 'draft')) return stored;
+      // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
+      const isUntouched = stored?.state === 'draft' && stored.revision === FIRST_REVISION;
+      if (stored && !isUntouched) throw new SharedDraftError('draft_conflict', 409);
+      const baseRevision = stored?.revision ?? 0;
+      return await session.client.save({ id, connectionId, baseRevision, content, files, isMigration: true });
     } finally {
       for (const { bytes } of files) bytes.fill(0);
     }
@@ -176,6 +174,16 @@ export function createDraftMigration(dependencies: Dependencies) {
       if (!kept) profile.draftRecovery = [...(profile.draftRecovery ?? []), found.draft];
       profile.drafts = profile.drafts?.filter((draft) => draft.id !== id) ?? [];
       if (item) profile.scheduledMail = profile.scheduledMail?.filter((other) => other !== item) ?? [];
+      return true;
+    });
+  }
+
+  /** Both this computer and another device have written on: the user sees both letters. */
+  function keepHere(session: DraftSession, found: Move): Promise<boolean> {
+    return changeIf(mutate, (profile) => {
+      const draft = profile.drafts?.find(({ id }) => id === found.draft.id);
+      if (!draft || !isUnchanged(profile, session, found)) return false;
+      draft.keepLocal = true;
       return true;
     });
   }
