@@ -128,6 +128,8 @@ test('a change made while the copy is being written is no conflict with this com
 
 test('another computer goes on from a copy that was written while its author changed something else', async () => {
   const { first, second } = await twoComputers();
+  service.next('GET /v1/vault', unreachable());
+  await first.sync();
   await first.rename('home', 'Раз');
   const late = service.hold('PUT /v1/vault');
   const running = first.sync();
@@ -135,6 +137,8 @@ test('another computer goes on from a copy that was written while its author cha
   await first.store.mutate(({ accounts }) => void accounts.push(mailbox('work')));
   late.release();
   await running;
+  // Nothing is left of the failure before, whose pause would hold up what still waits here.
+  expect((await first.publicState()).auto?.status).toBe('ready');
   await second.sync();
   await second.rename((await second.store.load()).accounts[0]?.id ?? '', 'Два');
   await second.sync();

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isRecord } from '../../shared/records.ts';
+import { isRecord, withoutAbsent } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -194,8 +194,9 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       if (next.written && !isSameLocal(profile, local)) {
         // What changed here meanwhile waits for the next run. Another computer may go on from our copy before that.
         const { base, settingsBase } = next.written;
+        const { lastSynced } = started.auto;
         Object.assign(profile.sync ?? {}, { revision: next.revision });
-        setAuto(profile, { ...started.auto, ...(base && { base }), ...(settingsBase && { settingsBase }) });
+        setAuto(profile, { ...withoutAbsent({ base, settingsBase, lastSynced }), status: 'ready' });
         delete profile.syncCopiesWritten;
         return false;
       }
