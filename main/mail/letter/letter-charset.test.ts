@@ -21,6 +21,7 @@ test.each([
   { text: LETTER, charset: 'ibm866', announced: 'us-ascii' },
   { text: 'ООО «РОМАШКА»', charset: 'windows-1251', announced: false },
   { text: 'СЧЕТ ЗА ФЕВРАЛЬ', charset: 'koi8-r', announced: 'utf-8' },
+  { text: 'Grüße, café déjà payé', charset: 'windows-1252', announced: 'utf-8' },
   // What is announced rightly stays, also in other languages.
   { text: 'Київ', charset: 'koi8-u', announced: 'koi8-u' },
   { text: 'Grüße, café déjà payé', charset: 'windows-1252', announced: 'iso-8859-1' },

@@ -22,7 +22,7 @@ export function decoderFor(bytes: readonly Buffer[], charset: string | false | u
 
   const guess = likeliest(sample);
   const isMeant = declared !== undefined && isPlausible(declared.encoding, sample, guess.score);
-  return isMeant ? declared : new TextDecoder(guess.charset);
+  return isMeant ? declared : new TextDecoder(isLatin(sample) ? 'windows-1252' : guess.charset);
 }
 
 function isPlausible(encoding: string, sample: Buffer, bestScore: number): boolean {
@@ -67,6 +67,14 @@ function hasWholeWords(sample: Buffer): boolean {
   const text = sample.toString('latin1');
   const count = (pattern: RegExp) => text.match(pattern)?.join('').length ?? 0;
   return count(/[\x80-\xff]{3,}/g) > count(/[\x80-\xff]/g) / 2;
+}
+
+/** Whether most letters with marks stand beside plain ones. In a Cyrillic word there are none. */
+function isLatin(sample: Buffer): boolean {
+  const text = sample.toString('latin1');
+  const beside = text.match(/[a-z][\x80-\xff]|[\x80-\xff][a-z]/gi) ?? [];
+  const all = text.match(/[\x80-\xff]/g) ?? [];
+  return beside.length > all.length / 2;
 }
 
 function likeliest(sample: Buffer): { charset: string; score: number } {
