@@ -1,5 +1,5 @@
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import type { PublicDraft } from '../../shared/compose/draft.ts';
+import { FIRST_REVISION, type PublicDraft } from '../../shared/compose/draft.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { createStore } from '../kit/store.ts';
@@ -7,7 +7,9 @@ import {
   type ComposeDraftState,
   type ComposeSharedState,
   composeDraftPayload,
+  createComposeDraft,
   draftHasContent,
+  readsAlike,
   sharedDraftErrorStatus,
   sharedDraftStatus,
 } from './compose-draft.ts';
@@ -52,8 +54,6 @@ type SaveOptions = {
   forward?: { source: MessageRef; indices: number[] } | undefined;
 };
 
-/** Of a draft that nobody has changed since it came to the service. */
-const FIRST_REVISION = 1;
 const AUTOSAVE_DELAY_MS = 650;
 /** Who types on without a pause is saved as well: a crash costs a second of typing, not all of it. */
 const AUTOSAVE_LATEST_MS = 900;
@@ -246,8 +246,13 @@ export class ComposeSession {
       .bridge()
       .getSharedDraft(this.id)
       .catch(() => undefined);
-    if (moved?.revision !== FIRST_REVISION || sharedDraftStatus(moved)) return false;
-    this.#set({ shared: true, revision: FIRST_REVISION });
+    if (!moved || sharedDraftStatus(moved)) return false;
+    // A move that took several tries has more than one revision, and the last one is what was saved here.
+    const isOwn =
+      moved.revision === FIRST_REVISION ||
+      readsAlike(createComposeDraft([], undefined, moved), this.get().baseline);
+    if (!isOwn) return false;
+    this.#set({ shared: true, revision: moved.revision ?? FIRST_REVISION });
     return true;
   }
 

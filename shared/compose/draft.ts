@@ -23,6 +23,9 @@ export type DraftContent = {
 
 export type DraftAttachmentRef = { id: string; filename: string; size: number };
 
+/** Of a draft that nobody has changed since it came to the sync service. */
+export const FIRST_REVISION = 1;
+
 /** A draft as the page sees it. */
 export type PublicDraft = DraftContent & {
   id: string;

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
+import { FIRST_REVISION } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
@@ -16,8 +17,6 @@ import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { draftsConnection, migratedId } from './shared-mailboxes.ts';
 
 const PASS_SPACING_MS = 30_000;
-/** Of a copy that nobody has changed since it came to the service. */
-const FIRST_REVISION = 1;
 /** The service will never take this letter as it is. */
 const FINAL_CODES = ['draft_invalid_request', 'draft_conflict', 'draft_quota_exceeded'];
 
