@@ -186,6 +186,16 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 });
 
+test('in a narrow window the keyboard stays with the letter when a notice goes away', async () => {
+  await page.viewport(640, 800);
+  await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });
+  await row(3).click();
+  await button('В архив').click();
+  await row(2).click();
+  await button('Закрыть уведомление').click();
+  await expect.element(button('Вернуться к списку')).toHaveFocus();
+});
+
 test('in a narrow window the keyboard is back in the list after a dialog that the folders led to', async () => {
   await page.viewport(640, 800);
   await open();

@@ -1,8 +1,9 @@
 import { useLayoutEffect, useRef } from 'react';
 
-/** Focuses the place that the screen keeps for when what had the focus is gone. */
+/** Focuses the place that the screen keeps for when what had the focus is gone. One may be covered by another. */
 export function focusHome(): void {
-  document.querySelector<HTMLElement>('[data-focus-home]')?.focus({ preventScroll: true });
+  const places = [...document.querySelectorAll<HTMLElement>('[data-focus-home]')];
+  places.find((place) => place.checkVisibility())?.focus({ preventScroll: true });
 }
 
 /** The `ref` of a field in which the user is to write as soon as it is there. */

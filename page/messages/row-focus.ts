@@ -71,7 +71,7 @@ function rowNear(key: string, messages: readonly MessageSummary[]): HTMLElement 
 /** Focuses the row near to this place. A list that was covered by a letter draws its rows only some frames later. */
 export function focusNear(key: string, messages: readonly MessageSummary[], frames = 20): void {
   const row = rowNear(key, messages);
-  if (row) {
+  if (row?.checkVisibility()) {
     focusRow(row);
     return;
   }

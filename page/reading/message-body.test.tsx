@@ -64,8 +64,7 @@ test('of a long text only what is near is laid out, and all of it is copied', as
   const parts = shownLetter().body.children;
   const isLaidOut = (part?: Element) =>
     part?.firstElementChild?.checkVisibility({ contentVisibilityAuto: true });
-  await expect.poll(() => isLaidOut([...parts].at(-1))).toBe(false);
-  expect(isLaidOut(parts[0])).toBe(true);
+  await expect.poll(() => [isLaidOut(parts[0]), isLaidOut([...parts].at(-1))]).toEqual([true, false]);
   shownLetter().getSelection()?.selectAllChildren(shownLetter().body);
   expect(shownLetter().getSelection()?.toString()).toBe(text);
 });

@@ -31,7 +31,7 @@ export function ReaderToolbar({ message }: { message: OpenMessage }) {
   const read = (view.messages.find((listed) => messageKey(listed) === key) ?? message).read;
   return (
     <div className="reader-toolbar" role="toolbar" aria-label="Действия с письмом">
-      <IconButton label="Вернуться к списку" onClick={workspace.closeOpenMessage}>
+      <IconButton label="Вернуться к списку" data-focus-home onClick={workspace.closeOpenMessage}>
         <ArrowLeft />
       </IconButton>
       <IconButton
