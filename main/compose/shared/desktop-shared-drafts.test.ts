@@ -323,6 +323,8 @@ test('a scheduled letter moves with its schedule and leaves once, though answers
   here.later(31_000);
   await afterMoves(here);
   expect(await here.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
+  // The list on the screen may still show it as a letter of this computer.
+  await expect(here.cancelScheduledMail('one')).rejects.toMatchObject({ code: 'draft_conflict' });
   service.advance(2 * HOUR);
   here.later(2 * HOUR);
   await here.tick();

@@ -144,7 +144,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async cancelScheduledMail(input) {
         if (typeof input !== 'string') return shared.changeSchedule(input);
-        return schedule.operations.cancelScheduledMail(input);
+        await schedule.operations.cancelScheduledMail(input);
+        // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
+        await refuseMoved(input, 'Запланированное письмо изменилось. Обновите список.');
       },
     } satisfies OperationTable,
   };
