@@ -153,6 +153,30 @@ test('a dialog that ends late closes itself only, never what the user opened mea
   expect(workspace.get().dialogs.map(({ key }) => key)).toEqual(['compose']);
 });
 
+test('a draft that is opened right after it was closed opens with what was typed last', async () => {
+  const draft = {
+    id: 'd',
+    accountId: 'a',
+    to: '',
+    cc: '',
+    bcc: '',
+    subject: '',
+    updatedAt: '',
+    attachments: [],
+  };
+  let text = 'Начало';
+  const getState = async () => ({
+    ...initialStateSnapshot,
+    accounts: [testAccount],
+    drafts: [{ ...draft, text }],
+  });
+  const workspace = await open({ getState });
+  text = 'Начало и конец';
+  void workspace.refreshStateSnapshot();
+  await workspace.openDraft('d');
+  expect(workspace.get().dialogs).toMatchObject([{ key: 'compose', request: { draft: { text } } }]);
+});
+
 test('a snapshot that was asked for earlier never undoes a newer one or a save of the page', async () => {
   const answers: ((state: StateSnapshot) => void)[] = [];
   const workspace = await open();

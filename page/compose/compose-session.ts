@@ -192,11 +192,13 @@ export class ComposeSession {
     this.#cancelAutosave();
   }
 
-  /** The composer is gone from the screen. Text that nobody decided about is kept. */
-  leave(): void {
+  /** The composer is gone from the screen. Text that nobody decided about is kept. Answers whether anything was left. */
+  leave(): boolean {
     this.#cancelAutosave();
+    const isLeft = !this.#isFinished;
     if (this.#isUnsaved() && !this.get().running) void this.#autosave();
     this.finish();
+    return isLeft;
   }
 
   #set(change: Partial<ComposeSessionState>): void {

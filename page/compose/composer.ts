@@ -19,11 +19,13 @@ type Dependencies = {
   initialAccountId: string | undefined;
   onClose: () => void;
   onSaved: (notice?: string) => void;
+  /** Something else took the composer's place, and what was typed is saved. */
+  onLeft: () => void;
 };
 
 /** Everything behind the dialog of one letter. */
 export function createComposer({ draft, action }: DialogRequests['compose'], dependencies: Dependencies) {
-  const { accounts, groups, isSignedIn, initialAccountId, onClose, onSaved } = dependencies;
+  const { accounts, groups, isSignedIn, initialAccountId, onClose, onSaved, onLeft } = dependencies;
   const { now, after } = browserPage;
   const bridge = requireDesktopBridge;
   const session = new ComposeSession(createComposeDraft(accounts(), initialAccountId, draft, action), draft, {
@@ -74,7 +76,7 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
       void signature.loadSettings();
       return () => {
         window.removeEventListener('beforeunload', keepWindow);
-        session.leave();
+        if (session.leave()) void session.settled().then(onLeft);
       };
     },
   };

@@ -13,7 +13,7 @@ export function DraftRows({ drafts }: { drafts: readonly PublicDraft[] }) {
       key={draft.id}
       type="button"
       className="draft-row"
-      onClick={() => workspace.openModal('compose', { draft })}
+      onClick={() => void workspace.openDraft(draft.id)}
     >
       <span>
         <b className="ellipsis">{draft.to || 'Без получателя'}</b>

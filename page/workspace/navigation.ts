@@ -105,6 +105,16 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     else openModal('compose', {});
   }
 
+  /**
+   * For a moment after the composer has closed, the list shows the draft as it was before. Who opened that and typed on
+   * would write over what was saved last.
+   */
+  async function openDraft(id: string): Promise<void> {
+    const { drafts } = await workspace.awaitSnapshot();
+    const draft = drafts.find((entry) => entry.id === id);
+    if (draft) openModal('compose', { draft });
+  }
+
   function startReply(message: ComposeAction['message'], mode: ComposeAction['mode']): void {
     if (get().demo) {
       showToast('Отправка отключена в демо. Подключите почтовый аккаунт.');
@@ -158,6 +168,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
     switchFolder,
     closeOpenMessage,
     startCompose,
+    openDraft,
     startReply,
     openAddAccount,
     openSettings,

@@ -21,8 +21,21 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
   let saves = Promise.resolve();
   let appearanceStored = false;
   let seeding: Promise<AppearancePreferences> | undefined;
+  let refreshing: Promise<unknown> = Promise.resolve();
 
-  async function refreshStateSnapshot(): Promise<StateSnapshot> {
+  function refreshStateSnapshot(): Promise<StateSnapshot> {
+    const refresh = askForSnapshot();
+    refreshing = refresh.catch(() => {});
+    return refresh;
+  }
+
+  /** The picture once the answer that is on its way has come. */
+  async function awaitSnapshot(): Promise<StateSnapshot> {
+    await refreshing;
+    return get().snapshot;
+  }
+
+  async function askForSnapshot(): Promise<StateSnapshot> {
     lastRequest += 1;
     const request = lastRequest;
     const save = lastSave;
@@ -80,7 +93,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     set({ snapshot: { ...get().snapshot, ...change } });
   }
 
-  return { refreshStateSnapshot, initializeMainAppearance, changeAppearance, patchSnapshot };
+  return { refreshStateSnapshot, awaitSnapshot, initializeMainAppearance, changeAppearance, patchSnapshot };
 }
 
 /** The new snapshot with the old objects wherever nothing changed, so that nothing is drawn anew for them. */
