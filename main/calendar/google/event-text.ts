@@ -5,12 +5,12 @@ import { plainText } from './google-values.ts';
 const MAX_LENGTH = 1_800;
 const HIDDEN = new Set(['script', 'style', 'template']);
 const LINES = new Set(['br', 'div', 'li', 'p', 'tr']);
-const HAS_MARKUP = /<[a-z][^>]*>|&(?:\w+|#\d+|#x\w+);/i;
+const REFERENCE = /&(?:\w+|#\d+|#x\w+);/i;
 
 /** Google lets people format their notes; the calendar shows them as plain text. */
 export function descriptionText(value: unknown): string {
   const source = plainText(value, 16_000);
-  if (!HAS_MARKUP.test(source)) return cutText(source, MAX_LENGTH);
+  if (!hasMarkup(source)) return cutText(source, MAX_LENGTH);
   let text = '';
   let hidden = 0;
   const breakLine = (name: string) => {
@@ -34,6 +34,11 @@ export function descriptionText(value: unknown): string {
   );
   parser.end(source);
   return plainText(text, MAX_LENGTH);
+}
+
+function hasMarkup(text: string): boolean {
+  const tag = text.search(/<[a-z]/i);
+  return (tag >= 0 && text.lastIndexOf('>') > tag) || REFERENCE.test(text);
 }
 
 const EVENT_PAGES = [
