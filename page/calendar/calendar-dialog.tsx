@@ -24,8 +24,12 @@ import { addMonths, currentMonth, FIRST_MONTH, formatMonth, LAST_MONTH } from '.
 import './calendar.css';
 
 /** Another sync user has another calendar. */
-export default function CalendarDialog(props: DialogProps<'calendar'>) {
-  return <MonthDialog key={useWorkspace().view.syncOwner} {...props} />;
+export default function CalendarDialog({ request, ...props }: DialogProps<'calendar'>) {
+  const { syncOwner } = useWorkspace().view;
+  const [opener] = useState(syncOwner);
+  const { initialNotice, ...place } = request;
+  // What was imported into the calendar of the one isn't in that of the other.
+  return <MonthDialog key={syncOwner} {...props} request={syncOwner === opener ? request : place} />;
 }
 
 function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
