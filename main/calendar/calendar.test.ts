@@ -89,6 +89,12 @@ test('a copied event that is edited while signed out is not lost behind the shar
   expect(await calendar.api.copyLocalCalendar(again)).toEqual({ copied: 1, skipped: 0 });
   expect(await titles()).toEqual(['Встреча (общее)', 'Встреча у Анны (общее)']);
   expect(await calendar.api.copyLocalCalendar(again)).toEqual({ copied: 0, skipped: 0 });
+
+  signedInAs = undefined;
+  await calendar.api.saveCalendarEvent({ ...event('Встреча у Глеба'), id });
+  signedInAs = user;
+  await calendar.api.deleteCalendarEvent(id);
+  expect(await titles()).toEqual(['Встреча у Анны (общее)']);
 });
 
 test('a copy is refused when the user or the events are no longer those of the question', async () => {

@@ -141,11 +141,16 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     },
 
     async deleteCalendarEvent(id) {
-      await change((events) => {
-        const index = events.findIndex((event) => event?.id === id);
-        if (index < 0) throw new UserError('Событие календаря уже удалено.');
-        events.splice(index, 1);
-      }, id);
+      const remove = () =>
+        change((events) => {
+          const index = events.findIndex((event) => event?.id === id);
+          if (index < 0) throw new UserError('Событие календаря уже удалено.');
+          events.splice(index, 1);
+        }, id);
+      await remove();
+      // Behind an event that was edited while signed out, the shared calendar has it as it was before.
+      const known = await shared?.lastKnown();
+      if (known?.events.some((event) => event?.id === id)) await remove();
     },
 
     async previewCalendarCopy() {
