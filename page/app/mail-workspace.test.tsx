@@ -4,6 +4,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { shownText } from '../reading/shown-letter.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
@@ -184,6 +185,25 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(row(3)).toHaveFocus();
   await userEvent.keyboard('{Enter}{Escape}');
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
+});
+
+test('a letter opened from its notice during a search stays open when the user comes back to the window', async () => {
+  await page.viewport(1440, 900);
+  let click: (message: MessageSummary) => void = () => {};
+  await open({
+    onOpenNotification: (listener) => {
+      click = listener;
+      return () => {};
+    },
+  });
+  const search = page.getByRole('textbox', { name: 'Поиск писем' });
+  await search.click();
+  click(listedMessage(2));
+  await expect.poll(shownText).toContain('Письмо 2 целиком');
+  // What has the focus hears of it again with every return to the window.
+  document.activeElement?.dispatchEvent(new FocusEvent('focusin', { bubbles: true }));
+  await expect.element(search).toHaveAttribute('placeholder', 'Поиск по всем ящикам');
+  await expect.element(button('Вернуться к списку')).toBeVisible();
 });
 
 test('in a narrow window the keyboard stays with the letter when a notice goes away', async () => {

@@ -1,7 +1,8 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
-import type { ReactNode } from 'react';
+import { type ReactNode, useLayoutEffect } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { focusHome } from '../kit/kept-focus.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import { searchScopeLine, showsWholeInbox } from '../model/list-texts.ts';
 import { defaultSavedSearchName, hasSearchCriteria } from '../model/search-criteria.ts';
@@ -18,6 +19,11 @@ export function SearchField() {
   const { workspace, state, view } = useWorkspace();
   const { globalSearch } = state;
   const { query } = view.search;
+  const isSearching = globalSearch !== undefined;
+  // A notice can end the search. Left in the field, the focus would begin it again with the next return to the window.
+  useLayoutEffect(() => {
+    if (!isSearching && document.activeElement?.id === LANDMARKS.search) focusHome();
+  }, [isSearching]);
   return (
     <div className="search-field">
       <Search />
