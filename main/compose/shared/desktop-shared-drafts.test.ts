@@ -256,6 +256,7 @@ test('local drafts move to the service whole, and stay here for recovery', async
   // The composer may have been open all the time.
   const typed = { ...letter, id, text: 'Ещё', attachmentIds: [file] };
   await expect(here.saveDraft(typed)).rejects.toMatchObject({ code: 'draft_conflict' });
+  await expect(here.deleteDraft(id)).rejects.toMatchObject({ code: 'draft_conflict' });
   const copyFrom = { id, revision: 0 };
   const copy = await here.saveDraft({
     ...typed,

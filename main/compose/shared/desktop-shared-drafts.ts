@@ -15,6 +15,7 @@ import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
+const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   composer: Composer;
@@ -91,10 +92,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       async saveDraft(input) {
         if (input.shared || input.copyFrom) return shared.saveDraft(input);
         return turns.local(input.id, async () => {
-          await refuseMoved(
-            input.id,
-            'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.',
-          );
+          await refuseMoved(input.id, MOVED);
           return composer.operations.saveDraft(input);
         });
       },
@@ -109,7 +107,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async deleteDraft(input) {
         if (typeof input !== 'string') return shared.deleteDraft(input);
-        return turns.local(input, () => composer.operations.deleteDraft(input));
+        return turns.local(input, async () => {
+          await refuseMoved(input, MOVED);
+          return composer.operations.deleteDraft(input);
+        });
       },
 
       getSharedDraft: shared.getSharedDraft,
