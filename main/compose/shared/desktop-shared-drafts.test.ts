@@ -271,6 +271,11 @@ test('local drafts move to the service whole, and stay here for recovery', async
   here.later(31_000);
   await here.state();
   expect((await here.profile.load()).drafts).toMatchObject([{ id, keepLocal: true }]);
+  // What became of it on the service is another letter.
+  await here.deleteDraft(id);
+  await here.state();
+  here.later(16_000);
+  expect((await here.state()).drafts).toHaveLength(2);
   expect(service.malformed).toEqual([]);
 });
 
@@ -296,6 +301,21 @@ test.each([
   expect([...local, ...drafts].map(({ text }) => text)).toEqual(texts);
   expect(error).toBeUndefined();
 });
+
+test.each(['sent', 'deleted'])(
+  'a draft that is %s after a move that did not end does not come back',
+  async (end) => {
+    const here = startComputer({ drafts: [testDraft('one')] });
+    service.next('PUT /v1/shared-drafts/{id}', lost);
+    service.next('GET /v1/shared-drafts/{id}', refused(404));
+    service.next('GET /v1/shared-drafts/{id}', unreachable());
+    await afterMoves(here);
+    here.sendMessageHere.mockResolvedValue({ accepted: [], rejected: [] });
+    if (end === 'sent') await here.sendMessage({ ...letter, draftId: 'one' });
+    else await here.deleteDraft('one');
+    await vi.waitFor(async () => expect((await startComputer().state()).drafts).toEqual([]));
+  },
+);
 
 const scheduled = (changes = {}) => ({
   drafts: [testDraft('one')],

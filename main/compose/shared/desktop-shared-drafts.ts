@@ -4,6 +4,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import type { Composer } from '../drafts/composer.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { keepDraftCopies } from './draft-copies.ts';
 import { createDraftMigration } from './draft-migration.ts';
@@ -70,6 +71,18 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     }
   }
 
+  const storedDraft = async (draftId: string | undefined) =>
+    (await load()).drafts?.find(({ id }) => id === draftId);
+
+  function removeCopy(draft: StoredDraft | undefined): void {
+    const remove = async () => {
+      const session = sessions.select(await load());
+      if (session && draft) await migration.removeCopy(draft, session);
+    };
+    // Mostly there is none.
+    void remove().catch(() => {});
+  }
+
   return {
     async state(profile: ProfileDocument): Promise<SharedDraftState> {
       await migration.settleStranded(profile);
@@ -101,7 +114,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         if (input.revision) return shared.sendMessage(input);
         return turns.local(input.draftId, async () => {
           await refuseMoved(input.draftId, 'Откройте общий черновик перед отправкой.');
-          return composer.operations.sendMessage(input);
+          const draft = await storedDraft(input.draftId);
+          const result = await composer.operations.sendMessage(input);
+          removeCopy(draft);
+          return result;
         });
       },
 
@@ -109,7 +125,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         if (typeof input !== 'string') return shared.deleteDraft(input);
         return turns.local(input, async () => {
           await refuseMoved(input, MOVED);
-          return composer.operations.deleteDraft(input);
+          const draft = await storedDraft(input);
+          await composer.operations.deleteDraft(input);
+          removeCopy(draft);
         });
       },
 

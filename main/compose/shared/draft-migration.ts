@@ -7,7 +7,7 @@ import { isPauseOver } from '../../kit/pause-over.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { Composer } from '../drafts/composer.ts';
-import { draftContent, publicDraft } from '../drafts/stored-draft.ts';
+import { draftContent, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledDraft } from './draft-client.ts';
 import { type DraftSession, isSame, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
@@ -211,6 +211,20 @@ export function createDraftMigration(dependencies: Dependencies) {
         .finally(() => {
           pass = undefined;
         });
+    },
+
+    /**
+     * A try to move the draft may have left a copy on the service. Once the letter is sent or deleted here, the copy
+     * would come back as a draft, to be sent again.
+     */
+    async removeCopy({ id, accountId, keepLocal }: StoredDraft, session: DraftSession): Promise<void> {
+      const connectionId = draftsConnection(await load(), accountId, session);
+      // What was restored here has a letter of its own on the service.
+      if (!session.enabled || !connectionId || keepLocal) return;
+      const copy = await session.client.get(migratedId(session.userId, connectionId, id));
+      if (copy.state !== 'draft' || copy.revision !== FIRST_REVISION) return;
+      noteChange(session, await session.client.remove(copy.id, copy.revision));
+      accountsChanged();
     },
 
     /** Gives the scheduled letters back that have got stuck on their way to the service. */
