@@ -4,12 +4,14 @@ import { join } from 'node:path';
 import type { OperationName } from '../../shared/bridge/operations.ts';
 import { startSandbox } from '../../tools/sandbox/sandbox.ts';
 import { callBridge, type Input } from '../../tools/sandbox/window-access.ts';
+import { personAt } from './person.ts';
 
 /**
  * The whole program on an invisible screen, with sample mail on servers of its own:
  *
  *     const app = await openProgram();
- *     await app.page.getByText('План выставки').click();   // a Playwright page: click, type, wait
+ *     await app.page.getByText('План выставки').waitFor();     // a Playwright page: look and wait
+ *     await app.person.click(app.page.getByText('Тема'));      // somebody with a mouse and a keyboard
  *     await app.call('getState');                          // the bridge, typed as in the page
  *     await app.imap.addMessages('anna@example.test', 'INBOX', [{ source }]);
  *     await app.letter.getByText('Монтаж').waitFor();          // what the open letter shows
@@ -24,6 +26,7 @@ export async function openProgram(options: Parameters<typeof startSandbox>[0] = 
   for (const device of devices) device.page.setDefaultTimeout(60_000);
   return {
     ...sandbox,
+    person: personAt(page),
     letter: page.frameLocator('.mail-frame').frameLocator('iframe'),
     [Symbol.asyncDispose]: sandbox.close,
     call: <Name extends OperationName>(name: Name, ...input: Input<Name>) => callBridge(page, name, ...input),

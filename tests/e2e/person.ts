@@ -1,0 +1,124 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { Locator, Page } from 'playwright';
+
+const KEY_MS = 25;
+const PRESS_MS = 60;
+const PATIENCE_MS = 60_000;
+
+/** The keys under the letters of a Russian keyboard, in the order of the rows. */
+const RUSSIAN_LETTERS = 'йцукенгшщзхъфывапролджэячсмитьбюё';
+const KEYS_BELOW = "QWERTYUIOP[]ASDFGHJKL;'ZXCVBNM,.`";
+const SIGN_KEYS: Record<string, string> = {
+  '[': 'BracketLeft',
+  ']': 'BracketRight',
+  ';': 'Semicolon',
+  "'": 'Quote',
+  ',': 'Comma',
+  '.': 'Period',
+  '`': 'Backquote',
+};
+
+/**
+ * Somebody with a mouse and a keyboard. What isn't seen can't be clicked, and what is typed goes where the program has put
+ * the focus:
+ *
+ *     const person = personAt(app.page);
+ *     await person.click(page.getByRole('button', { name: 'Написать' }));
+ *     await person.type('anna@example.test');
+ *     await person.press('Tab', 'Tab');
+ *     await person.write(page.getByLabel('Тема'), 'Монтаж');   // instead of what stands there
+ */
+export function personAt(page: Page) {
+  const { keyboard, mouse } = page;
+  const session = page.context().newCDPSession(page);
+  session.catch(() => {});
+
+  async function point(target: Locator): Promise<void> {
+    const { x, y } = await visiblePoint(target);
+    await mouse.move(x, y, { steps: 4 });
+  }
+
+  async function click(target: Locator, { button = 'left', times = 1 }: ClickOptions = {}): Promise<void> {
+    await point(target);
+    await pause(PRESS_MS);
+    for (let clickCount = 1; clickCount <= times; clickCount++) {
+      await mouse.down({ button, clickCount });
+      await pause(PRESS_MS);
+      await mouse.up({ button, clickCount });
+    }
+    await pause(PRESS_MS);
+  }
+
+  async function press(...keys: string[]): Promise<void> {
+    for (const key of keys) {
+      await keyboard.press(key, { delay: KEY_MS });
+      await pause(KEY_MS);
+    }
+  }
+
+  /** A letter of the Russian keyboard, of which Playwright knows no keys. */
+  async function pressLetter(letter: string): Promise<void> {
+    const below = KEYS_BELOW[RUSSIAN_LETTERS.indexOf(letter.toLowerCase())] ?? '';
+    const code = SIGN_KEYS[below] ?? `Key${below}`;
+    const stroke = { key: letter, code, modifiers: letter === letter.toLowerCase() ? 0 : 8 };
+    await (await session).send('Input.dispatchKeyEvent', { type: 'keyDown', text: letter, ...stroke });
+    await pause(KEY_MS);
+    await (await session).send('Input.dispatchKeyEvent', { type: 'keyUp', ...stroke });
+  }
+
+  async function type(text: string): Promise<void> {
+    for (const character of text) {
+      if (RUSSIAN_LETTERS.includes(character.toLowerCase())) await pressLetter(character);
+      else await keyboard.type(character, { delay: KEY_MS });
+      await pause(KEY_MS);
+    }
+  }
+
+  return {
+    point,
+    click,
+    press,
+    type,
+    /** Clicks into a field and types, instead of what stands in it. */
+    async write(field: Locator, text: string): Promise<void> {
+      await click(field);
+      await press('Control+a');
+      await type(text);
+    },
+    /** Opens a selection list and types what it is to show. */
+    async choose(list: Locator, entry: string): Promise<void> {
+      await click(list);
+      await type(entry);
+      await press('Enter');
+      const chosen = await list.evaluate((element: HTMLSelectElement) => element.selectedOptions[0]?.text);
+      if (!chosen?.startsWith(entry)) throw new Error(`"${chosen}" was chosen instead of "${entry}"`);
+    },
+  };
+}
+type ClickOptions = { button?: 'left' | 'right'; times?: number };
+
+/** Waits until a thing stands still and is seen at its middle, and says what covers it if that never happens. */
+async function visiblePoint(target: Locator): Promise<{ x: number; y: number }> {
+  const deadline = Date.now() + PATIENCE_MS;
+  let problem = '';
+  let seen = '';
+  while (Date.now() < deadline) {
+    await target.scrollIntoViewIfNeeded({ timeout: PATIENCE_MS });
+    const box = await target.boundingBox();
+    const place = JSON.stringify(box);
+    problem = await target.evaluate(whatCovers, undefined, { timeout: PATIENCE_MS });
+    if (box && place === seen && !problem) return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+    seen = place;
+    await pause(50);
+  }
+  throw new Error(`${target} can't be clicked: ${problem || 'it moves'}`);
+}
+
+function whatCovers(element: Element): string {
+  const { left, top, width, height } = element.getBoundingClientRect();
+  const hit = element.ownerDocument.elementFromPoint(left + width / 2, top + height / 2);
+  if (element.matches(':disabled, [aria-disabled=true]')) return 'it is disabled';
+  // A label stands for its control.
+  const isHit = hit && (element.contains(hit) || (element as HTMLInputElement).labels?.[0]?.contains(hit));
+  return isHit ? '' : `${hit?.outerHTML.slice(0, 200) ?? 'nothing'} is in its place`;
+}
