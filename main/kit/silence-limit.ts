@@ -4,7 +4,8 @@
  */
 export function silenceLimit(milliseconds: number, cancellation: AbortSignal | undefined) {
   const silence = new AbortController();
-  const timer = setTimeout(() => silence.abort(), milliseconds);
+  const tooLate = new DOMException('The operation was aborted due to timeout', 'TimeoutError');
+  const timer = setTimeout(() => silence.abort(tooLate), milliseconds);
   return {
     signal: cancellation ? AbortSignal.any([silence.signal, cancellation]) : silence.signal,
     onData: () => void timer.refresh(),

@@ -21,6 +21,8 @@ import { isLowerCaseUuid } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { unread } from '../sync/ask-service.ts';
+import { sameSession } from '../sync/session-keeper.ts';
 import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import type { ReminderPoll } from './reminder-poll.ts';
@@ -74,12 +76,12 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     path = '',
     body?: object,
   ): Promise<unknown> {
-    const reply = await request(session, {
+    const reply = await request(session, `${PATH}${path}`, {
       method,
-      path: `${PATH}${path}`,
       timeoutMs: DEADLINE_MS,
       maxBytes: MIB,
-      ...(body && { body }),
+      body,
+      ...(method === 'DELETE' && { read: unread }),
       headers: { 'X-Velmora-Reminders-Owner': session.userId ?? '' },
     });
     if (reply.ok) return reply.value;
@@ -144,7 +146,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
     let fresh: MailReminder[] = [];
     await changeIf(mutate, (document) => {
       const { sync, notifiedCloudMailReminders: notified } = document;
-      if (!isReady(document) || sync?.userId !== session.userId || sync?.token !== session.token) {
+      if (!isReady(document) || !sameSession(sync, session)) {
         return false;
       }
       const before = notified?.[owner] ?? [];

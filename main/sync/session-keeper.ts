@@ -1,4 +1,5 @@
 import { validDataKey } from '../../shared/sync/recovery-keys.ts';
+import { isSecretText } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -58,8 +59,28 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
 
 export type SessionKeeper = ReturnType<typeof createSessionKeeper>;
 
-export function sameSession(one: SyncSession | undefined, other: SyncSession): boolean {
-  return Boolean(one?.token) && one?.token === other.token && one?.serverUrl === other.serverUrl;
+/** The same sign-in of the same person, whose id may have been learned only since. */
+export function sameSession(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
+  const isSameUser = !one?.userId || !other?.userId || one.userId === other.userId;
+  return (
+    Boolean(one?.token) && one?.token === other?.token && one?.serverUrl === other?.serverUrl && isSameUser
+  );
+}
+
+/** Whoever reads sealed data must also read it with the same key. */
+export function sameDataKey(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
+  return sameSession(one, other) && one?.vaultKey === other?.vaultKey;
+}
+
+/** What every feature asks of a session before it uses it. */
+export function isUsableSession(session: SyncSession | undefined, origin: string): session is SyncSession {
+  return (
+    session?.serverUrl === origin &&
+    session.credentialVersion === 2 &&
+    !session.legacyCopy &&
+    isSecretText(session.token) &&
+    !isExpired(session)
+  );
 }
 
 export function isExpired({ expiresAt }: SyncSession): boolean {

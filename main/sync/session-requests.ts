@@ -1,8 +1,9 @@
 import { isRecord } from '../../shared/records.ts';
-import { isSecretText } from '../../shared/text.ts';
+import { validDataKey } from '../../shared/sync/recovery-keys.ts';
+import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { readLimited } from './read-limited.ts';
-import { isExpired } from './session-keeper.ts';
+import { askService, type ServiceRequest } from './ask-service.ts';
+import { isUsableSession, sameDataKey, sameSession } from './session-keeper.ts';
 import { validateSyncOrigin } from './sync-origin.ts';
 import type { SyncSession } from './sync-session.ts';
 
@@ -11,97 +12,81 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   fetchImpl: typeof fetch;
   /** What else a session needs for this feature. */
   isServed?: (session: SyncSession) => boolean;
+  /** What travels is sealed: the session must have its data key, and keep it. */
+  needsDataKey?: boolean;
   failures: {
     /** Somebody else is signed in than when the request began. */
     ownerChanged(): Error;
+    /** The same, seen only after the request had left: what was asked for may have been done. */
+    ownerChangedMeanwhile?(cause: Error): Error;
     /** No usable session, no connection, or an answer that can't be read. */
     unavailable(): Error;
-    timedOut?(): Error;
+    timedOut?(cause: unknown): Error;
     /** The service can't be reached. */
-    unreachable?(): Error;
+    unreachable?(cause: unknown): Error;
     /** Its answer is too long, or no JSON. */
-    unreadable?(cause: unknown): Error;
+    unreadable?(cause: Error): Error;
   };
-  maxRefusalBytes?: number;
 };
 
-type ServiceRequest = {
-  method: 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
-  path: string;
-  body?: object;
-  headers?: Record<string, string>;
-  timeoutMs: number;
-  maxBytes: number;
-  /** A deletion that answers something. */
-  hasAnswer?: true;
-};
 /** A refusal carries the code that the service gave for it, if it gave one. */
-type ServiceReply = { ok: true; value: unknown } | { ok: false; status: number; error: string };
+type SessionReply =
+  { ok: true; value: unknown } | { ok: false; status: number; error: string; value: unknown };
 
 /**
  * Requests to the sync service for a feature of its own. An answer that arrives after a sign-out, or after somebody
  * else has signed in, is never used.
  */
-export function createSessionRequests({ load, fetchImpl, isServed = () => true, ...rest }: Dependencies) {
-  const { maxRefusalBytes = 8_192 } = rest;
-  const { ownerChanged, unavailable, unreachable = unavailable, unreadable = unavailable } = rest.failures;
-  const { timedOut = unreachable } = rest.failures;
+export function createSessionRequests({ load, fetchImpl, failures, needsDataKey, ...rest }: Dependencies) {
+  const { ownerChanged, unavailable, unreachable = unavailable, unreadable = unavailable } = failures;
+  const { timedOut = unreachable, ownerChangedMeanwhile = (cause: Error) => cause } = failures;
+  const { isServed = () => true } = rest;
   const origin = validateSyncOrigin(rest.origin);
+  const isSame = needsDataKey ? sameDataKey : sameSession;
 
-  function isUsable(session: SyncSession): boolean {
-    const { serverUrl, credentialVersion, legacyCopy, token } = session;
-    const isCurrentForm = serverUrl === origin && credentialVersion === 2 && !legacyCopy;
-    return isCurrentForm && isSecretText(token) && !isExpired(session) && isServed(session);
+  function isUsable(session: SyncSession | undefined): session is SyncSession {
+    const hasKey =
+      !needsDataKey || (session?.userId && !session.dataKeyLocked && validDataKey(session.vaultKey));
+    return isUsableSession(session, origin) && Boolean(hasKey) && isServed(session);
   }
 
   /** The session of the user for whom the page asks. */
   async function requireSession(owner: unknown): Promise<SyncSession> {
-    const { sync = {} } = await load();
-    if (!sync.userId || sync.userId !== owner) throw ownerChanged();
+    const { sync } = await load();
+    if (!sync?.userId || sync.userId !== owner) throw ownerChanged();
     if (!isUsable(sync)) throw unavailable();
     return sync;
   }
 
-  async function requireSame({ userId, token }: SyncSession): Promise<void> {
-    const { sync = {} } = await load();
-    if (sync.userId !== userId || sync.token !== token) throw ownerChanged();
+  async function requireSame(session: SyncSession): Promise<void> {
+    const { sync } = await load();
+    if (!isSame(sync, session)) throw ownerChanged();
     if (!isUsable(sync)) throw unavailable();
   }
 
-  async function request(session: SyncSession, options: ServiceRequest): Promise<ServiceReply> {
-    const { method, path, body, headers, timeoutMs, maxBytes } = options;
+  async function request(session: SyncSession, path: string, options: ServiceRequest): Promise<SessionReply> {
     await requireSame(session);
-    const deadline = AbortSignal.timeout(timeoutMs);
-    const failure = () => (deadline.aborted ? timedOut() : unreachable());
-    const response = await fetchImpl(`${origin}${path}`, {
-      method,
-      headers: {
-        Authorization: `Bearer ${session.token}`,
-        ...headers,
-        ...(body && { 'Content-Type': 'application/json' }),
-      },
-      ...(body && { body: JSON.stringify(body) }),
-      redirect: 'error',
-      signal: deadline,
-    }).catch(() => undefined);
-    try {
-      await requireSame(session);
-      if (!response) throw failure();
-      const { ok, status } = response;
-      if (ok && method === 'DELETE' && !options.hasAnswer) return { ok, value: undefined };
-      const read = await readLimited(response, ok ? maxBytes : maxRefusalBytes).then(
-        (value) => ({ value }),
-        (cause: unknown) => ({ value: undefined, cause }),
-      );
-      await requireSame(session);
-      if (deadline.aborted) throw timedOut();
-      if (!ok) return { ok, status, error: isRecord(read.value) ? String(read.value.error) : '' };
-      if ('cause' in read) throw unreadable(read.cause);
-      return { ok, value: read.value };
-    } finally {
-      if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
-    }
+    const { ok, status, value, problem } = await askService({
+      ...options,
+      fetchImpl,
+      address: `${origin}${path}`,
+      token: session.token,
+      recheck: () =>
+        requireSame(session).catch((cause: Error) => {
+          throw ownerChangedMeanwhile(cause);
+        }),
+    });
+    if (problem instanceof DOMException && problem.name === 'TimeoutError') throw timedOut(problem);
+    if (status === 0) throw unreachable(problem);
+    if (!ok) return { ok, status, error: codeOf(value), value };
+    if (problem !== undefined)
+      throw problem instanceof UserError ? unreadable(problem) : unreachable(problem);
+    return { ok, value };
   }
 
   return { isUsable, requireSession, requireSame, request };
+}
+
+function codeOf(refusal: unknown): string {
+  return isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
 }

@@ -35,9 +35,8 @@ export function createDesktopMailTranslation({ load, origin, fetchImpl, capabili
     async translateMail(input) {
       const session = await requireSession(isRecord(input) ? input.syncOwner : undefined);
       const body = mailTranslationBody(input, session.userId, capabilities(session) ?? { languages: [] });
-      const reply = await request(session, {
+      const reply = await request(session, '/v1/mail-translation', {
         method: 'POST',
-        path: '/v1/mail-translation',
         body,
         timeoutMs: DEADLINE_MS,
         maxBytes: MAX_BYTES,

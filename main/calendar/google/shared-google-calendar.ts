@@ -65,7 +65,7 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     failures: {
       ...failures,
       unreachable: unavailable,
-      unreadable: (cause) => (cause instanceof UserError ? cause : unavailable()),
+      unreadable: (cause) => cause,
     },
   });
   const uncertain = () => googleCalendarError('google_calendar_edit_uncertain');
@@ -98,11 +98,9 @@ export function createSharedGoogleCalendar({ load, origin, fetchImpl }: Dependen
     requests += 1;
     const number = requests;
     const reply = await (isChange ? changing : reading)
-      .request(session, {
+      .request(session, `${PATH}${part}`, {
         method,
-        path: `${PATH}${part}`,
-        ...(body && { body }),
-        hasAnswer: true,
+        body,
         timeoutMs: isChange ? 45_000 : part === 'month' ? 75_000 : 12_000,
         maxBytes: part === 'month' ? 10 * MIB : 512_000,
       })

@@ -34,12 +34,11 @@ export function createRulesClient(dependencies: Dependencies) {
   const { isUsable, request } = createSessionRequests({
     ...dependencies,
     isServed: ({ dataKeyLocked, userId }) => !dataKeyLocked && userId !== undefined,
-    maxRefusalBytes: 16_384,
     failures: {
       ownerChanged: connectionChanged,
       unavailable: connectionChanged,
       unreachable: () => new UserError('Не удалось связаться с сервером правил почты. Повторите попытку.'),
-      unreadable: (cause) => (cause instanceof Error ? cause : new Error(String(cause))),
+      unreadable: (cause) => cause,
     },
   });
 
@@ -48,12 +47,12 @@ export function createRulesClient(dependencies: Dependencies) {
     method: 'GET' | 'POST' | 'PUT',
     body?: object,
   ): Promise<SharedMailRulesSnapshot | undefined> {
-    const reply = await request(session, {
+    const reply = await request(session, PATH, {
       method,
-      path: PATH,
       timeoutMs: DEADLINE_MS,
       maxBytes: MAX_BYTES,
-      ...(body && { body }),
+      maxRefusalBytes: 16_384,
+      body,
     });
     if (reply.ok) return readSnapshot(reply.value);
     const { error, status } = reply;
