@@ -172,11 +172,7 @@ export function createController(options: ControllerOptions): Controller {
   const calendar = createCalendar({
     vault: options.calendarVault,
     dialogs,
-    shared: createDesktopCalendarSync({
-      readSession: async () => (await load()).sync,
-      origin: syncOrigin,
-      fetchImpl,
-    }),
+    shared: createDesktopCalendarSync({ load, origin: syncOrigin, fetchImpl }),
   });
   const googleCalendar = createGoogleCalendarOnUse({
     load,

@@ -18,7 +18,7 @@ async function createComputer(service: SyncService, name: string) {
     vault: createVault({ path: join(folder, 'calendar.vault'), secrets: createSecretsInMemory() }),
     dialogs: { open: async () => [], save: async () => undefined },
     shared: createDesktopCalendarSync({
-      readSession: async () => (await load()).sync,
+      load,
       origin: service.origin,
       fetchImpl: service.fetch,
     }),

@@ -1,84 +1,57 @@
 import { createCalendarCipher } from '../../shared/calendar/calendar-cipher.ts';
-import { isRecord } from '../../shared/records.ts';
-import { isSecretText } from '../../shared/text.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { readLimited } from '../sync/read-limited.ts';
-import { SYNC_ORIGIN, validateSyncOrigin } from '../sync/sync-origin.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { sameDataKey } from '../sync/session-keeper.ts';
+import { createSessionRequests } from '../sync/session-requests.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import type { SharedCalendarHandle, StoredEvent } from './stored-event.ts';
 
 const DEADLINE_MS = 15_000;
 const MAX_REPLY_BYTES = 6_291_456;
 
-type Dependencies = {
-  readSession(): Promise<SyncSession | undefined>;
-  origin?: string;
-  fetchImpl: typeof fetch;
-};
-type UsableSession = SyncSession & { userId: string; vaultKey: string; token: string };
+type Dependencies = Pick<ProfileStore, 'load'> & { origin: string; fetchImpl: typeof fetch };
 
 /** The calendar that the sync account shares between devices, sealed so that its service can't read it. */
-export function createDesktopCalendarSync({ readSession, origin = SYNC_ORIGIN, fetchImpl }: Dependencies) {
-  const address = `${validateSyncOrigin(origin)}/v1/calendar`;
+export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependencies) {
+  const sessionChanged = () => new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.');
+  const { isUsable, requireSame, request } = createSessionRequests({
+    load,
+    origin,
+    fetchImpl,
+    needsDataKey: true,
+    failures: {
+      ownerChanged: sessionChanged,
+      unavailable: sessionChanged,
+      unreachable: (cause) =>
+        new UserError('Не удалось подключиться к общему календарю. Повторите попытку.', { cause }),
+      unreadable: (cause) => cause,
+    },
+  });
+  let known: { session: SyncSession; events: readonly StoredEvent[] } | undefined;
 
-  let known: { session: UsableSession; events: readonly StoredEvent[] } | undefined;
-
-  /** A sign-out or another user meanwhile: nothing that was read may be used. */
-  async function requireSame(before: UsableSession): Promise<void> {
-    if (!(await isStill(before))) {
-      throw new UserError('Аккаунт синхронизации изменился. Откройте календарь снова.');
-    }
-  }
-
-  async function isStill(before: UsableSession): Promise<boolean> {
-    const now = usableSession(await readSession(), origin);
-    return (
-      now !== undefined &&
-      (['token', 'userId', 'vaultKey'] as const).every((name) => now[name] === before[name])
-    );
-  }
-
-  async function request(
-    session: UsableSession,
-    body?: object,
-  ): Promise<Record<string, unknown> | undefined> {
-    await requireSame(session);
-    const response = await fetchImpl(address, {
+  async function ask(session: SyncSession, body?: object): Promise<JsonRecord | undefined> {
+    const reply = await request(session, '/v1/calendar', {
       method: body ? 'PUT' : 'GET',
-      headers: {
-        Authorization: `Bearer ${session.token}`,
-        ...(body && { 'Content-Type': 'application/json' }),
-      },
-      ...(body && { body: JSON.stringify(body) }),
-      redirect: 'error',
-      credentials: 'omit',
-      cache: 'no-store',
-      signal: AbortSignal.timeout(DEADLINE_MS),
-    }).catch((cause: unknown) => {
-      throw new UserError('Не удалось подключиться к общему календарю. Повторите попытку.', { cause });
+      body,
+      timeoutMs: DEADLINE_MS,
+      maxBytes: MAX_REPLY_BYTES,
     });
-    try {
-      await requireSame(session);
-      if (!body && (response.status === 404 || response.status === 405)) return undefined;
-      if (!response.ok) throw new Refusal(refusalText(response.status));
-      const reply = await readLimited(response, MAX_REPLY_BYTES);
-      await requireSame(session);
-      return isRecord(reply) ? reply : {};
-    } finally {
-      if (!response.bodyUsed) await response.body?.cancel().catch(() => {});
-    }
+    if (reply.ok) return isRecord(reply.value) ? reply.value : {};
+    if (!body && (reply.status === 404 || reply.status === 405)) return undefined;
+    throw new Refusal(refusalText(reply.status));
   }
 
   return {
     /** Nothing when nobody is signed in, or the account has no shared calendar. */
     async open(): Promise<SharedCalendarHandle | undefined> {
-      const session = usableSession(await readSession(), origin);
-      const reply = session && (await request(session));
+      const { sync: session } = await load();
+      const reply = isUsable(session) ? await ask(session) : undefined;
       if (!session || reply?.sharedCalendar !== true) {
         known = undefined;
         return undefined;
       }
-      const { userId, vaultKey, email } = session;
+      const { userId = '', vaultKey = '', email } = session;
       const cipher = createCalendarCipher(userId, vaultKey);
       const events = (await cipher.open(reply.revision, reply.payload)) as StoredEvent[];
       const baseRevision = Number(reply.revision);
@@ -91,9 +64,9 @@ export function createDesktopCalendarSync({ readSession, origin = SYNC_ORIGIN, f
         async save(changed) {
           const revision = baseRevision + 1;
           const payload = await cipher.seal(revision, changed);
-          const stored = await request(session, { baseRevision, payload }).catch(async (error: unknown) => {
+          const stored = await ask(session, { baseRevision, payload }).catch(async (error: unknown) => {
             // When only the answer was lost, repeating the change would put a new event there twice.
-            const now = error instanceof Refusal ? undefined : await request(session).catch(() => undefined);
+            const now = error instanceof Refusal ? undefined : await ask(session).catch(() => undefined);
             if (now?.payload === payload) return now;
             throw error;
           });
@@ -105,28 +78,15 @@ export function createDesktopCalendarSync({ readSession, origin = SYNC_ORIGIN, f
 
     /** What was last read or written in this run, as long as the same user is signed in. */
     async lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined> {
-      if (!known || !(await isStill(known.session))) return undefined;
-      return { events: [...known.events], userId: known.session.userId };
+      const { sync } = await load();
+      if (!known || !isUsable(sync) || !sameDataKey(sync, known.session)) return undefined;
+      return { events: [...known.events], userId: sync.userId ?? '' };
     },
   };
 }
 
 /** The service has answered, and the answer is no. */
 class Refusal extends UserError {}
-
-function usableSession(session: SyncSession | undefined, origin: string): UsableSession | undefined {
-  const { serverUrl, credentialVersion, legacyCopy, dataKeyLocked, userId, vaultKey, token, expiresAt } =
-    session ?? {};
-  const isUsable =
-    serverUrl === origin &&
-    credentialVersion === 2 &&
-    !legacyCopy &&
-    !dataKeyLocked &&
-    userId &&
-    [vaultKey, token].every(isSecretText) &&
-    !(Number.isFinite(expiresAt) && Number(expiresAt) <= Date.now());
-  return isUsable ? (session as UsableSession) : undefined;
-}
 
 function refusalText(status: number): string {
   if (status === 401) return 'Сессия календаря завершилась. Войдите в Velmora Sync снова.';

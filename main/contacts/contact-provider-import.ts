@@ -14,9 +14,9 @@ import { isIdentifier, isSecretText } from '../../shared/text.ts';
 import { parseProviderPage } from '../accounts/sign-in/provider-page.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
-import { readLimited } from '../sync/read-limited.ts';
-import { isExpired } from '../sync/session-keeper.ts';
-import { validateSyncOrigin } from '../sync/sync-origin.ts';
+import { type ServiceRequest, unread } from '../sync/ask-service.ts';
+import { createSessionRequests } from '../sync/session-requests.ts';
+import type { SyncSession } from '../sync/sync-session.ts';
 
 const TIMEOUT_MS = 15_000;
 const MAX_SMALL_REPLY = 8_192;
@@ -38,8 +38,6 @@ const OWN_CODES: readonly unknown[] = [
   'contacts_provider_browser_unavailable',
 ] satisfies ContactProviderImportErrorCode[];
 
-type Scope = { userId: string; token: string };
-type Request = { method?: 'GET' | 'POST' | 'DELETE'; body?: object; maxBytes?: number };
 type Dependencies = Pick<ProfileStore, 'load'> & {
   origin: string;
   fetchImpl: typeof fetch;
@@ -48,89 +46,68 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 
 /** Has the sync service fetch the contacts that someone keeps at a mail provider. They are only shown, not yet added. */
 export function createDesktopContactProviderImport(dependencies: Dependencies) {
-  const { load, fetchImpl, openExternal } = dependencies;
-  const origin = validateSyncOrigin(dependencies.origin);
+  const { load, openExternal } = dependencies;
+  const ownerChanged = () => providerError('contacts_provider_owner_changed');
+  const { isUsable, requireSession, requireSame, request } = createSessionRequests({
+    ...dependencies,
+    isServed: ({ userId }) => isIdentifier(userId),
+    failures: {
+      ownerChanged,
+      unavailable: ownerChanged,
+      unreachable: unavailable,
+      unreadable: unavailable,
+    },
+  });
 
-  async function usableScope(): Promise<Scope | undefined> {
-    const { sync = {} } = await load();
-    const { serverUrl, credentialVersion, legacyCopy, userId, token } = sync;
-    const isUsable = serverUrl === origin && credentialVersion === 2 && !legacyCopy && !isExpired(sync);
-    return isUsable && isIdentifier(userId) && isSecretText(token) ? { userId, token } : undefined;
-  }
-
-  async function requestScope(syncOwner: unknown): Promise<Scope> {
+  async function begin(syncOwner: unknown): Promise<SyncSession> {
     if (!isIdentifier(syncOwner)) throw providerError('contacts_provider_invalid');
-    const scope = await usableScope();
-    if (scope?.userId !== syncOwner) throw providerError('contacts_provider_owner_changed');
-    return scope;
+    return requireSession(syncOwner);
   }
 
-  async function assertSession({ userId, token }: Scope): Promise<void> {
-    const now = await usableScope();
-    if (now?.userId !== userId || now.token !== token) throw providerError('contacts_provider_owner_changed');
-  }
-
-  async function request(scope: Scope, endpoint: string, options: Request = {}): Promise<unknown> {
-    const { method = 'GET', body, maxBytes = MAX_SMALL_REPLY } = options;
-    await assertSession(scope);
-    const deadline = AbortSignal.timeout(TIMEOUT_MS);
-    const response = await fetchImpl(`${origin}/v1/contacts/import${endpoint}`, {
-      method,
-      headers: {
-        Authorization: `Bearer ${scope.token}`,
-        ...(body && { 'Content-Type': 'application/json' }),
-      },
-      ...(body && { body: JSON.stringify(body) }),
-      redirect: 'error',
-      credentials: 'omit',
-      cache: 'no-store',
-      signal: deadline,
-    }).catch(async (cause: unknown) => {
-      await assertSession(scope);
-      throw providerError('contacts_provider_unavailable', cause);
+  async function ask(session: SyncSession, endpoint: string, options: Partial<ServiceRequest> = {}) {
+    const reply = await request(session, `/v1/contacts/import${endpoint}`, {
+      timeoutMs: TIMEOUT_MS,
+      maxBytes: MAX_SMALL_REPLY,
+      ...options,
     });
-    try {
-      await assertSession(scope);
-      const { ok, status } = response;
-      if (response.redirected) throw unavailable();
-      if (status === 401) throw providerError('contacts_provider_session_expired');
-      // An older service imports from nowhere.
-      if (status === 404 && endpoint === '/providers') return { providers: [] };
-      if (ok && method === 'DELETE') return undefined;
-      const reply = await readLimited(response, ok ? maxBytes : MAX_SMALL_REPLY).catch(() => undefined);
-      await assertSession(scope);
-      if (deadline.aborted) throw unavailable();
-      if (!ok) throw refusal(status, reply);
-      return reply;
-    } finally {
-      if (!response.bodyUsed) await response.body?.cancel().catch(() => {});
-    }
+    if (reply.ok) return reply.value;
+    const { status, error } = reply;
+    if (status === 401) throw providerError('contacts_provider_session_expired');
+    // An older service imports from nowhere.
+    if (status === 404 && endpoint === '/providers') return { providers: [] };
+    if (isContactProviderImportErrorCode(error) && !OWN_CODES.includes(error)) throw providerError(error);
+    throw status === 429 ? providerError('contacts_provider_rate_limited') : unavailable();
   }
 
-  const remove = (scope: Scope, id: string) => request(scope, `/attempts/${id}`, { method: 'DELETE' });
+  const remove = (session: SyncSession, id: string) =>
+    ask(session, `/attempts/${id}`, { method: 'DELETE', read: unread });
   /** The service forgets an attempt by itself after a while. */
-  const removeLater = (scope: Scope, id: string) => void remove(scope, id).catch(() => {});
+  const removeLater = (session: SyncSession, id: string) => void remove(session, id).catch(() => {});
 
-  async function openConsentPage(scope: Scope, provider: ContactProvider, address: unknown): Promise<void> {
+  async function openConsentPage(
+    session: SyncSession,
+    provider: ContactProvider,
+    address: unknown,
+  ): Promise<void> {
     const { origin: providerOrigin, paths } = CONSENT_PAGES[provider];
     const isShort = typeof address === 'string' && address.length <= MAX_ADDRESS_LENGTH;
     const url = isShort && parseProviderPage(address, providerOrigin, paths);
     if (!url) throw unavailable();
-    await assertSession(scope);
+    await requireSame(session);
     try {
       await openExternal(url.href);
     } catch (cause) {
-      await assertSession(scope);
+      await requireSame(session);
       throw providerError('contacts_provider_browser_unavailable', cause);
     }
-    await assertSession(scope);
+    await requireSame(session);
   }
 
   return {
     async getAddressBookImportProviders() {
-      const scope = await usableScope();
-      if (!scope) return { providers: [] };
-      const { providers } = asRecord(await request(scope, '/providers'));
+      const { sync } = await load();
+      if (!isUsable(sync)) return { providers: [] };
+      const { providers } = asRecord(await ask(sync, '/providers'));
       if (!Array.isArray(providers) || providers.length > 2 || !providers.every(isProvider)) {
         throw unavailable();
       }
@@ -140,15 +117,15 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
     async startAddressBookProviderImport(input) {
       const { syncOwner, provider } = asRecord(input);
       if (!isProvider(provider)) throw providerError('contacts_provider_invalid');
-      const scope = await requestScope(syncOwner);
-      const body = { syncOwner: scope.userId, provider };
-      const options: Request = { method: 'POST', body, maxBytes: MAX_START_REPLY };
-      const { id, expiresAt, authorizeUrl } = asRecord(await request(scope, '/start', options));
+      const session = await begin(syncOwner);
+      const body = { syncOwner: session.userId, provider };
+      const options = { method: 'POST', body, maxBytes: MAX_START_REPLY } as const;
+      const { id, expiresAt, authorizeUrl } = asRecord(await ask(session, '/start', options));
       if (!isSecretText(id) || !isCount(expiresAt) || expiresAt <= Date.now()) throw unavailable();
       try {
-        await openConsentPage(scope, provider, authorizeUrl);
+        await openConsentPage(session, provider, authorizeUrl);
       } catch (error) {
-        removeLater(scope, id);
+        removeLater(session, id);
         throw error;
       }
       return { id, expiresAt };
@@ -157,30 +134,24 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
     async getAddressBookProviderImport(input) {
       const { syncOwner, id } = asRecord(input);
       if (!isSecretText(id)) throw providerError('contacts_provider_invalid');
-      const scope = await requestScope(syncOwner);
-      const attempt = readAttempt(await request(scope, `/attempts/${id}`, { maxBytes: MAX_ATTEMPT_REPLY }));
-      if (attempt.status !== 'pending') removeLater(scope, id);
+      const session = await begin(syncOwner);
+      const attempt = readAttempt(await ask(session, `/attempts/${id}`, { maxBytes: MAX_ATTEMPT_REPLY }));
+      if (attempt.status !== 'pending') removeLater(session, id);
       return attempt;
     },
 
     async cancelAddressBookProviderImport(input) {
       const { syncOwner, id } = asRecord(input);
       if (!isSecretText(id)) throw providerError('contacts_provider_invalid');
-      await remove(await requestScope(syncOwner), id);
+      await remove(await begin(syncOwner), id);
     },
   } satisfies OperationTable;
 }
 
-const unavailable = () => providerError('contacts_provider_unavailable');
+const unavailable = (cause?: unknown) => providerError('contacts_provider_unavailable', cause);
 const asRecord = (value: unknown): JsonRecord => (isRecord(value) ? value : {});
 const isCount = (value: unknown): value is number => Number.isSafeInteger(value) && Number(value) >= 0;
 const isProvider = (value: unknown): value is ContactProvider => value === 'google' || value === 'microsoft';
-
-function refusal(status: number, reply: unknown): Error {
-  const { error } = asRecord(reply);
-  if (isContactProviderImportErrorCode(error) && !OWN_CODES.includes(error)) return providerError(error);
-  return status === 429 ? providerError('contacts_provider_rate_limited') : unavailable();
-}
 
 /** One contact that the address book could not take makes the whole reply doubtful. */
 function readAttempt(reply: unknown): ContactProviderImportAttempt {
