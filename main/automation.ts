@@ -40,27 +40,17 @@ type Dependencies = ProfileStore & {
   /** What the sync service offers to a session. */
   capabilities(session: SyncSession): CloudMailCapabilities;
   accountSync: Pick<AccountSync, 'request' | 'authGeneration'>;
-  /** Without a desktop only the rules look at new mail. */
-  desktop?: AutomationNotices | undefined;
+  desktop: AutomationNotices;
   /** The running version, where the program tells of newer ones. */
   tellsReleasesAfter?: string | undefined;
   syncOrigin: string;
   fetchImpl: typeof fetch;
 };
 
-const quiet = async () => {};
-const SILENT: AutomationNotices = {
-  supported: async () => false,
-  isEnding: () => false,
-  showNewMail: quiet,
-  showReminder: quiet,
-  showProductNotification: quiet,
-};
-
 /** Mail that looks after itself: rules, notices, reminders and translation. */
 export function createAutomation(dependencies: Dependencies) {
   const { load, mutate, mailbox, resolveMessage, gmailReminders, capabilities } = dependencies;
-  const { accountSync, desktop = SILENT, syncOrigin: origin, fetchImpl } = dependencies;
+  const { accountSync, desktop, syncOrigin: origin, fetchImpl } = dependencies;
   const { tellsReleasesAfter: version } = dependencies;
   const { queue } = mailbox;
 

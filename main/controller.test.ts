@@ -45,6 +45,19 @@ function controllerOn(
     },
     secrets: createSecretsInMemory(),
     version: '1.0.0',
+    tellsReleases: false,
+    notices: {
+      supported: async () => false,
+      isEnding: () => false,
+      showNewMail: async () => {},
+      showReminder: async () => {},
+      showProductNotification: async () => {},
+    },
+    updates: {
+      getUpdateStatus: async () => ({ version: '1.0.0', enabled: false }),
+      checkForUpdate: async () => null,
+      installUpdate: async () => {},
+    },
     dialogs: { open: async () => [], save: async () => undefined },
     clipboard: { writeText: async () => {} },
     openAddress: async () => {},
@@ -73,13 +86,13 @@ test('while the keyring stays locked only the page asks for it, and the backgrou
   const { getState } = controller.operations;
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
   controller.start();
-  await expect(getState?.()).rejects.toThrow('locked');
+  await expect(getState()).rejects.toThrow('locked');
   await vi.advanceTimersByTimeAsync(600_000);
   expect(read).toHaveBeenCalledTimes(1);
 
   vi.useRealTimers();
   isLocked = false;
-  await getState?.();
+  await getState();
   await expect.poll(() => stored.document.archivePendingRemovals).toEqual([]);
   await controller.stop();
 });
@@ -107,7 +120,7 @@ test('the program waits for what is being written also when the archive can not 
       },
     },
   );
-  void controller.operations.setRailFavoriteAccounts?.({ initialize: true, accountIds: [] });
+  void controller.operations.setRailFavoriteAccounts({ initialize: true, accountIds: [] });
   await controller.stop();
   expect(written).toHaveLength(1);
 });
@@ -119,7 +132,7 @@ test('attachments outlast a start without the file that has their drafts, and no
   const files = join(computer.directory, 'draft-attachments');
   await createDraftAttachmentStore(files).write(randomUUID(), Buffer.from('смета'), Buffer.alloc(32));
   const start = (exists: boolean) =>
-    controllerOn(computer, { ...vaultInMemory(), exists: async () => exists }).operations.getState?.();
+    controllerOn(computer, { ...vaultInMemory(), exists: async () => exists }).operations.getState();
   await start(false);
   expect(await readdir(files)).toHaveLength(1);
   await start(true);
@@ -144,12 +157,12 @@ test('a look chosen on one computer is there on the other', async () => {
   const [here, there] = [first, second].map(
     (computer) => controllerOn(computer, vaultInMemory(), service).operations,
   );
-  await here?.syncAuth?.({ mode: 'register', ...account });
-  await there?.syncAuth?.({ mode: 'login', ...account });
-  await here?.setAppearance?.({ preferences: { theme: 'cosmos' } });
-  await here?.syncRunAuto?.();
-  await there?.syncRunAuto?.();
-  expect(await there?.getState?.()).toMatchObject({ appearance: { theme: 'cosmos' } });
+  await here?.syncAuth({ mode: 'register', ...account });
+  await there?.syncAuth({ mode: 'login', ...account });
+  await here?.setAppearance({ preferences: { theme: 'cosmos' } });
+  await here?.syncRunAuto();
+  await there?.syncRunAuto();
+  expect(await there?.getState()).toMatchObject({ appearance: { theme: 'cosmos' } });
   expect(service.malformed).toEqual([]);
 });
 
@@ -157,9 +170,9 @@ test('a mailbox that was connected elsewhere while the computer slept is there w
   const service = createSyncService();
   await using computer = await openTestArchive();
   const { operations, resume, stop } = controllerOn(computer, vaultInMemory(), service);
-  await operations.syncAuth?.({ mode: 'register', ...account });
+  await operations.syncAuth({ mode: 'register', ...account });
   connectMailbox(service.user(account.email), { provider: 'custom', email: 'studio@example.org' });
   await resume();
-  expect(await operations.getState?.()).toMatchObject({ accounts: [{ email: 'studio@example.org' }] });
+  expect(await operations.getState()).toMatchObject({ accounts: [{ email: 'studio@example.org' }] });
   await stop();
 });

@@ -67,12 +67,12 @@ type ControllerOptions = {
   googleCalendar: GoogleCalendarStores;
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
-  /** Shows notices on the desktop. Without them only the rules look at new mail. */
-  notices?: AutomationNotices;
+  /** Shows notices on the desktop. */
+  notices: AutomationNotices;
   /** Whether the user is told of newer versions. */
-  tellsReleases?: boolean;
+  tellsReleases: boolean;
   /** Finds and installs newer versions. */
-  updates?: Served<typeof updateOperations>;
+  updates: Served<typeof updateOperations>;
   /** Speaks to the sync service. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
@@ -286,7 +286,6 @@ export function createController(options: ControllerOptions): Controller {
         mutations: mailbox.queue,
         localDrafts: publicDrafts,
         localSchedules: publicSchedule,
-        offersLocalReminders: true,
       }),
       ...createAccountOperations({
         load,

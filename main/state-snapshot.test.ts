@@ -12,11 +12,36 @@ const gmail = validateAccount({
   email: 'anna@gmail.com',
   oauth: { clientId: 'c', refreshToken: 'r' },
 });
-const build = { version: '1.2.3', syncOrigin: SYNC_ORIGIN };
+const noDrafts = {
+  enabled: true,
+  ids: [],
+  schedulingEnabled: true,
+  managedImapScheduling: false,
+  drafts: [],
+  schedules: [],
+};
+/** Services that have nothing to tell. */
+const services = {
+  version: '1.2.3',
+  syncOrigin: SYNC_ORIGIN,
+  mailOAuth: { hasConfiguration: () => true },
+  accountSync: { publicState: async () => ({ email: '', connected: false }) },
+  cloudMail: { capabilities: () => ({ providers: [] }) },
+  sharedSettings: {
+    refresh() {},
+    error: () => undefined,
+    conflict: () => false,
+    mailboxAppearance: () => ({}),
+  },
+  sharedDrafts: { state: async () => noDrafts },
+  mutations: { jobsFor: () => [], status: () => ({ pending: 0, failed: 0 }) },
+  localDrafts: () => [],
+  localSchedules: () => [],
+};
 
-test('a build without further services shows what the profile holds', async () => {
+test('the page learns what the profile holds, but no secret', async () => {
   const { load } = createProfileInMemory({ accounts: [gmail], railFavoriteAccounts: ['gone', 'g'] });
-  const { getState } = createStateSnapshot({ load, ...build });
+  const { getState } = createStateSnapshot({ load, ...services });
   const state = await getState();
   expect(state).toEqual({
     accounts: [expect.objectContaining({ email: 'anna@gmail.com', authRequired: false })],
@@ -25,6 +50,7 @@ test('a build without further services shows what the profile holds', async () =
     version: '1.2.3',
     mailMutations: { pending: 0, failed: 0 },
     mailConnections: { providers: [] },
+    localMailReminders: true,
     mailboxAppearance: {},
     senderDisplayNames: {},
     offlineReading: false,
@@ -49,7 +75,7 @@ test('accounts tell what they need and what the sync service does for them; draf
   const { load } = createProfileInMemory({ accounts: [gmail, linked] });
   const { getState } = createStateSnapshot({
     load,
-    ...build,
+    ...services,
     syncOrigin: 'https://test.example',
     mailOAuth: { hasConfiguration: () => false },
     accountSync: {
@@ -57,14 +83,7 @@ test('accounts tell what they need and what the sync service does for them; draf
     },
     localDrafts: () => [draft('local', '2025-07-01'), draft('new', '2025-07-02')],
     sharedDrafts: {
-      state: async () => ({
-        enabled: true,
-        ids: ['l'],
-        schedulingEnabled: true,
-        managedImapScheduling: false,
-        drafts: [draft('shared', '2025-07-01')],
-        schedules: [],
-      }),
+      state: async () => ({ ...noDrafts, ids: ['l'], drafts: [draft('shared', '2025-07-01')] }),
     },
   });
   const state = await getState();
@@ -87,7 +106,7 @@ test('the mark of a folder follows a rename that is still queued, and the stored
   const jobs = [{ folderChange }, { folderChange: { ...folderChange, path: 'Нет' }, appliedAt: 1 }];
   const { getState } = createStateSnapshot({
     load,
-    ...build,
+    ...services,
     mutations: {
       jobsFor: () => jobs as unknown as MailMutationJob[],
       status: () => ({ pending: 1, failed: 0 }),

@@ -30,43 +30,40 @@ export type SharedDraftState = {
   error?: string;
 };
 
-/** A service that this build lacks is absent and adds nothing to the snapshot. */
 type Dependencies = {
   load: ProfileStore['load'];
   version: string;
   syncOrigin: string;
-  mutations?: Pick<MailMutationQueue, 'status' | 'jobsFor'>;
-  mailOAuth?: Pick<MailOAuthService, 'hasConfiguration'>;
-  localDrafts?: (profile: ProfileDocument) => PublicDraft[];
-  localSchedules?: (profile: ProfileDocument) => ScheduledMailView[];
-  offersLocalReminders?: boolean;
+  mutations: Pick<MailMutationQueue, 'status' | 'jobsFor'>;
+  mailOAuth: Pick<MailOAuthService, 'hasConfiguration'>;
+  localDrafts: (profile: ProfileDocument) => PublicDraft[];
+  localSchedules: (profile: ProfileDocument) => ScheduledMailView[];
   /** Ends an expired session first. */
-  accountSync?: { publicState(): Promise<SyncPublicState> };
-  sharedSettings?: {
+  accountSync: { publicState(): Promise<SyncPublicState> };
+  sharedSettings: {
     refresh(): unknown;
     error(profile: ProfileDocument): string | undefined;
     conflict(profile: ProfileDocument): boolean;
     mailboxAppearance(profile: ProfileDocument): Record<string, MailboxAppearance>;
   };
-  sharedDrafts?: { state(profile: ProfileDocument): Promise<SharedDraftState> };
-  cloudMail?: { capabilities(profile: ProfileDocument): CloudMailCapabilities };
+  sharedDrafts: { state(profile: ProfileDocument): Promise<SharedDraftState> };
+  cloudMail: { capabilities(profile: ProfileDocument): CloudMailCapabilities };
 };
 
 export function createStateSnapshot(dependencies: Dependencies) {
   const { load, version, syncOrigin, mutations, mailOAuth, accountSync, sharedSettings, sharedDrafts } =
     dependencies;
-  const { localDrafts, localSchedules, offersLocalReminders, cloudMail } = dependencies;
+  const { localDrafts, localSchedules, cloudMail } = dependencies;
 
   function listedAccount(
     profile: ProfileDocument,
     stored: MailAccount,
-    shared: SharedDraftState | undefined,
+    shared: SharedDraftState,
   ): PublicMailAccount {
     const account = publicAccount(stored);
-    const lostItsClient =
-      account.authType && stored.oauth && mailOAuth && !mailOAuth.hasConfiguration(profile, stored);
+    const lostItsClient = account.authType && stored.oauth && !mailOAuth.hasConfiguration(profile, stored);
     if (lostItsClient) account.authRequired = true;
-    if (!shared?.ids.includes(stored.id)) return account;
+    if (!shared.ids.includes(stored.id)) return account;
     const isManagedImap = stored.provider === 'custom';
     const canSchedule =
       shared.schedulingEnabled &&
@@ -79,7 +76,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
   function folderAppearances(profile: ProfileDocument): FolderAppearances {
     const projected = { ...profile };
     const entries = profile.accounts.map((account) => {
-      for (const { appliedAt, folderChange } of mutations?.jobsFor(profile, account) ?? []) {
+      for (const { appliedAt, folderChange } of mutations.jobsFor(profile, account)) {
         const { previousPath, path } = folderChange ?? {};
         if (appliedAt !== undefined || !folderChange || !previousPath || !path) continue;
         moveFolderAppearances(projected, account.id, { ...folderChange, previousPath, path });
@@ -91,16 +88,16 @@ export function createStateSnapshot(dependencies: Dependencies) {
 
   return {
     async getState() {
-      void sharedSettings?.refresh();
-      const sync = (await accountSync?.publicState()) ?? { email: '', connected: false };
+      void sharedSettings.refresh();
+      const sync = await accountSync.publicState();
       const profile = await load();
-      const shared = await sharedDrafts?.state(profile);
-      const drafts = [...(shared?.drafts ?? []), ...(localDrafts?.(profile) ?? [])];
+      const shared = await sharedDrafts.state(profile);
+      const drafts = [...shared.drafts, ...localDrafts(profile)];
       const sharedDraftError =
-        shared?.error ??
+        shared.error ??
         (sync.dataKeyUnavailable &&
           'Ключ общих черновиков временно недоступен. Повторите синхронизацию в настройках.');
-      const workspaceSyncError = sharedSettings?.error(profile);
+      const workspaceSyncError = sharedSettings.error(profile);
       const appearance = effectiveAppearance(profile);
       const { accounts, railFavoriteAccounts } = profile;
       return {
@@ -110,16 +107,16 @@ export function createStateSnapshot(dependencies: Dependencies) {
         version,
         ...(sharedDraftError && { sharedDraftError }),
         ...(workspaceSyncError && { workspaceSyncError }),
-        ...(sharedSettings?.conflict(profile) && { workspaceConflict: true }),
-        mailMutations: mutations?.status(profile) ?? { pending: 0, failed: 0 },
+        ...(sharedSettings.conflict(profile) && { workspaceConflict: true }),
+        mailMutations: mutations.status(profile),
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
-        mailConnections: cloudMail?.capabilities(profile) ?? { providers: [] },
-        ...(offersLocalReminders && { localMailReminders: true }),
+        mailConnections: cloudMail.capabilities(profile),
+        localMailReminders: true,
         ...(appearance && { appearance }),
-        mailboxAppearance: sharedSettings?.mailboxAppearance(profile) ?? {},
+        mailboxAppearance: sharedSettings.mailboxAppearance(profile),
         senderDisplayNames: senderNamesForAccounts(profile),
         offlineReading: profile.offlineReading === true,
-        scheduledMail: [...(shared?.schedules ?? []), ...(localSchedules?.(profile) ?? [])],
+        scheduledMail: [...shared.schedules, ...localSchedules(profile)],
         savedSearches: publicSavedSearches(profile.savedSearches),
         accountGroups: publicAccountGroups(profile),
         ...(Array.isArray(railFavoriteAccounts) && {
@@ -131,7 +128,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         folderAppearances: folderAppearances(profile),
       };
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function compareTexts(first = '', second = ''): number {

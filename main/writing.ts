@@ -71,6 +71,6 @@ export function createWriting(dependencies: Dependencies) {
       ...createDraftImport({ load, mutate, dialogs, attachmentStore }),
       ...createComposePreferences({ load, mutate }),
       ...createMailSignatures({ load, mutate }),
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }

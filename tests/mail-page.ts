@@ -1,9 +1,12 @@
 import type { MailProvider } from '../main/mail/mail-provider.ts';
 import { mailProviderThrough } from '../main/mail/mail-provider-through.ts';
 import { createMailbox } from '../main/mailbox/mailbox.ts';
-import { createMailboxRoutes } from '../main/mailbox/mailbox-route.ts';
+import { type CloudMail, createMailboxRoutes, type GmailApiMail } from '../main/mailbox/mailbox-route.ts';
 import type { MailAccount } from '../shared/accounts/account.ts';
 import type { ProfileInMemory } from './profile-in-memory.ts';
+
+/** Nobody asks them: no mailbox here is connected through the sync service. */
+const connectedMailboxes = { cloudMail: {} as CloudMail, gatewayMail: {}, gmailMail: {} as GmailApiMail };
 
 /** What the page can do with messages and folders in one run of the program, over any server. */
 export function openMailPage(
@@ -12,14 +15,29 @@ export function openMailPage(
   others: Partial<Parameters<typeof createMailbox>[0]> = {},
 ) {
   const signIn = { accessToken: async () => '' };
+  const routes = createMailboxRoutes({
+    load: store.load,
+    directMail: () => mailProviderThrough((_account, call) => call(mail)),
+    mailOAuth: signIn,
+    microsoftOAuth: signIn,
+    ...connectedMailboxes,
+  });
   const { operations, queue, readAttachments } = createMailbox({
-    ...createMailboxRoutes({
-      load: store.load,
-      directMail: () => mailProviderThrough((_account, call) => call(mail)),
-      mailOAuth: signIn,
-      microsoftOAuth: signIn,
-    }),
+    ...routes,
     store,
+    localArchive: {
+      mail: {
+        ...routes.remoteMail,
+        withLocalAttachment: async () => null,
+        reflectQueuedMutation: async () => {},
+      },
+      folders: async () => [],
+      summary: async () => null,
+      sync: { invalidateFolderCatalog() {} },
+    },
+    offlineMail: { save: async () => {} },
+    calendar: { importBuffer: async () => Promise.reject(new Error('There is no calendar.')) },
+    folderSettled() {},
     dialogs: { open: async () => [], save: async () => undefined },
     accountsChanged: () => {},
     archiveChanged: () => {},

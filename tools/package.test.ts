@@ -5,7 +5,7 @@ import { createInterface } from 'node:readline';
 import { build } from 'electron-builder';
 import { build as compile } from 'rolldown';
 import { expect, test, vi } from 'vitest';
-import type { BridgeOperations, OperationName } from '../shared/bridge/operations.ts';
+import type { OperationName, OperationTable } from '../shared/bridge/operations.ts';
 import { trustedCertificate } from '../tests/mail-servers/certificate.ts';
 import { startDovecot } from '../tests/mail-servers/dovecot.ts';
 import { startSmtp } from '../tests/mail-servers/smtp.ts';
@@ -47,8 +47,8 @@ async function startPacked(program: string, folder: string, env: NodeJS.ProcessE
     ask,
     call: <Name extends OperationName>(
       name: Name,
-      ...input: Parameters<BridgeOperations[Name]>
-    ): ReturnType<BridgeOperations[Name]> => ask(`velmora.${name}(${JSON.stringify(input[0])})`) as never,
+      ...input: Parameters<OperationTable[Name]>
+    ): ReturnType<OperationTable[Name]> => ask(`velmora.${name}(${JSON.stringify(input[0])})`) as never,
   };
 }
 

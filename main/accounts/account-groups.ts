@@ -35,7 +35,7 @@ export function createAccountGroups({ mutate }: Dependencies) {
         return structuredClone(saved);
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function requireParent(groups: readonly AccountGroup[], id: string, parentId: string | null): void {

@@ -55,6 +55,7 @@ function createOperations(accounts: MailAccount[] = [], mail = createMailService
     mail,
     clipboard: { writeText: async (text) => void copied.push(text) },
     mailOAuth: { forget() {} },
+    syncMailboxChanges: async () => {},
   });
   return { ...operations, profile, copied, stored: async () => (await profile.load()).accounts };
 }

@@ -16,7 +16,7 @@ type Dependencies = ProfileStore & {
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
   /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
-  syncMailboxChanges?: () => Promise<void>;
+  syncMailboxChanges: () => Promise<void>;
 };
 
 /**
@@ -24,7 +24,7 @@ type Dependencies = ProfileStore & {
  * write then refuses when the account was changed meanwhile.
  */
 export function createAccountOperations(dependencies: Dependencies) {
-  const { load, mutate, mail, clipboard, mailOAuth, syncMailboxChanges = async () => {} } = dependencies;
+  const { load, mutate, mail, clipboard, mailOAuth, syncMailboxChanges } = dependencies;
 
   return {
     async addAccount(input) {
@@ -71,7 +71,7 @@ export function createAccountOperations(dependencies: Dependencies) {
       const { email } = findAccount(await load(), inputText(accountId, 'аккаунт', 128));
       await clipboard.writeText(email);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 
   /** An account that signs in elsewhere: only its name and its mark can change. */
   async function updateAppearance(stored: MailAccount, input: UpdateAccountInput) {

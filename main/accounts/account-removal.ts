@@ -61,7 +61,7 @@ export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dep
       for (const signIn of signIns) signIn.forget(accountId);
       await clearRemovedArchives().catch(() => {});
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 
   return { operations, clearRemovedArchives };
 }

@@ -30,5 +30,5 @@ export function createRailFavorites({ mutate }: { mutate: ProfileStore['mutate']
         profile.railFavoriteAccounts = [...favorites];
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

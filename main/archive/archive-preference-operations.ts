@@ -6,49 +6,45 @@ import type { MailArchiveWorker } from './store/mail-archive-worker.ts';
 
 type Dependencies = ProfileStore & {
   /** Copies of opened messages, encrypted on this computer. */
-  offlineMail?: {
+  offlineMail: {
     /** Fails when nothing can be encrypted here. */
     ensureAvailable(): Promise<void>;
     list(accountIds: ReadonlySet<string>): Promise<OfflineMessage[]>;
     clear(): Promise<void>;
   };
-  archiveSync?: Pick<MailArchiveWorker, 'status' | 'wake'>;
+  archiveSync: Pick<MailArchiveWorker, 'status' | 'wake'>;
   /** Deletes what is left on this computer of removed accounts. */
   clearRemovedArchives: () => Promise<void>;
 };
 
-/** What of the mail is kept on this computer. Offers only what this build can keep. */
+/** What of the mail is kept on this computer. */
 export function createArchivePreferenceOperations(dependencies: Dependencies) {
   const { load, mutate, offlineMail, archiveSync, clearRemovedArchives } = dependencies;
   return {
-    ...(offlineMail && {
-      async setOfflineReading(enabled: boolean) {
-        if (typeof enabled !== 'boolean') throw new UserError('Некорректная настройка офлайн-чтения.');
-        if (enabled) await offlineMail.ensureAvailable();
-        await mutate((profile) => {
-          profile.offlineReading = enabled;
-        });
-        if (!enabled) await offlineMail.clear();
-      },
-      async listOfflineMessages() {
-        const { accounts, offlineReading } = await load();
-        return offlineReading === true ? offlineMail.list(new Set(accounts.map(({ id }) => id))) : [];
-      },
-      clearOfflineMessages: () => offlineMail.clear(),
-    }),
-    ...(archiveSync && {
-      async setMailArchivePaused(paused: boolean) {
-        if (typeof paused !== 'boolean') throw new UserError('Некорректная настройка паузы архива.');
-        await mutate((profile) => {
-          profile.mailArchivePaused = paused;
-        });
-        return archiveSync.status();
-      },
-      getMailArchiveStatus: () => archiveSync.status(),
-      async retryMailArchive() {
-        archiveSync.wake(undefined, undefined, { retryFailures: true });
-        clearRemovedArchives().catch(() => {});
-      },
-    }),
-  } satisfies OperationTable;
+    async setOfflineReading(enabled) {
+      if (typeof enabled !== 'boolean') throw new UserError('Некорректная настройка офлайн-чтения.');
+      if (enabled) await offlineMail.ensureAvailable();
+      await mutate((profile) => {
+        profile.offlineReading = enabled;
+      });
+      if (!enabled) await offlineMail.clear();
+    },
+    async listOfflineMessages() {
+      const { accounts, offlineReading } = await load();
+      return offlineReading === true ? offlineMail.list(new Set(accounts.map(({ id }) => id))) : [];
+    },
+    clearOfflineMessages: () => offlineMail.clear(),
+    async setMailArchivePaused(paused) {
+      if (typeof paused !== 'boolean') throw new UserError('Некорректная настройка паузы архива.');
+      await mutate((profile) => {
+        profile.mailArchivePaused = paused;
+      });
+      return archiveSync.status();
+    },
+    getMailArchiveStatus: () => archiveSync.status(),
+    async retryMailArchive() {
+      archiveSync.wake(undefined, undefined, { retryFailures: true });
+      clearRemovedArchives().catch(() => {});
+    },
+  } satisfies Partial<OperationTable>;
 }

@@ -24,7 +24,7 @@ type Dependencies = {
   vault: Vault;
   dialogs: FileDialogs;
   /** Without it all events stay on this computer. */
-  shared?: {
+  shared: {
     open(): Promise<SharedCalendarHandle | undefined>;
     /** As it was when it was last read or written, without asking its service. */
     lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined>;
@@ -45,7 +45,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
   /** Reads both calendars at once, after all that was queued to be written. */
   async function readBoth() {
     await inTurn(() => {});
-    return Promise.all([readLocal(), shared?.open()]);
+    return Promise.all([readLocal(), shared.open()]);
   }
 
   /** Changes the calendar that the event belongs to. A new one belongs to the shared calendar when there is one. */
@@ -53,7 +53,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     return inTurn(async () => {
       const document = await readLocal();
       const known = id === undefined ? undefined : document.events.find((event) => event.id === id);
-      const handle = known && !known.sharedCalendarOwner ? undefined : await shared?.open();
+      const handle = known && !known.sharedCalendarOwner ? undefined : await shared.open();
       const isShared = handle && (!known || known.sharedCalendarOwner === handle.userId);
       const events = isShared ? handle.events : document.events;
       const result = edit(events, !isShared);
@@ -101,7 +101,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
     async listCalendarEvents({ month, cacheOnly }) {
       const window = monthWindow(month);
       const [{ events }, handle] = await (cacheOnly
-        ? Promise.all([readLocal(), shared?.lastKnown()])
+        ? Promise.all([readLocal(), shared.lastKnown()])
         : readBoth());
       // What was copied into the open shared calendar is listed from there.
       const local = events.filter((event) => !handle || event.sharedCalendarOwner !== handle.userId);
@@ -149,7 +149,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
         }, id);
       await remove();
       // Behind an event that was edited while signed out, the shared calendar has it as it was before.
-      const known = await shared?.lastKnown();
+      const known = await shared.lastKnown();
       if (known?.events.some((event) => event?.id === id)) await remove();
     },
 
@@ -161,7 +161,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
 
     async copyLocalCalendar(preview) {
       return inTurn(async () => {
-        const [document, opened] = await Promise.all([readLocal(), shared?.open()]);
+        const [document, opened] = await Promise.all([readLocal(), shared.open()]);
         const handle = signedIn(opened);
         if (handle.userId !== preview.userId || handle.email !== preview.email) {
           throw new UserError('Аккаунт Velmora Sync сменился. Выберите копирование снова.');
@@ -192,7 +192,7 @@ export function createCalendar({ vault, dialogs, shared, now = () => new Date() 
       });
       return path === undefined ? null : importBuffer(await readBoundedFile(path));
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 
   return { api, importBuffer };
 }

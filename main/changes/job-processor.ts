@@ -3,11 +3,11 @@ import { errorCode } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
+import { applyFolderToSettings } from './folder-settings.ts';
 import { confirmFolderChange, revertFolderChange } from './folder-settlement.ts';
 import { pendingInboxDelta } from './inbox-delta.ts';
 import type {
   ExecuteMutation,
-  FolderChangePlan,
   FolderJob,
   MailMutationJob,
   MessageJob,
@@ -26,16 +26,10 @@ export type JobDependencies = ProfileStore & {
   describeError: (error: unknown) => string;
   /** The state and the listings are no longer what the page shows. */
   changed: () => void;
-  /** Carries settings that name a changed folder along, in the write that records the change. */
-  applyFolder?: (
-    document: ProfileDocument,
-    account: MailAccount,
-    plan: FolderChangePlan,
-    result: MutationResult,
-  ) => void;
-  folderSettled?: () => void;
+  /** After the server has carried out a change of folders. */
+  folderSettled: () => void;
   /** The live mail, to see whether a change arrived whose answer was lost. */
-  server?: ServerCheck;
+  server: ServerCheck;
 };
 
 type Outcome =
@@ -47,7 +41,7 @@ export function createJobProcessor(
   catalogs: FolderCatalogs,
   signal: AbortSignal,
 ) {
-  const { load, mutate, execute, describeError, changed, applyFolder, folderSettled, server } = dependencies;
+  const { load, mutate, execute, describeError, changed, folderSettled, server } = dependencies;
   /** Folder changes of this run of the program that have not reached the server yet. */
   const neverSent = new Set<string>();
   /** Mailboxes whose first change of this run of the program has begun. The last run may have been killed in the middle of it. */
@@ -77,7 +71,7 @@ export function createJobProcessor(
     if (unread !== undefined) catalogs.rememberInboxUnread(account, unread + pendingInboxDelta([job]));
     if (!job.folderChange) return;
     catalogs.recall(document, account);
-    folderSettled?.();
+    folderSettled();
   }
 
   async function carryOut(account: MailAccount, job: MailMutationJob): Promise<Outcome> {
@@ -98,7 +92,7 @@ export function createJobProcessor(
 
   /** A reminder that can't follow its message is no reason to repeat the move. */
   async function findReminded(account: MailAccount, ready: ReadyJob, result: MutationResult) {
-    if (!server || ready.job.messages === undefined) return [];
+    if (ready.job.messages === undefined) return [];
     const done = ready as ReadyJob<MessageJob>;
     return findMovedMessages(await load(), account, done, result, server).catch(() => []);
   }
@@ -112,7 +106,7 @@ export function createJobProcessor(
     // Only a failure of the changing command itself comes without a code.
     if (code === undefined) neverSent.delete(job.id);
     const mayBeDone = !neverSent.has(job.id) && (code === 'FOLDER_MISSING' || code === 'FOLDER_CONFLICT');
-    if (!server || !mayBeDone) return { error };
+    if (!mayBeDone) return { error };
     try {
       return (await isFolderChangeDone(server, account, job.folderChange)) ? { result: {} } : { error };
     } catch (checkError) {
@@ -144,7 +138,8 @@ export function createJobProcessor(
       followMovedMessages(document, account.id, done.job.input, [...(result.undo ?? []), ...found]);
       return;
     }
-    applyFolder?.(document, account, stored.folderChange, result);
+    // Settings that name the folder go along in the same write.
+    applyFolderToSettings(document, account, stored.folderChange, result);
     confirmFolderChange(jobsOf(document, account), stored, result.path);
     const folders = applyFolderChanges(catalogs.confirmed(document, account), [stored.folderChange]);
     catalogs.store(document, account, folders);

@@ -9,7 +9,14 @@ const accounts = ['a', 'b', 'c', 'd', 'e'].map((id) =>
 );
 
 function open(execute: ExecuteMutation, store = createProfileInMemory({ accounts })) {
-  const queue = createMailMutationQueue({ ...store, execute, describeError: String, changed: () => {} });
+  const queue = createMailMutationQueue({
+    ...store,
+    execute,
+    describeError: String,
+    changed: () => {},
+    folderSettled: () => {},
+    server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
+  });
   const star = (id: string, uid = 1) => {
     const account = accounts.find((account) => account.id === id);
     if (!account) throw new Error(`There is no account ${id}.`);

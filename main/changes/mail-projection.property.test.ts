@@ -129,6 +129,7 @@ async function play(steps: Step[], uids: SimulatedMailbox['uids']): Promise<void
       server: mailbox,
       describeError: String,
       changed: () => {},
+      folderSettled: () => {},
       async execute(_account, { operation, input }) {
         if (allowed === 0) throw Object.assign(new Error('offline'), { code: 'ECONNREFUSED' });
         allowed -= 1;

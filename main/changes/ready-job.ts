@@ -25,18 +25,18 @@ export async function readyJob(
   document: ProfileDocument,
   account: MailAccount,
   job: MailMutationJob,
-  server: ServerCheck | undefined,
+  server: ServerCheck,
 ): Promise<ReadyJob> {
   if (job.messages === undefined) return { job, uids: [] };
   const jobs = jobsOf(document, account);
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
   const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
-  if (server) await findLost(server, account, job.messages, places);
+  await findLost(server, account, job.messages, places);
 
   const first = places.find(isKnown);
   if (!first) {
-    const wereLookedFor = server !== undefined && job.messages.every(({ summary }) => summary?.messageId);
+    const wereLookedFor = job.messages.every(({ summary }) => summary?.messageId);
     // Like known messages that have left their folder, these are no failure of a bulk action.
     if (wereLookedFor && job.operation === 'batchMessages') return { job, uids: places.map(() => 'gone') };
     throw unknownPlace();

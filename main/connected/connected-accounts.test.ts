@@ -180,6 +180,8 @@ test('changes that wait for the server go on when the sync service signs in to t
     execute: async () => ({ ok: true }),
     describeError: String,
     changed: () => {},
+    folderSettled: () => {},
+    server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
   });
   await queue.stop();
   const input = { folder: 'INBOX', uidValidity: '7', uid: 1, starred: true };

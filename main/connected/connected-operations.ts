@@ -79,5 +79,5 @@ export function createConnectedOperations(dependencies: Dependencies) {
       if (isSameUser && results.some(({ status }) => status === 'connected')) await publish();
       return results;
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

@@ -92,7 +92,7 @@ export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dep
     async importAddressBookContacts(input) {
       return withBook(ownerOf(input), (document) => applyAddressBookImport(document, input));
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function ownerOf(input: unknown): string {

@@ -145,7 +145,7 @@ export function createDesktopContactProviderImport(dependencies: Dependencies) {
       if (!isSecretText(id)) throw providerError('contacts_provider_invalid');
       await remove(await begin(syncOwner), id);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 const unavailable = (cause?: unknown) => providerError('contacts_provider_unavailable', cause);

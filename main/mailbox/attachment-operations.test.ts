@@ -59,6 +59,7 @@ function openMessage({
         return local ? { saved: await consume({ filename: 'счёт.pdf', content: local }) } : null;
       },
     },
+    calendar: { importBuffer: async () => Promise.reject(new Error('Nothing is imported here.')) },
     remoteMail: {
       async readAttachments(_account, _ref, indices) {
         await duringRead();

@@ -31,7 +31,7 @@ type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   /** Answers from the local archive where it can. */
   mail: Pick<MailProvider, 'readAttachment'> & {
     /** Null when the archive does not have the message. */
-    withLocalAttachment?<Result>(
+    withLocalAttachment<Result>(
       account: MailAccount,
       ref: AccountMessageRef & { index: number },
       consume: (attachment: LocalAttachment) => Promise<Result>,
@@ -40,7 +40,7 @@ type Dependencies = Pick<QueuedProfileStore, 'load' | 'serializeWrites'> & {
   remoteMail: Pick<MailProvider, 'readAttachments'>;
   queue: Pick<MailMutationQueue, 'resolveReference'>;
   dialogs: Pick<FileDialogs, 'save'>;
-  calendar?: { importBuffer(bytes: Buffer): Promise<CalendarImportResult> };
+  calendar: { importBuffer(bytes: Buffer): Promise<CalendarImportResult> };
 };
 
 /** Shows, saves and imports the attachments of received messages. */
@@ -106,7 +106,7 @@ export function createAttachmentOperations(dependencies: Dependencies) {
 
     async saveAttachment(input) {
       const { account, ref } = await locate(input);
-      const local = await mail.withLocalAttachment?.(account, ref, ({ filename, content }) =>
+      const local = await mail.withLocalAttachment(account, ref, ({ filename, content }) =>
         save(filename, content),
       );
       if (local) return local.saved;
@@ -141,21 +141,19 @@ export function createAttachmentOperations(dependencies: Dependencies) {
       return true;
     },
 
-    ...(calendar && {
-      async importCalendarAttachment(input: AttachmentRef) {
-        requireCurrentMethodRef(findAccount(await load(), input.accountId), input);
-        const { account, ref } = await locate(input);
-        const { filename, contentType, contentBase64 } = await mail.readAttachment(account, ref);
-        if (!/\.ics$/i.test(filename) && mediaType(contentType) !== 'text/calendar') {
-          throw new UserError('Вложение не является файлом iCalendar.');
-        }
-        if (contentBase64.length > Math.ceil(MAX_CALENDAR_BYTES / 3) * 4) {
-          throw new UserError('Файл календаря превышает 512 КБ.');
-        }
-        return calendar.importBuffer(Buffer.from(contentBase64, 'base64'));
-      },
-    }),
-  } satisfies OperationTable;
+    async importCalendarAttachment(input) {
+      requireCurrentMethodRef(findAccount(await load(), input.accountId), input);
+      const { account, ref } = await locate(input);
+      const { filename, contentType, contentBase64 } = await mail.readAttachment(account, ref);
+      if (!/\.ics$/i.test(filename) && mediaType(contentType) !== 'text/calendar') {
+        throw new UserError('Вложение не является файлом iCalendar.');
+      }
+      if (contentBase64.length > Math.ceil(MAX_CALENDAR_BYTES / 3) * 4) {
+        throw new UserError('Файл календаря превышает 512 КБ.');
+      }
+      return calendar.importBuffer(Buffer.from(contentBase64, 'base64'));
+    },
+  } satisfies Partial<OperationTable>;
 }
 
 function invalidReference(): UserError {

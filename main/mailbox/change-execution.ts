@@ -10,9 +10,9 @@ import type { MailboxRoute } from './mailbox-route.ts';
 
 type Dependencies = {
   mailboxRoute: (account: MailAccount) => MailboxRoute;
-  archiveSync?: { invalidateFolderCatalog(accountId: string): void };
+  archiveSync: { invalidateFolderCatalog(accountId: string): void };
   /** Writes a change that the server has into the local archive. */
-  reflectQueuedMutation?: (
+  reflectQueuedMutation: (
     account: MailAccount,
     operation: MailMutationJob['operation'],
     input: MailMutationJob['input'],
@@ -27,8 +27,8 @@ export function createChangeExecution(dependencies: Dependencies) {
 
   const execute: ExecuteMutation = async (account, job, signal) => {
     const result = await mailboxRoute(account).execute(account, job, signal);
-    if (job.folderChange) archiveSync?.invalidateFolderCatalog(account.id);
-    await reflectQueuedMutation?.(account, job.operation, job.input, result, signal);
+    if (job.folderChange) archiveSync.invalidateFolderCatalog(account.id);
+    await reflectQueuedMutation(account, job.operation, job.input, result, signal);
     return result;
   };
 
@@ -39,7 +39,7 @@ export function createChangeExecution(dependencies: Dependencies) {
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
       const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
       const result = await mailboxRoute(account).mail.updateFlags(account, input, signal);
-      if (result.ok) await reflectQueuedMutation?.(account, 'updateFlags', input, result, signal);
+      if (result.ok) await reflectQueuedMutation(account, 'updateFlags', input, result, signal);
       return result;
     },
   };

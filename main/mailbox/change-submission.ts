@@ -30,7 +30,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
   seedFolderCatalog: (account: MailAccount) => Promise<void>;
   /** The local archive's summary of a message, for changes that come without one. */
-  archivedSummary?: (ref: MessageRef) => Promise<MessageSummary | null>;
+  archivedSummary: (ref: MessageRef) => Promise<MessageSummary | null>;
 };
 
 /** Checks the user's changes of messages and queues them; the answer is what listings show from now on. */
@@ -51,7 +51,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
     batch: BatchInput,
     given: ReadonlyMap<number, MutationSummary>,
   ): Promise<ReadonlyMap<number, MutationSummary>> {
-    if (!archivedSummary || batch.uidValidity === PROVISIONAL) return given;
+    if (batch.uidValidity === PROVISIONAL) return given;
     const summaries = new Map(given);
     for (const uid of batch.uids) {
       if (summaries.has(uid)) continue;

@@ -41,7 +41,7 @@ export function createFolderAppearanceOperations({ mutate, queue }: Dependencies
         return appearance;
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 /** With `base`, the mark the page last saw, only what differs from it was changed by the user. */

@@ -19,14 +19,14 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: Pick<MailProvider, 'listFolders' | 'getInboxUnreadCount'>;
   queue: MailMutationQueue;
   /** The folders of the account's mailbox as the local archive knows them; empty when it knows none. */
-  archivedFolders?: (account: MailAccount) => Promise<MailFolder[]>;
+  archivedFolders: (account: MailAccount) => Promise<MailFolder[]>;
 };
 
 /** The folders of a mailbox, with every queued change of them and of their unread mail. */
 export function createFolderOperations({ load, mail, queue, archivedFolders }: Dependencies) {
   /** Lets changes be planned before the server has been asked for its folders. */
   async function seedFolderCatalog(account: MailAccount): Promise<void> {
-    if (!archivedFolders || queue.hasCatalog(account)) return;
+    if (queue.hasCatalog(account)) return;
     const folders = await archivedFolders(account).catch(() => []);
     if (folders.length > 0) queue.rememberFolders(account, folders);
   }
@@ -118,7 +118,7 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
     async deleteMailFolder(input) {
       await submitFolderChange('deleteMailFolder', input);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 
   return { operations, seedFolderCatalog };
 }

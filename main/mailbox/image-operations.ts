@@ -71,7 +71,7 @@ export function createImageOperations(dependencies: Dependencies) {
       // The user may have blocked pictures, signed out or removed the account while it loaded.
       return image && isAllowed(await load(), url, input) ? image : null;
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function storedPolicy(profile: ProfileDocument, accountId: string) {

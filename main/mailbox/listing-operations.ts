@@ -21,12 +21,10 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   mail: ListingMail;
   queue: MailMutationQueue;
   describeError: (error: unknown) => string;
-  /** Whether `mail` can answer from a local archive. */
-  hasArchive?: boolean;
 };
 
 /** Lists messages of one or several accounts as they are after every queued change. */
-export function createListingOperations({ load, mail, queue, describeError, hasArchive }: Dependencies) {
+export function createListingOperations({ load, mail, queue, describeError }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
     async listMessages(account, options): Promise<ListedPage | undefined> {
@@ -84,10 +82,9 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
       }
       const query = { ...input, cursor: input.cursor ?? {} };
       const byId = new Map(accounts.map((account) => [account.id, account]));
-      const listed = query.cacheOnly === true && !hasArchive ? [] : accounts;
       // What the archive knows may be older than the server's last word.
       const askedAt = query.cacheOnly === true ? -Infinity : performance.now();
-      const page = await listCursorPage(listingMail, listed, query, describeError, (ref) => {
+      const page = await listCursorPage(listingMail, accounts, query, describeError, (ref) => {
         const account = byId.get(ref.accountId);
         return account !== undefined && isCurrentMethodRef(account, ref);
       });
@@ -97,7 +94,7 @@ export function createListingOperations({ load, mail, queue, describeError, hasA
         ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
         : projected;
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 /** Also accounts whose server did not answer get the count that their queued changes lead to. */

@@ -91,7 +91,7 @@ test.each([
   expect(route.rejectAccessToken(mailbox, 'stale')).toBe(row.token === 'lent');
   expect(calls.splice(0)).toEqual(row.token === 'lent' ? [['lent', 'stale']] : []);
 
-  await createChangeExecution({ mailboxRoute }).execute(mailbox, job, signal);
+  await route.execute(mailbox, job, signal);
   expect(calls).toEqual('change' in row ? [row.change] : []);
 });
 
@@ -103,19 +103,6 @@ test('what nobody serves, and messages of an earlier sign-in method, are refused
   await expect(remoteMail.readAttachment(account('gmail', connection), ref)).rejects.toMatchObject(
     unsupported,
   );
-
-  const signIn = { accessToken: async () => '' };
-  const directMail = () => named('direct');
-  const { load } = createProfileInMemory();
-  const alone = createMailboxRoutes({ load, directMail, mailOAuth: signIn, microsoftOAuth: signIn });
-  for (const provider of ['gmail', 'yandex', 'custom'] as const) {
-    const connected = account(provider, connection);
-    await expect(alone.remoteMail.listMessages(connected, {})).rejects.toMatchObject(unsupported);
-    await expect(alone.remoteMail.sendMessage(connected, letter)).rejects.toMatchObject(unsupported);
-    const { execute, getAccessToken } = alone.mailboxRoute(connected);
-    await expect(execute(connected, job, signal)).rejects.toMatchObject(unsupported);
-    await expect(getAccessToken(connected)).rejects.toMatchObject(unsupported);
-  }
 
   const changed = { code: 'MAIL_CLOUD_METHOD_CHANGED' };
   const outlook = account('outlook', connection);

@@ -63,10 +63,10 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   /** Signs in Gmail and Yandex mailboxes of this computer. */
   mailOAuth: TokenSource;
   microsoftOAuth: TokenSource;
-  cloudMail?: CloudMail;
+  cloudMail: CloudMail;
   /** The sync service performs the operations of its Yandex and IMAP mailboxes itself. A plain table, too. */
-  gatewayMail?: Partial<MailProvider>;
-  gmailMail?: GmailApiMail;
+  gatewayMail: Partial<MailProvider>;
+  gmailMail: GmailApiMail;
 };
 
 export type MailboxRoutes = {
@@ -77,17 +77,14 @@ export type MailboxRoutes = {
 
 /** Decides who serves each account. */
 export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
-  const { load, directMail, mailOAuth, microsoftOAuth, gatewayMail = {}, gmailMail } = dependencies;
-  const { cloudMail = { getAccessToken: unsupported, enqueueMutation: unsupported } } = dependencies;
+  const { load, directMail, mailOAuth, microsoftOAuth, cloudMail, gatewayMail, gmailMail } = dependencies;
 
   const direct = ofPresentMethod(
     directMail({
       getAccessToken: (account: OAuthAccount) => mailboxRoute(account).getAccessToken(account),
       rejectAccessToken: (account, token) => mailboxRoute(account).rejectAccessToken(account, token),
-      ...(gmailMail && {
-        sendGmail: (account, letter) =>
-          invokeGmail(gmailMail, account, () => gmailMail.sendRawMessage(account, letter)),
-      }),
+      sendGmail: (account, letter) =>
+        invokeGmail(gmailMail, account, () => gmailMail.sendRawMessage(account, letter)),
     }),
   );
   const onThisComputer: MailboxRoute = {
@@ -112,17 +109,15 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     },
   };
   const throughGateway: MailboxRoute = { ...connectedOutlook, mail: connected(gatewayMail) };
-  const throughGmail: MailboxRoute = gmailMail
-    ? {
-        ...connectedOutlook,
-        // The message is composed here and only leaves over the Gmail interface.
-        mail: connected({ ...notingAccessFailures(gmailMail), sendMessage: direct.sendMessage }),
-        execute: (account, { id, operation, input }, signal) =>
-          gmailMail.executeQueuedMutation(account, operation, input, (name, args) =>
-            cloudMail.enqueueMutation(account, id, name, args, { signal }),
-          ),
-      }
-    : { ...connectedOutlook, mail: connected({}), execute: unsupported };
+  const throughGmail: MailboxRoute = {
+    ...connectedOutlook,
+    // The message is composed here and only leaves over the Gmail interface.
+    mail: connected({ ...notingAccessFailures(gmailMail), sendMessage: direct.sendMessage }),
+    execute: (account, { id, operation, input }, signal) =>
+      gmailMail.executeQueuedMutation(account, operation, input, (name, args) =>
+        cloudMail.enqueueMutation(account, id, name, args, { signal }),
+      ),
+  };
 
   function mailboxRoute({ provider, cloudConnection }: MailAccount): MailboxRoute {
     if (!cloudConnection) return provider === 'outlook' ? outlookOnThisComputer : onThisComputer;

@@ -2,7 +2,6 @@ import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
 import type { Calendar } from '../calendar/calendar.ts';
-import { applyFolderToSettings } from '../changes/folder-settings.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
@@ -24,17 +23,19 @@ import { createRecentImages } from './recent-images.ts';
 type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Answers in place of the servers where it can. */
-  localArchive?: LocalArchive;
-  offlineMail?: { save(message: FormattedMessage): Promise<void> };
+  localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary'> & {
+    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog'>;
+  };
+  offlineMail: { save(message: FormattedMessage): Promise<void> };
   /** Takes in the invitations of letters. */
-  calendar?: Pick<Calendar, 'importBuffer'>;
+  calendar: Pick<Calendar, 'importBuffer'>;
   dialogs: FileDialogs;
   accountsChanged: () => void;
   archiveChanged: () => void;
   /** The user has yet to choose between two versions of the settings that the devices share. */
   hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
   /** After the server has carried out a queued change of folders. */
-  folderSettled?: () => void;
+  folderSettled: () => void;
 };
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
@@ -42,13 +43,11 @@ export function createMailbox(dependencies: Dependencies) {
   const { store, mailboxRoute, remoteMail, localArchive, offlineMail, calendar } = dependencies;
   const { dialogs, accountsChanged, archiveChanged, folderSettled, hasSharedSettingsConflict } = dependencies;
   const { load, mutate } = store;
-  const mail = localArchive?.mail ?? remoteMail;
+  const { mail } = localArchive;
   const { execute, markUnread } = createChangeExecution({
     mailboxRoute,
-    ...(localArchive && {
-      archiveSync: localArchive.sync,
-      reflectQueuedMutation: localArchive.mail.reflectQueuedMutation,
-    }),
+    archiveSync: localArchive.sync,
+    reflectQueuedMutation: mail.reflectQueuedMutation,
   });
   const queue = createMailMutationQueue({
     load,
@@ -59,21 +58,15 @@ export function createMailbox(dependencies: Dependencies) {
       accountsChanged();
       archiveChanged();
     },
-    applyFolder: applyFolderToSettings,
-    ...(folderSettled && { folderSettled }),
+    folderSettled,
     server: remoteMail,
   });
-  const folders = createFolderOperations({
-    load,
-    mail,
-    queue,
-    ...(localArchive && { archivedFolders: localArchive.folders }),
-  });
+  const folders = createFolderOperations({ load, mail, queue, archivedFolders: localArchive.folders });
   const changes = createChangeSubmission({
     load,
     queue,
     seedFolderCatalog: folders.seedFolderCatalog,
-    ...(localArchive && { archivedSummary: localArchive.summary }),
+    archivedSummary: localArchive.summary,
   });
   const recentImageMessages = createRecentImages();
   const shared = { ...store, mail, queue, describeError: mailError, accountsChanged, recentImageMessages };
@@ -81,9 +74,9 @@ export function createMailbox(dependencies: Dependencies) {
   const operations = {
     ...folders.operations,
     ...createFolderAppearanceOperations(shared),
-    ...createListingOperations({ ...shared, hasArchive: localArchive !== undefined }),
-    ...createMessageOperations({ ...shared, changes, ...(offlineMail && { offlineMail }) }),
-    ...createAttachmentOperations({ ...shared, remoteMail, dialogs, ...(calendar && { calendar }) }),
+    ...createListingOperations(shared),
+    ...createMessageOperations({ ...shared, changes, offlineMail }),
+    ...createAttachmentOperations({ ...shared, remoteMail, dialogs, calendar }),
     ...createImageOperations({
       ...shared,
       hasSharedSettingsConflict,

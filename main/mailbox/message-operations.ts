@@ -20,9 +20,9 @@ type Dependencies = ProfileStore & {
   changes: ChangeSubmission;
   describeError: (error: unknown) => string;
   accountsChanged: () => void;
-  recentImageMessages?: Pick<RecentImages, 'record'>;
+  recentImageMessages: Pick<RecentImages, 'record'>;
   /** Keeps messages that were opened for reading without a connection. */
-  offlineMail?: { save(message: FormattedMessage): Promise<void> };
+  offlineMail: { save(message: FormattedMessage): Promise<void> };
 };
 
 /** What the user does with messages. Changes are written down before they are answered. */
@@ -112,14 +112,14 @@ export function createMessageOperations(dependencies: Dependencies) {
       });
       accountsChanged();
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 
   async function rememberRead(message: FormattedMessage): Promise<void> {
     const profile = await load();
     if (!profile.accounts.some(({ id }) => id === message.accountId)) return;
-    recentImageMessages?.record(message);
+    recentImageMessages.record(message);
     // All copies lie in one file: nobody waits for it before the letter shows.
-    if (profile.offlineReading === true) offlineMail?.save(message).catch(() => {});
+    if (profile.offlineReading === true) offlineMail.save(message).catch(() => {});
   }
 }
 

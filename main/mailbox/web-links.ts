@@ -12,5 +12,5 @@ export function createWebLinks({ openAddress }: { openAddress: OpenAddress }) {
       if (!isWebLink) throw new UserError('Разрешены только веб-ссылки.');
       await openAddress(url.href);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

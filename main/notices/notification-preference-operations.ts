@@ -7,8 +7,8 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 
 type Dependencies = ProfileStore & {
   /** Wakes what announces new mail. */
-  notificationsChanged?: () => void;
-  wakeAnnouncements?: () => void;
+  notificationsChanged: () => void;
+  wakeAnnouncements: () => void;
 };
 
 export function createNotificationPreferenceOperations(dependencies: Dependencies) {
@@ -24,9 +24,9 @@ export function createNotificationPreferenceOperations(dependencies: Dependencie
         profile.notificationPreferences = checkNotificationPreferences(input, profile.accounts);
         return profile.notificationPreferences;
       });
-      notificationsChanged?.();
-      wakeAnnouncements?.();
+      notificationsChanged();
+      wakeAnnouncements();
       return stored;
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

@@ -232,7 +232,7 @@ export function createDesktopMailReminders(dependencies: Dependencies) {
           ...(methodEpoch !== undefined && { methodEpoch }),
         };
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }
 

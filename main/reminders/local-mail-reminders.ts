@@ -243,7 +243,7 @@ export function createLocalMailReminders({
       },
 
       openMailReminder: ({ id }) => findMessage(id, AbortSignal.timeout(SERVER_MS)),
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }
 

@@ -53,7 +53,7 @@ export function createMailReminders({ load, local, cloud, queue, notify, isEndin
       updateMailReminder: (input) => keeper(input).updateMailReminder(input),
       deleteMailReminder: (input) => keeper(input).deleteMailReminder(input),
       openMailReminder: (input) => keeper(input).openMailReminder(input),
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }
 

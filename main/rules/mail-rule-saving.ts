@@ -35,5 +35,5 @@ export function createMailRuleSaving(dependencies: Dependencies) {
       notificationsChanged?.();
       return withLocalRuleOutcomes(saved);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

@@ -34,6 +34,6 @@ export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: 
       async getMailRules() {
         return withLocalRuleOutcomes(await readRules());
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }

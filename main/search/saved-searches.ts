@@ -47,5 +47,5 @@ export function createSavedSearches({ mutate }: Dependencies) {
         return structuredClone(profile.savedSearches);
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

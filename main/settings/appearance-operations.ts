@@ -13,5 +13,5 @@ export function createAppearanceOperations({ mutate }: { mutate: ProfileStore['m
       }
       return mutate((profile) => writePortableAppearance(profile, preferences, initialize));
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

@@ -39,5 +39,5 @@ export function createAccountHelp(context: AccountSyncContext, refreshManagedDat
       const reply = await request(undefined, '/v1/auth/recovery/request', options);
       if (reply === null) throw new UserError(RECOVERY_UNAVAILABLE);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

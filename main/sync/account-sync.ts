@@ -151,7 +151,7 @@ export function createAccountSync(dependencies: Dependencies) {
           return { revoked: errorCode(error) === 'SYNC_SESSION_INVALID' };
         }
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }
 

@@ -115,6 +115,6 @@ export function createAutomaticSync(dependencies: Dependencies) {
         await runs.settled();
         await runAuto(true);
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }

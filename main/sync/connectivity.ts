@@ -24,5 +24,5 @@ export function createSyncConnectivity({ fetch, syncOrigin, timeoutMs = TIMEOUT_
         return false;
       }
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

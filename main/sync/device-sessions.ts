@@ -88,7 +88,7 @@ export function createDeviceSessions(context: AccountSyncContext) {
         await request(session, `/v1/devices/${id}`, { method: 'DELETE' });
         if (id === session.deviceId) await clearSession(session);
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }
 

@@ -187,7 +187,7 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       );
       await saveAuthenticatedSession(session, remote, generation, legacy.token);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 const isServiceId = (value: unknown): value is string =>

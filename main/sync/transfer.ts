@@ -168,7 +168,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
       const { accounts } = await decryptSyncPayload(await readVaultFile(path), passphrase);
       return prepare(began, accounts);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 
   return { operations, preview };
 }

@@ -44,5 +44,5 @@ export function createDesktopMailTranslation({ load, origin, fetchImpl, capabili
       if (!reply.ok) throw mailTranslationError(reply.error);
       return readMailTranslationResult(reply.value, body.targetLanguage);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../mail/message.ts';
-import type { BridgeOperations } from './operations.ts';
+import type { OperationTable } from './operations.ts';
 
 export type ReminderNotice = { syncOwner: string; id: string };
 type DueReminder = ReminderNotice & { message?: MessageRef };
@@ -10,7 +10,7 @@ type Unsubscribe = () => void;
 type WrappedOperation = 'connectMailOAuth' | 'reconnectMailOAuth' | 'cancelMailOAuth';
 
 /** The page's global `velmora`. An operation that this build does not serve is absent. */
-export type DesktopBridge = Partial<Omit<BridgeOperations, WrappedOperation>> & {
+export type DesktopBridge = Partial<Omit<OperationTable, WrappedOperation>> & {
   accountConnectMailOAuth?: (provider: 'gmail' | 'yandex') => Promise<PublicMailAccount>;
   accountReconnectMailOAuth?: (accountId: string) => Promise<PublicMailAccount>;
   accountCancelMailOAuth?: () => Promise<void>;

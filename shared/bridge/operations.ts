@@ -35,8 +35,6 @@ export const bridgeOperations = {
   ...updateOperations,
 };
 
-export type BridgeOperations = Served<typeof bridgeOperations>;
-export type OperationName = keyof BridgeOperations;
-
-/** What a build of the main process serves. A feature whose operations are missing is not offered by the page. */
-export type OperationTable = Partial<BridgeOperations>;
+/** What the main process serves. */
+export type OperationTable = Served<typeof bridgeOperations>;
+export type OperationName = keyof OperationTable;

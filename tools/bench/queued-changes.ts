@@ -65,6 +65,8 @@ async function changeProfile(queued: number): Promise<{ milliseconds: number; ki
       ...store,
       describeError: String,
       changed: () => {},
+      folderSettled: () => {},
+      server: { listFolders: async () => [], listMessages: async () => ({ messages: [], next: null }) },
       execute: () => Promise.reject(Object.assign(new Error(), { code: 'ECONNREFUSED' })),
     });
     const queueNext = (first: number, count: number) => {

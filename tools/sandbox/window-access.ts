@@ -1,6 +1,6 @@
 import { createInterface } from 'node:readline';
 import { chromium, type Page } from 'playwright';
-import type { BridgeOperations, OperationName } from '../../shared/bridge/operations.ts';
+import type { OperationName, OperationTable } from '../../shared/bridge/operations.ts';
 import type { ServersHere } from '../../tests/stand-ins/program-access.ts';
 import { startOwnedProgram } from '../owned-program.ts';
 
@@ -38,8 +38,8 @@ async function devToolsAddress(output: NodeJS.ReadableStream): Promise<string | 
   return undefined;
 }
 
-export type Input<Name extends OperationName> = Parameters<BridgeOperations[Name]>;
-type Result<Name extends OperationName> = Awaited<ReturnType<BridgeOperations[Name]>>;
+export type Input<Name extends OperationName> = Parameters<OperationTable[Name]>;
+type Result<Name extends OperationName> = Awaited<ReturnType<OperationTable[Name]>>;
 
 /** Calls the program as its page does. A refusal fails with the text that the user would see. */
 export function callBridge<Name extends OperationName>(

@@ -128,7 +128,7 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
     async cancelMicrosoftAuth() {
       microsoftOAuth.cancel();
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function explainRefusal(error: unknown, refused: string): UserError {

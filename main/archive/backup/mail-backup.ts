@@ -53,5 +53,5 @@ export function createMailBackup({ dialogs, ...sources }: BackupSources & { dial
         return (await restoreBackup(path, passphrase, chooseFolder, newName)) ?? null;
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

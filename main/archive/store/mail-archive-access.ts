@@ -16,23 +16,19 @@ type SharedOperations =
 
 /** The archives of all mailboxes as one: each folder is read and changed where its usable copy is. */
 export type MailArchiveAccess = Pick<MailArchive, SharedOperations> & {
-  /**
-   * The state of the folder's copy. With only one archive there is no choice between copies and `uidValidity` is not
-   * looked at, so callers compare it themselves.
-   */
+  /** The state of the folder's copy, and of no other than the one of `uidValidity` when that is given. */
   getFolder(accountId: string, path: string, uidValidity?: string): Promise<ArchiveFolderState | null>;
 };
 
 type Dependencies = {
   imapArchive: MailArchive;
   /** Holds the mailboxes that are read through the Gmail interface. */
-  gmailArchive?: MailArchive | undefined;
+  gmailArchive: MailArchive;
   isManagedGmail: (accountId: string) => Promise<boolean>;
 };
 
 export function createMailArchiveAccess(dependencies: Dependencies): MailArchiveAccess {
   const { imapArchive, gmailArchive, isManagedGmail } = dependencies;
-  if (!gmailArchive) return imapArchive;
 
   /** Such a mailbox may still have a copy from before it was read through the Gmail interface. */
   const archivesOf = async (accountId: string) => {

@@ -8,13 +8,13 @@ import { FolderRevisions } from './folder-revisions.ts';
 type Dependencies = LocalMail & {
   /** The mail servers of all accounts. */
   mail: MailProvider;
-  onChange?: () => void;
+  onChange: () => void;
 };
 
 export type MailArchiveView = ReturnType<typeof createMailArchiveView>;
 
 /** The mail of all accounts, from this computer where it is stored and from the servers otherwise. */
-export function createMailArchiveView({ archive, sync, mail, onChange = () => {} }: Dependencies) {
+export function createMailArchiveView({ archive, sync, mail, onChange }: Dependencies) {
   const shared = { archive, sync, mail, revisions: new FolderRevisions(), onChange };
   const changes = createArchiveChanges(shared);
   return {

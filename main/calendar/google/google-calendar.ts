@@ -156,7 +156,7 @@ export function createDesktopGoogleCalendar({ load, local, shared, openExternal 
       const expected = ['deleted', 'present', 'unknown'] as const;
       return shared.remove(await writingSession(input), 'delete-status', body, expected);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function throwUnavailable(): never {

@@ -32,7 +32,7 @@ export function createComposePreferences({ load, mutate }: ProfileStore) {
     async clearRecipientHistory(accountId) {
       return change(accountId, { recipients: [] });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 /** Remembers whom the mail server took mail for, newest first, to suggest them next time. */

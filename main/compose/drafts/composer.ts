@@ -32,7 +32,7 @@ export type Composer = ReturnType<typeof createComposer>;
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
-  attachmentStore?: DraftAttachmentStore;
+  attachmentStore: DraftAttachmentStore;
   now?: () => Date;
 };
 
@@ -114,7 +114,7 @@ export function createComposer(dependencies: Dependencies) {
       sendMessage: (input) => sending.send(input),
       selectAttachments: () => picks.select(),
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
 
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
     sendScheduled: sending.send,

@@ -30,7 +30,7 @@ export function createMailSignatures({ load, mutate }: ProfileStore) {
         return saved;
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 /** Without the entries of accounts and groups that are gone. */

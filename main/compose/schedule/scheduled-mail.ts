@@ -206,7 +206,7 @@ export function createScheduledMail(dependencies: Dependencies) {
           profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
         });
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }
 

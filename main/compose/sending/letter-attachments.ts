@@ -21,7 +21,7 @@ export type LetterAttachment = DraftAttachmentRef & {
 type Dependencies = {
   mail: Pick<MailProvider, 'readAttachments'>;
   picks: PickedAttachments;
-  attachmentStore: DraftAttachmentStore | undefined;
+  attachmentStore: DraftAttachmentStore;
 };
 
 export type LetterAttachments = ReturnType<typeof createLetterAttachments>;
@@ -38,17 +38,12 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
       async read() {
         const key = attachmentKey(profile, false);
         try {
-          return await requireStore().read(attachment, key);
+          return await attachmentStore.read(attachment, key);
         } finally {
           key.fill(0);
         }
       },
     }));
-  }
-
-  function requireStore(): DraftAttachmentStore {
-    if (!attachmentStore) throw new UserError('Хранилище вложений черновиков недоступно.');
-    return attachmentStore;
   }
 
   return {
@@ -100,21 +95,20 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
       written: string[],
     ): Promise<void> {
       if (attachments.length === 0) return;
-      const store = requireStore();
       const key = attachmentKey(profile, true);
       try {
         for (const attachment of attachments) {
           if (attachment.isStored) continue;
           await withContent(attachment, async (content) => {
             written.push(attachment.id);
-            await store.write(attachment.id, content, key);
+            await attachmentStore.write(attachment.id, content, key);
           });
         }
       } finally {
         key.fill(0);
       }
     },
-    discard: async (written: readonly string[]) => attachmentStore?.remove(written),
+    discard: async (written: readonly string[]) => attachmentStore.remove(written),
   };
 }
 

@@ -167,6 +167,6 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
         await refuseMoved(input, 'Запланированное письмо изменилось. Обновите список.');
       },
-    } satisfies OperationTable,
+    } satisfies Partial<OperationTable>,
   };
 }

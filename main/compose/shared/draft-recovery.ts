@@ -29,5 +29,5 @@ export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' 
         profile.drafts = [{ ...copy, keepLocal: true }, ...drafts];
       });
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }

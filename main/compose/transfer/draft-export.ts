@@ -43,7 +43,7 @@ export function createDraftExport({ load, dialogs, attachmentStore }: Dependenci
         isRunning = false;
       }
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 /** The drafts that the page names, each once. */

@@ -176,7 +176,7 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
     async discardDraftImport(token) {
       if (pending?.token === token && !pending.isApplying) close(pending);
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
 
 function counterpart(profile: ProfileDocument, { id, accountEmail }: FiledDraft): Counterpart {

@@ -124,5 +124,5 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
       });
       return name;
     },
-  } satisfies OperationTable;
+  } satisfies Partial<OperationTable>;
 }
