@@ -52,6 +52,13 @@ test('a wrong password names the server, not the password, and SMTP is not tried
   });
 });
 
+test('an SMTP server that announces no sign-in is asked for it all the same', async () => {
+  await using relay = await startSmtp({ users: [user], knowsSignIn: false });
+  expect(await failure({ smtp: at(relay.port) })).toBe(
+    `SMTP localhost:${relay.port} (TLS): сервер отклонил вход. Проверьте имя пользователя, пароль и разрешение на отправку через SMTP.`,
+  );
+});
+
 test('a port where nobody listens', async () => {
   const port = await freePort();
   const reason = 'не удалось соединиться с сервером. Проверьте порт и доступ к рабочей сети.';

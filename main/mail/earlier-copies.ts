@@ -8,9 +8,10 @@ const IDENTITY = {
   size: true,
   headers: [
     { fields: ['Message-ID'], maxLength: 1_000 },
-    { fields: ['Received', 'Date'], maxLength: 8_000 },
+    { fields: ['Received', 'Date', 'From', 'Subject'], maxLength: 8_000 },
   ],
 } as const;
+const TEXT = { bodyParts: [{ key: 'TEXT', maxLength: 4_000 }] } as const;
 
 /** The newest messages of a folder, by what stays the same when a server copies a message. */
 export type LatestMessages = { uidValidity: string; byIdentity: Map<string, number[]> };
@@ -25,12 +26,11 @@ export async function latestMessages(
     const { exists, uidValidity } = await client.openMailbox(folder, { readOnly: true });
     const first = Math.max(1, exists - count - LATER_ARRIVALS + 1);
     const rows = exists > 0 ? await client.fetchBySequence(`${first}:*`, { ...IDENTITY, flags: true }) : [];
+    // What is about to be removed there must not count as the copy that stays.
+    const staying = rows.filter(({ flags }) => !flags?.has('\\Deleted'));
     const byIdentity = new Map<string, number[]>();
-    for (const row of rows) {
-      const identity = identityOf(row);
-      // What is about to be removed there must not count as the copy that stays.
-      if (identity === undefined || row.flags?.has('\\Deleted')) continue;
-      byIdentity.set(identity, [...(byIdentity.get(identity) ?? []), row.uid]);
+    for (const [uid, identity] of await identitiesOf(client, staying)) {
+      byIdentity.set(identity, [...(byIdentity.get(identity) ?? []), uid]);
     }
     return { uidValidity, byIdentity };
   } catch (error) {
@@ -47,16 +47,38 @@ export async function earlierCopies(
 ): Promise<CopiedUids> {
   const copies = new Map<number, number>();
   if (byIdentity.size === 0) return { uidValidity, uids: copies };
-  for (const row of await client.fetch(uids, IDENTITY)) {
-    const copy = byIdentity.get(identityOf(row) ?? '')?.pop();
-    if (copy !== undefined) copies.set(row.uid, copy);
+  for (const [uid, identity] of await identitiesOf(client, await client.fetch(uids, IDENTITY))) {
+    const copy = byIdentity.get(identity)?.pop();
+    if (copy !== undefined) copies.set(uid, copy);
   }
   return { uidValidity, uids: copies };
 }
 
-/** Two letters that agree in all of this are the same one. Without a Message-ID nobody can be sure. */
-function identityOf({ size, internalDate, headers }: FetchedMessage): string | undefined {
-  const text = headers?.toString('latin1') ?? '';
-  if (!size || !internalDate || !/^message-id:\s*\S/im.test(text)) return undefined;
-  return JSON.stringify([size, internalDate, text]);
+/**
+ * Two letters that agree in all of this are the same one. Without a Message-ID the text has to agree, too, and without
+ * a date nobody can be sure.
+ */
+async function identitiesOf(
+  client: ImapClient,
+  rows: readonly FetchedMessage[],
+): Promise<Map<number, string>> {
+  const dated = rows.filter(({ size, internalDate, headers }) => {
+    return size && internalDate && /^(?:message-id|date|received):\s*\S/im.test(headerText(headers));
+  });
+  const nameless = dated.filter(({ headers }) => !/^message-id:\s*\S/im.test(headerText(headers)));
+  const uids = nameless.map(({ uid }) => uid);
+  const texts = new Map<number, string>();
+  for (const { uid, bodyParts } of uids.length > 0 ? await client.fetch(uids, TEXT) : []) {
+    texts.set(uid, Buffer.concat([...(bodyParts?.values() ?? [])]).toString('latin1'));
+  }
+  return new Map(
+    dated.map(({ uid, size, internalDate, headers }) => {
+      const header = headerText(headers);
+      // Some servers give a copy the time at which it was made.
+      const arrival = /^received:\s*\S/im.test(header) ? undefined : internalDate;
+      return [uid, JSON.stringify([size, arrival, header, texts.get(uid)])];
+    }),
+  );
 }
+
+const headerText = (headers: Buffer | undefined) => headers?.toString('latin1') ?? '';

@@ -131,14 +131,18 @@ test('a repeated move copies only what has no copy yet, and takes no other lette
     receivedAt,
   });
   const nameless = { source: 'Subject: nameless\r\n\r\nТекст', receivedAt };
+  const dated = {
+    source: 'Date: Mon, 02 Mar 2026 10:00:00 +0000\r\nSubject: dated\r\n\r\nТекст',
+    receivedAt,
+  };
   const names = ['new', 'copied', 'copied', 'other text', 'other time'];
-  await plain.addMessages(user.email, 'INBOX', [...names.map((name) => letter(name)), nameless]);
+  await plain.addMessages(user.email, 'INBOX', [...names.map((name) => letter(name)), nameless, dated]);
   const otherTime = { ...letter('other time'), receivedAt: new Date('2026-03-02T10:00:01Z') };
-  const copies = [letter('copied'), letter('other text', 'Другой'), otherTime, nameless];
+  const copies = [letter('copied'), letter('other text', 'Другой'), otherTime, nameless, dated];
   await plain.addMessages(user.email, 'Other', copies);
 
   const there = testAccount(user, plain);
-  const uids = [1, 2, 3, 4, 5, 6];
+  const uids = [1, 2, 3, 4, 5, 6, 7];
   const move = { folder: 'INBOX', uids, action: 'move', destination: 'Other', mayBeDone: true } as const;
   const { undo } = await batchMessages(context, there, move);
   expect(undo.map(({ sourceUid }) => sourceUid)).toEqual(uids);
@@ -149,7 +153,7 @@ test('a repeated move copies only what has no copy yet, and takes no other lette
   };
   expect(await subjects('INBOX')).toEqual([]);
   const twice = ['copied', 'nameless', 'other text', 'other time'].flatMap((name) => [name, name]);
-  expect(await subjects('Other')).toEqual([...twice, 'new'].toSorted());
+  expect(await subjects('Other')).toEqual([...twice, 'new', 'dated'].toSorted());
 });
 
 test('one message moves to the folder that has the role, and a vanished one is told', async () => {

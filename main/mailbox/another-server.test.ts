@@ -37,18 +37,18 @@ test.skipIf(!hasCourier)('mail on Courier is listed, read, marked and sorted int
   const { path: work = '' } = await page.createMailFolder({ accountId, name: 'Работа' });
   await page.moveMessage({ ...refOf(three), destination: work });
   await page.updateMessage({ ...refOf(two), read: true, starred: true });
-  await page.renameMailFolder({ accountId, path: work, name: 'Дела' });
+  await page.renameMailFolder({ accountId, path: work, name: 'Дела ~' });
   await settled();
   expect(await page.status()).toEqual({ pending: 0, failed: 0 });
   expect(await list('INBOX')).toEqual([
     ['два', true, true],
     ['один', true, false],
   ]);
-  expect(await list('INBOX.Дела')).toEqual([['три', false, false]]);
+  expect(await list('INBOX.Дела ~')).toEqual([['три', false, false]]);
 
   const { path: refused = '' } = await page.createMailFolder({ accountId, name: '1/2' });
   await page.moveMessage({ ...refOf(two), destination: refused });
-  await page.deleteMailFolder({ accountId, path: 'INBOX.Дела' });
+  await page.deleteMailFolder({ accountId, path: 'INBOX.Дела ~' });
   await settled();
   const error = expect.stringContaining('Не удалось создать папку на почтовом сервере.');
   expect(await page.status()).toEqual({ pending: 0, failed: 1, accountId, error });

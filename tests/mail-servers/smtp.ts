@@ -16,6 +16,7 @@ export async function startSmtp(options: {
   users: readonly MailUser[];
   /** False: plain at first, then STARTTLS, which it insists on before a password. */
   secure?: boolean;
+  knowsSignIn?: boolean;
   deliverTo?: Dovecot;
   /** Where it puts a copy of what its users send. Most servers leave that to the mail program. */
   sentFolder?: string;
@@ -23,7 +24,7 @@ export async function startSmtp(options: {
   passOn?: (mail: SentMail) => void;
   certificate?: Certificate;
 }) {
-  const { secure = true, deliverTo, sentFolder, passOn, users } = options;
+  const { secure = true, knowsSignIn = true, deliverTo, sentFolder, passOn, users } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
   const sockets = new Set<Socket>();
   const behaviour = {
@@ -41,6 +42,7 @@ export async function startSmtp(options: {
     cert: certificate.cert,
     key: certificate.key,
     authMethods: ['PLAIN', 'LOGIN', 'XOAUTH2'],
+    disabledCommands: knowsSignIn ? [] : ['AUTH'],
     disableReverseLookup: true,
     closeTimeout: 1,
     onAuth({ method, username, password, accessToken }, _session, callback) {

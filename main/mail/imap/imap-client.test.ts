@@ -119,3 +119,25 @@ test('a folder that was made anew while the server hung up makes no letter look 
   await client.openMailbox('INBOX');
   await expect(client.fetch([1], { source: true })).rejects.toMatchObject({ code: 'NoConnection' });
 });
+
+test('a letter with marks that IMAP forbids is listed with the others it has', async () => {
+  const rows = [
+    '* 1 FETCH (UID 1 FLAGS (\\Seen))',
+    '* 2 FETCH (UID 2 FLAGS (work*done a)b 50% "x \\Flagged) RFC822.SIZE 4)',
+    '* 3 FETCH (UID 3 BODYSTRUCTURE ("TEXT" "PLAIN" ("NAME" "FLAGS (a*)") NIL NIL "7BIT" 1 1) FLAGS ())',
+  ];
+  await using server = await startScriptedImap({
+    SELECT: '* 3 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK [READ-WRITE]',
+    'UID FETCH': `${rows.join('\n')}\n$ OK`,
+  });
+  const client = await connected(server);
+  await client.openMailbox('INBOX');
+  const found = await client.fetch('1:3', { flags: true, size: true });
+  expect(found.map(({ uid, flags }) => [uid, [...(flags ?? [])]])).toEqual([
+    [1, ['\\Seen']],
+    [2, ['\\Flagged']],
+    [3, []],
+  ]);
+  expect(found[2]?.bodyStructure?.parameters?.name).toBe('FLAGS (a*)');
+  client.close();
+});

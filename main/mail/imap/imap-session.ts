@@ -15,6 +15,7 @@ import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
 import type { Namespace } from './imap-client.ts';
 import { connectionLost, imapFailure } from './imap-failure.ts';
+import { withoutForbiddenMarks } from './message-marks.ts';
 
 type Token = { type: 'ATOM' | 'SEQUENCE'; value: string; section?: Argument[]; partial?: number[] };
 export type Argument = string | Token | Argument[];
@@ -36,6 +37,7 @@ const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => Imap
 
 /** Commands that may take long on a slow line. In all others whatever the server says before its answer is no progress. */
 const CARRIES_MUCH = /^(?:(?:UID )?(?:FETCH|SEARCH)|X?LIST|APPEND)$/;
+const NAMES_FOLDERS = /^(?:SELECT|EXAMINE|CREATE|DELETE|RENAME|APPEND)$/;
 const LEAST_PROGRESS_BYTES = 64 * 1024;
 const PIECE_BYTES = 64 * 1024;
 
@@ -72,7 +74,8 @@ export class ImapSession extends Connection {
   }
 
   override async handleResponse(line: { payload: Buffer }): Promise<boolean> {
-    return this.limits.isPassedOver(line.payload) || super.handleResponse(line);
+    if (this.limits.isPassedOver(line.payload)) return true;
+    return super.handleResponse({ ...line, payload: withoutForbiddenMarks(line.payload) });
   }
 
   /** Called by the library once the server has greeted. */
@@ -97,13 +100,13 @@ export class ImapSession extends Connection {
   }
 
   /** The library's own commands pass here, too. */
-  override exec(...command: Parameters<HiddenMembers['exec']>): Promise<Completed> {
-    const completed = super.exec(...command);
+  override exec(...[name, args, options]: Parameters<HiddenMembers['exec']>): Promise<Completed> {
+    const completed = super.exec(name, NAMES_FOLDERS.test(name) ? args.map(quoted) : args, options);
     let transferred = this.#transferredBytes;
     const watch = setInterval(() => {
       const before = transferred;
       transferred = this.#transferredBytes;
-      const getsOn = CARRIES_MUCH.test(command[0]) && transferred - before >= LEAST_PROGRESS_BYTES;
+      const getsOn = CARRIES_MUCH.test(name) && transferred - before >= LEAST_PROGRESS_BYTES;
       if (getsOn) return;
       this.isGivenUp = true;
       this.close();
@@ -209,6 +212,12 @@ const tlsTransport: ImapTransport = {
     return socket;
   },
 };
+
+/** The library sends most names bare. Courier refuses one with a "~" then. */
+function quoted(name: Argument): Argument {
+  const isBare = typeof name === 'object' && 'type' in name && name.type === 'ATOM';
+  return isBare && /[^\w./-]/.test(name.value) ? name.value : name;
+}
 
 export function atom(value: string): Token {
   return { type: 'ATOM', value };

@@ -34,6 +34,8 @@ export async function smtpTransport(
     secure,
     requireTLS: !secure,
     auth: 'accessToken' in login ? { type: 'OAuth2', ...login } : login,
+    // Otherwise a server that announces no sign-in would never see the password, and pass every test.
+    forceAuth: true,
     tls: { minVersion: 'TLSv1.2', rejectUnauthorized: true },
     ...SERVER_PATIENCE,
     disableFileAccess: true,
