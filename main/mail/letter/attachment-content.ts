@@ -1,5 +1,6 @@
 import type { EncodedAttachment } from '../../../shared/mail/message.ts';
 import { withoutDirectionMarks } from '../../../shared/text.ts';
+import { libmime } from './libmime.ts';
 
 const MAX_FILENAME_LENGTH = 200;
 
@@ -27,10 +28,18 @@ export function safeFilename(value: unknown): string {
   return (isLong ? name.slice(0, MAX_FILENAME_LENGTH - extension.length) + extension : name) || 'attachment';
 }
 
+/** Most systems choose by the extension what opens a file. */
+function namedByType(filename = '', contentType = ''): string {
+  const extension = libmime.detectExtension(contentType);
+  if (contentType === 'message/rfc822')
+    return /\.eml$/i.test(filename) ? filename : `${filename || 'attachment'}.eml`;
+  return filename || extension === 'bin' ? filename : `attachment.${extension}`;
+}
+
 export function attachmentMetadata(attachment: ParsedAttachment) {
   const { filename, contentType, size, content } = attachment;
   return {
-    filename: safeFilename(filename),
+    filename: safeFilename(namedByType(filename, contentType)),
     contentType: contentType || 'application/octet-stream',
     size: size ?? (Buffer.isBuffer(content) ? content.length : 0),
   };

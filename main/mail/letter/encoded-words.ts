@@ -1,4 +1,4 @@
-import { decoderFor } from './letter-charset.ts';
+import { decodable, decoderFor } from './letter-charset.ts';
 import { libmime } from './libmime.ts';
 
 /** Some programs encode text in another charset than they name. */
@@ -6,7 +6,8 @@ class WordDecoder extends libmime.Libmime {
   override decodeWord(charset: string, encoding: string, text: string): string {
     const bytes = Buffer.from(super.decodeWord('binary', encoding, text), 'latin1');
     const [name] = charset.split('*', 1);
-    return decoderFor([bytes], name).decode(bytes);
+    const decoder = decoderFor([bytes], name);
+    return decoder.decode(decodable(bytes, decoder));
   }
 }
 

@@ -25,6 +25,15 @@ export function decoderFor(bytes: readonly Buffer[], charset: string | false | u
   return isMeant ? declared : new TextDecoder(isLatin(sample) ? 'windows-1252' : guess.charset);
 }
 
+/** What switches to another alphabet and back, with nothing between. */
+const EMPTY_SWITCH = /\x1b(?:\([BIJ]|\$[@B])(?=\x1b)/g;
+
+/** Where two pieces of a Japanese text meet, decoders take such a switch for damage. */
+export function decodable(bytes: Buffer, { encoding }: TextDecoder): Buffer {
+  if (encoding !== 'iso-2022-jp') return bytes;
+  return Buffer.from(bytes.toString('latin1').replace(EMPTY_SWITCH, ''), 'latin1');
+}
+
 function isPlausible(encoding: string, sample: Buffer, bestScore: number): boolean {
   if (encoding === 'utf-8') return false;
   if (encoding === 'windows-1252') return !hasWholeWords(sample);

@@ -2,7 +2,7 @@ import { setImmediate as otherWork } from 'node:timers/promises';
 import { escapeHtmlLines } from '../../../shared/html.ts';
 import { MAX_LETTER_TEXT } from '../mail-limits.ts';
 import { htmlText } from './html-text.ts';
-import { decoderFor } from './letter-charset.ts';
+import { decodable, decoderFor } from './letter-charset.ts';
 
 export type LetterText = {
   kind: 'plain' | 'html';
@@ -34,7 +34,7 @@ export async function decodeText(bytes: readonly Buffer[], charset: string | fal
   };
   for (const chunk of bytes) {
     for (let at = 0; at < chunk.length; at += SLICE) {
-      add(decoder.decode(chunk.subarray(at, at + SLICE), { stream: true }));
+      add(decoder.decode(decodable(chunk.subarray(at, at + SLICE), decoder), { stream: true }));
       if (pieces.length % 8 === 0) await otherWork();
     }
   }

@@ -5,7 +5,10 @@ import { buffer } from 'node:stream/consumers';
 import { simpleParser } from 'mailparser';
 import { describe, expect, test } from 'vitest';
 import { longestPause } from '../../../tests/longest-pause.ts';
+import { testMessage } from '../../../tests/test-message.ts';
+import { fieldText, readHeader } from './letter-header.ts';
 import { parseMail, readArchivedText } from './parse-mail.ts';
+import { readArchivedMessage } from './stored-letter.ts';
 
 const SAMPLES = new URL('../../../tests/letters/', import.meta.url);
 
@@ -43,10 +46,11 @@ test.each([
     '<div>Письмо не доставлено</div><br>\n<p>Адрес не найден</p>',
   ],
   ['empty', '', undefined],
+  ['unclosed', 'Новости\n\nВсё остальное', expect.stringContaining('<form')],
 ])('the letter "%s" is read whole', async (name, text, html) => {
   const letter = await readSample(name);
   expect(letter.text.trim()).toBe(text);
-  expect(letter.html).toBe(html);
+  expect(letter.html).toEqual(html);
   expect(await readArchivedText(await readFile(new URL(`${name}.eml`, SAMPLES)))).toBe(letter.text);
 });
 
@@ -129,8 +133,25 @@ test('reply headers are found in a broken header', async () => {
   });
 });
 
+test('what old programs sent can be read and saved', async () => {
+  const source = createReadStream(new URL('old-programs.eml', SAMPLES));
+  const { text, attachments } = await readArchivedMessage(testMessage(1), source);
+  expect(text).toBe('Смета и заметки.\nКупить краску.');
+  expect(attachments.map(({ filename, size }) => [filename, size])).toEqual([
+    ['estimate.pdf', 159],
+    ['notes.txt', 26],
+    ['attachment.eml', 23],
+  ]);
+  const [estimate] = (await readSample('old-programs')).attachments;
+  expect(String(estimate?.content)).toBe(`%PDF-1.4 ${'Смета на ремонт. '.repeat(5)}`);
+  const header = readHeader(await readFile(new URL('old-programs.eml', SAMPLES)));
+  expect(fieldText(header, 'subject')).toBe('見積もりと図面です');
+});
+
 test('every sample letter has the attachments that another parser finds, in the same order', async () => {
-  const names = (await readdir(SAMPLES)).filter((name) => name.endsWith('.eml'));
+  const names = (await readdir(SAMPLES)).filter(
+    (name) => name.endsWith('.eml') && name !== 'old-programs.eml',
+  );
   let found = 0;
   for (const name of names) {
     const { attachments } = await readSample(name.slice(0, -4));

@@ -21,6 +21,7 @@ import { libmime } from './libmime.ts';
 import { OpenBody } from './open-body.ts';
 import { holdsParts, isText, TextSplitter, typeOf } from './text-splitter.ts';
 import { UndividedPart } from './undivided-part.ts';
+import { isUuencoded, UuDecoder } from './uuencoded.ts';
 
 /** Room for the longest text that is shown, in Cyrillic. All texts of a letter share it. */
 const MAX_TEXT_BYTES = 4_000_000;
@@ -94,7 +95,8 @@ async function readParts(source: LetterSource, onAttachment?: TakeAttachment): P
   const texts: LetterText[] = [];
   let root: MimeNode | undefined;
   let attachmentCount = 0;
-  let body: OpenBody | Base64Text | undefined;
+  let bodies: (OpenBody | Base64Text)[] = [];
+  const endBodies = () => Promise.all(bodies.map((body) => body.end()));
   let charset: string | undefined;
   let textRoom = MAX_TEXT_BYTES;
   const depths = new WeakMap<MimeNode, number>();
@@ -111,46 +113,49 @@ async function readParts(source: LetterSource, onAttachment?: TakeAttachment): P
 
   function openText(node: MimeNode): OpenBody | Base64Text {
     const read = (content: Readable) => addText(node, content);
-    if (node.encoding !== 'base64') return new OpenBody(node.getDecoder(), read);
+    if (node.encoding !== 'base64') return new OpenBody(decoderOf(node), read);
     return new Base64Text(node, read, (content) => addText(node, content, true));
   }
 
-  function openBody(node: MimeNode): OpenBody | Base64Text | undefined {
+  /** A text that has a name is shown, and can be saved under it. */
+  function openBodies(node: MimeNode): (OpenBody | Base64Text)[] {
     // The third form of an interactive newsletter says nothing new.
-    if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return undefined;
+    if (holdsParts(node) || typeOf(node) === 'text/x-amp-html') return [];
+    const opened: (OpenBody | Base64Text)[] = [];
     if (isText(node)) {
       const isNeeded = onAttachment || typeOf(node) !== 'text/html' || !isSaidPlainly(texts, sayingOf(node));
-      return isNeeded ? openText(node) : undefined;
+      if (isNeeded) opened.push(openText(node));
+      if (!node.filename) return opened;
     }
-    if (!onAttachment) return undefined;
+    if (!onAttachment) return opened;
     const attachment = { index: attachmentCount, ...attachmentHeaders(node, charset) };
     attachmentCount += 1;
-    return new OpenBody(node.getDecoder(), (content) => onAttachment({ ...attachment, content }));
+    return [...opened, new OpenBody(decoderOf(node), (content) => onAttachment({ ...attachment, content }))];
   }
 
   const splitter = new (onAttachment ? Splitter : TextSplitter)(LIMITS);
   await split(source, splitter, async (chunks) => {
     try {
       for await (const chunk of chunks) {
-        if (chunk.type === 'body') await body?.write(chunk.value);
+        if (chunk.type === 'body') await Promise.all(bodies.map((body) => body.write(chunk.value)));
         undivided?.add(chunk);
         if (chunk.type !== 'node') continue;
         if (undivided && !undivided.isParentOf(chunk)) texts.push(await undivided.text(parseMail));
         undivided = chunk.multipart ? new UndividedPart(chunk) : undefined;
-        await body?.end();
+        await endBodies();
         root ??= chunk;
         const container = chunk.parentNode || undefined;
         const depth = container ? (depths.get(container) ?? 0) + 1 : 0;
         if (depth > MAX_DEPTH) throw tooManyParts();
         depths.set(chunk, depth);
         if (container?.messageNode) texts.push(forwardedHeaders(chunk, letterHeader(chunk, charset)));
-        body = openBody(chunk);
+        bodies = openBodies(chunk);
       }
-      await body?.end();
+      await endBodies();
       if (undivided) texts.push(await undivided.text(parseMail));
     } catch (error) {
       // Whoever reads the attachment would wait for its end for ever.
-      body?.abort(error);
+      for (const body of bodies) body.abort(error);
       throw error;
     }
   }).catch((cause: unknown) => {
@@ -174,6 +179,8 @@ async function split(
   splitter.end(source);
   return read(splitter);
 }
+
+const decoderOf = (node: MimeNode) => (isUuencoded(node.encoding) ? new UuDecoder() : node.getDecoder());
 
 async function readStart(content: Readable, limit: number): Promise<Buffer[]> {
   const chunks: Buffer[] = [];

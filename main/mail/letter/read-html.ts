@@ -5,6 +5,10 @@ const SLICE = 16_384;
 /** The parser's work grows with the square of these, and no letter that people read comes near. */
 const MAX_NESTING = 1_000;
 const MAX_ATTRIBUTES = 1_000;
+/** Anything else ends the head of a document, whether it is closed or not. */
+const HEAD_ELEMENTS = new Set(
+  'base basefont bgsound link meta noframes noscript script style template title'.split(' '),
+);
 
 /** Follows a document. Elements that HTML lets stay open are closed where the next one ends them. */
 export type HtmlReader = {
@@ -26,6 +30,15 @@ export async function readHtml(html: string, reader: HtmlReader): Promise<boolea
   let attributeCount = 0;
   let isTooIntricate = false;
   const isOver = () => reader.finished || isTooIntricate;
+  /** How deep the open head is; 0 outside of one. */
+  let head = 0;
+  /** The same of heads that the parser still has open, though they are over. */
+  const endedHeads: number[] = [];
+  const endHead = () => {
+    endedHeads.push(head);
+    head = 0;
+    if (!isOver()) reader.close('head');
+  };
   const parser = new Parser({
     onattribute() {
       attributeCount += 1;
@@ -33,15 +46,21 @@ export async function readHtml(html: string, reader: HtmlReader): Promise<boolea
     },
     onopentag(name, attributes) {
       attributeCount = 0;
+      if (head > 0 && head === nesting && !HEAD_ELEMENTS.has(name)) endHead();
       nesting += 1;
+      if (name === 'head') head = nesting;
       if (nesting > MAX_NESTING) isTooIntricate = true;
       if (!isOver()) reader.open(name, attributes);
     },
     onclosetag(name) {
+      const isEnded = endedHeads.at(-1) === nesting;
+      if (isEnded) endedHeads.pop();
+      if (name === 'head') head = 0;
       nesting -= 1;
-      if (!isOver()) reader.close(name);
+      if (!isOver() && !isEnded) reader.close(name);
     },
     ontext: (text) => {
+      if (head > 0 && head === nesting && /\S/.test(text)) endHead();
       if (!isOver()) reader.text(text);
     },
     oncommentend: () => reader.other?.(),
