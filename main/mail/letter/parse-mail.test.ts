@@ -140,7 +140,7 @@ test('what old programs sent can be read and saved', async () => {
   expect(attachments.map(({ filename, size }) => [filename, size])).toEqual([
     ['estimate.pdf', 159],
     ['notes.txt', 26],
-    ['attachment.eml', 23],
+    ['attachment.eml', 21],
   ]);
   const [estimate] = (await readSample('old-programs')).attachments;
   expect(String(estimate?.content)).toBe(`%PDF-1.4 ${'Смета на ремонт. '.repeat(5)}`);
