@@ -34,6 +34,8 @@ import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
 import { createGmailOnUse } from './gmail/gmail-on-use.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
+import { forgetConnections } from './mail/forget-connections.ts';
+import { KeptConnections } from './mail/imap/kept-connections.ts';
 import { createMailServiceOnUse } from './mail/mail-service-on-use.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
@@ -102,6 +104,7 @@ export function createController(options: ControllerOptions): Controller {
   const { vault, version, syncOrigin = SYNC_ORIGIN, openAddress, oauthEnv } = options;
   const { dialogs, clipboard, draftAttachments, archive, gmailArchive, offlineMail } = options;
   const { accountsChanged, archiveChanged, fetchImpl = fetch } = options;
+  const connections = new KeptConnections();
   const store = createProfileStore({
     vault,
     async restore(stored) {
@@ -112,6 +115,7 @@ export function createController(options: ControllerOptions): Controller {
     },
     rules: PROFILE_RULES,
     followers: [
+      forgetConnections(connections),
       followAccounts({
         wake: (accountId) => localArchive.sync.wake(accountId),
         connectionChanged: (...change) => localArchive.sync.connectionChanged(...change),
@@ -151,7 +155,7 @@ export function createController(options: ControllerOptions): Controller {
   });
   const routes = createMailboxRoutes({
     load,
-    directMail: createMailServiceOnUse,
+    directMail: (context) => createMailServiceOnUse({ ...context, connections }),
     mailOAuth,
     microsoftOAuth,
     cloudMail,
@@ -365,6 +369,7 @@ export function createController(options: ControllerOptions): Controller {
       void store.opened.then(startBackgroundWork);
     },
     async resume() {
+      connections.forgetAll();
       automation.wakeReminders();
       await Promise.allSettled([accountSync.renewDeviceSession(), cloudMail.refresh()]);
       mailbox.queue.wake();
@@ -376,6 +381,7 @@ export function createController(options: ControllerOptions): Controller {
       void googleCalendar.cancel();
       // A damaged archive or a full disk must not cut off a letter on its way, or what is still to be written.
       await Promise.allSettled([mailbox.queue.stop().finally(() => localArchive.stop()), writing.stop()]);
+      connections.forgetAll();
       await gmail.close();
       await serializeWrites(() => {});
     },

@@ -2,7 +2,7 @@ import type { MailAccount, PublicMailAccount, ServerConfig } from '../../shared/
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { publicAccount } from '../accounts/mail-account.ts';
 import { authRejected } from './imap/imap-values.ts';
-import { type DirectAccount, directAccount, withClient } from './mail-connection.ts';
+import { type DirectAccount, directAccount, withNewClient } from './mail-connection.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 import { smtpTransport } from './smtp/smtp-connection.ts';
 
@@ -28,7 +28,7 @@ export async function testConnection(
   const account = directAccount(input);
   try {
     // Exchange accepts a wrong sign-in and refuses only the first command after it.
-    await withClient(context, account, (client) => client.namespace(), accessToken, signal);
+    await withNewClient(context, account, (client) => client.namespace(), { accessToken, signal });
   } catch (error) {
     signal?.throwIfAborted();
     throw connectionCheckError('IMAP', account, error);

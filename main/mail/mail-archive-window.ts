@@ -34,7 +34,7 @@ export async function withArchiveMailbox<Result>(
     const headUid = await highestUid(client);
     return operation(new FolderPass(client, direct, folder, uidValidity, headUid, signal));
   };
-  return withClient(context, account, work, undefined, signal, context.archiveConnections);
+  return withClient(context, account, work, { signal });
 }
 
 async function highestUid(client: ImapClient): Promise<number> {

@@ -52,7 +52,7 @@ export async function updateFlags(
     }
     return { ok: true };
   };
-  return withClient(context, account, change, undefined, signal);
+  return withClient(context, account, change, { signal });
 }
 
 /** One change to many messages of one folder. Messages that are gone are no failure. */
@@ -94,7 +94,7 @@ export async function batchMessages(
     const copied = await moveTo(client, applied, destination, refusal, 'MOVE_FAILED', earlier);
     return { ...outcome, moved: true, destination, undo: undoMoves(applied, copied, destination, folder) };
   };
-  return withClient(context, account, work, undefined, signal);
+  return withClient(context, account, work, { signal });
 }
 
 export async function moveMessage(

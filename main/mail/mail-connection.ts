@@ -8,8 +8,9 @@ import { UserError } from '../../shared/user-error.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ImapClient } from './imap/imap-client.ts';
+import { isServerRefusal } from './imap/imap-failure.ts';
 import { authRejected } from './imap/imap-values.ts';
-import type { KeptConnections } from './imap/kept-connections.ts';
+import { closedBy } from './imap/kept-connections.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
 /** An account whose servers this computer speaks to itself. */
@@ -35,48 +36,107 @@ type ListOperation<Result> = (
   signal: AbortSignal,
 ) => Promise<Result>;
 
-/** Runs one operation on a connection of its own, which ends with it. */
+type ClientOptions = {
+  /** In place of the one that the account's sign-in gives. */
+  accessToken?: string | undefined;
+  signal?: AbortSignal | undefined;
+  /** It changes nothing, and can begin again when a connection that was kept turns out to be lost. */
+  onlyReads?: boolean;
+};
+
+/** Runs one operation on a connection that nobody else uses meanwhile, and keeps it for the next one. */
 export async function withClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
   operation: Operation<Result>,
-  accessToken?: string,
-  signal?: AbortSignal,
-  /** Lets the next operation go on with the connection of the last one. */
-  kept?: KeptConnections,
+  { accessToken, signal, onlyReads = false }: ClientOptions = {},
 ): Promise<Result> {
   signal?.throwIfAborted();
   const direct = directAccount(account);
-  const auth = await credentials(context, direct, accessToken);
+  const settings = await imapSettings(context, direct, accessToken);
   signal?.throwIfAborted();
-  const { host, port } = direct.imap;
-  const settings = { host, port, auth, ...SERVER_PATIENCE };
-  const open = kept?.take(settings);
-  const client = open ?? context.createImap(settings, direct.provider);
-  const close = () => client.close();
-  signal?.addEventListener('abort', close, { once: true });
-  let hasSucceeded = false;
-  try {
-    if (!open) await client.connect();
-    signal?.throwIfAborted();
-    const result = await operation(client, direct);
-    hasSucceeded = true;
-    return result;
-  } catch (error) {
+  const connections = context.connections.of(direct.id);
+  const signIn = {
+    identity: identityOf(settings),
+    create: () => context.createImap(settings, direct.provider),
+    signal,
+  };
+  const failure = (error: unknown) => {
     // The failure that closing the connection caused says less than the reason for closing it.
     signal?.throwIfAborted();
-    if ('accessToken' in auth && noteAccessFailure(context, direct, auth.accessToken, error)) {
-      throw new UserError('Почтовый сервер отклонил вход. Velmora обновляет доступ.', {
-        code: 'MAIL_CLOUD_AUTH_REJECTED',
-        cause: error,
-      });
+    return accessFailure(context, direct, settings, error);
+  };
+  for (;;) {
+    const { client, wasKept, giveBack } = await connections.take(signIn, !onlyReads).catch((error) => {
+      throw failure(error);
+    });
+    try {
+      const result = await closedBy(signal, client, () => operation(client, direct));
+      giveBack(true);
+      return result;
+    } catch (error) {
+      // What the operation itself or the server refuses is no fault of the connection.
+      giveBack(error instanceof UserError || (isServerRefusal(error) && !authRejected(error)));
+      const isLost = authRejected(error) || !client.isOpen;
+      if (!wasKept || !isLost || !onlyReads || signal?.aborted) throw failure(error);
+      connections.closeResting();
     }
-    throw error;
-  } finally {
-    if (kept && hasSucceeded && !signal?.aborted) kept.keep(settings, client);
-    else if (!signal?.aborted) await client.logout();
-    signal?.removeEventListener('abort', close);
   }
+}
+
+/** Runs one operation after a sign-in of its own, for whoever wants to know whether that works. */
+export async function withNewClient<Result>(
+  context: MailServiceContext,
+  account: MailAccount,
+  operation: Operation<Result>,
+  { accessToken, signal }: Omit<ClientOptions, 'onlyReads'> = {},
+): Promise<Result> {
+  signal?.throwIfAborted();
+  const direct = directAccount(account);
+  const settings = await imapSettings(context, direct, accessToken);
+  signal?.throwIfAborted();
+  // The server may allow no more of them.
+  context.connections.of(direct.id).closeResting();
+  const client = context.createImap(settings, direct.provider);
+  try {
+    return await closedBy(signal, client, async () => {
+      await client.connect();
+      signal?.throwIfAborted();
+      return operation(client, direct);
+    });
+  } catch (error) {
+    signal?.throwIfAborted();
+    throw accessFailure(context, direct, settings, error);
+  } finally {
+    await client.logout();
+  }
+}
+
+async function imapSettings(
+  context: MailServiceContext,
+  account: DirectAccount,
+  accessToken: string | undefined,
+): Promise<ImapSettings> {
+  const { host, port } = account.imap;
+  return { host, port, auth: await credentials(context, account, accessToken), ...SERVER_PATIENCE };
+}
+
+/** A connection outlives the access token that it was opened with. */
+function identityOf({ host, port, auth }: ImapSettings): string {
+  return JSON.stringify([host, port, auth.user, 'pass' in auth && auth.pass]);
+}
+
+function accessFailure(
+  context: MailServiceContext,
+  account: DirectAccount,
+  { auth }: ImapSettings,
+  error: unknown,
+): unknown {
+  if (!('accessToken' in auth) || !noteAccessFailure(context, account, auth.accessToken, error)) return error;
+  return new UserError('Почтовый сервер отклонил вход. Velmora обновляет доступ.', {
+    code: 'MAIL_CLOUD_AUTH_REJECTED',
+    cause: error,
+  });
 }
 
 /** Like `withClient`, but answers at the deadline or the cancellation even when the server never does. */
@@ -94,13 +154,10 @@ export async function withListClient<Result>(
     deadline.abort(new UserError('Mail list request timed out', { code: 'MAIL_LIST_TIMEOUT' }));
   }, timeoutMs);
   try {
-    const work = withClient(
-      context,
-      account,
-      (client, direct) => operation(client, direct, signal),
-      undefined,
+    const work = withClient(context, account, (client, direct) => operation(client, direct, signal), {
       signal,
-    );
+      onlyReads: true,
+    });
     return await orCancelled(work, signal);
   } finally {
     clearTimeout(timer);

@@ -74,15 +74,15 @@ export async function listThread(
 ): Promise<ThreadListing> {
   const uid = messageUid(ref.uid);
   folderName(ref.folder);
-  return withClient(context, account, async (client, account) =>
+  const collect = async (client: ImapClient, account: DirectAccount) =>
     collectThread(client, {
       sourceFolder: await referredFolder(client, ref),
       uid,
       validateSource: () => assertMailboxEpoch(client, ref.uidValidity),
       getEpoch: () => mailboxEpoch(client),
       serialize: (folder, row, epoch) => serializeMessage(account, folder, row, epoch),
-    }),
-  );
+    });
+  return withClient(context, account, collect, { onlyReads: true });
 }
 
 /** Streams the raw letters of one folder, the next one only when the one before was consumed. */
@@ -124,8 +124,7 @@ async function withMessage<Result>(
       signal?.throwIfAborted();
       return result;
     },
-    undefined,
-    signal,
+    { signal, onlyReads: true },
   );
 }
 

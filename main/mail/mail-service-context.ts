@@ -15,8 +15,7 @@ export type MailServiceContext = {
   /** Sends for the mailboxes that are served over the Gmail interface. */
   sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
-  /** Those of the last passes over folders. Many folders are looked at one after another. */
-  archiveConnections: KeptConnections;
+  connections: KeptConnections;
   createTransport(options: SmtpOptions): SmtpTransport | Promise<SmtpTransport>;
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
@@ -26,7 +25,7 @@ export function mailServiceContext(dependencies: Partial<MailServiceContext> = {
     getAccessToken: signInRequired,
     rejectAccessToken: () => false,
     createImap: createImapClient,
-    archiveConnections: new KeptConnections(),
+    connections: new KeptConnections(),
     createTransport,
     composeMail,
     ...dependencies,

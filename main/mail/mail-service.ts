@@ -22,17 +22,18 @@ export function createMailService(dependencies: Partial<MailServiceContext> = {}
 
   return {
     testConnection: here(testConnection),
-    getInboxUnreadCount: (account) => withClient(context, account, countInboxUnread),
+    getInboxUnreadCount: (account) => withClient(context, account, countInboxUnread, { onlyReads: true }),
 
-    listFolders: (account, signal) => withClient(context, account, listMailFolders, undefined, signal),
+    listFolders: (account, signal) =>
+      withClient(context, account, listMailFolders, { signal, onlyReads: true }),
     createMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => createFolder(client, input), accessToken),
+      withClient(context, account, (client) => createFolder(client, input), { accessToken }),
     renameMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => renameFolder(client, input), accessToken),
+      withClient(context, account, (client) => renameFolder(client, input), { accessToken }),
     moveMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => moveFolder(client, input), accessToken),
+      withClient(context, account, (client) => moveFolder(client, input), { accessToken }),
     deleteMailFolder: (account, input, accessToken) =>
-      withClient(context, account, (client) => deleteFolder(client, input), accessToken),
+      withClient(context, account, (client) => deleteFolder(client, input), { accessToken }),
 
     listMessages: here(listMessages),
     listAcrossFolders: here(listAcrossFolders),

@@ -42,7 +42,7 @@ export function inboxNotificationPage(
     const examined = found.length > MESSAGES_PER_PAGE ? uids.at(-1) : undefined;
     return { position: { uid: examined ?? upper, uidValidity }, head, messages };
   };
-  return withClient(context, account, look, undefined, signal);
+  return withClient(context, account, look, { signal, onlyReads: true });
 }
 
 /** Makes sure that the message of a reminder still exists. */
@@ -64,7 +64,7 @@ export async function resolveMailReminder(
     if (!rows.some((row) => row.uid === uid)) fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
     return { accountId, folder, uid, uidValidity };
   };
-  return withClient(context, account, look, undefined, signal);
+  return withClient(context, account, look, { signal, onlyReads: true });
 }
 
 async function highestUid(client: ImapClient): Promise<number> {

@@ -28,6 +28,7 @@ export function dovecotConfig(options: {
   specialFolders: SpecialFolders;
   separator: string;
   without: readonly Capability[];
+  connections: number;
 }): string {
   const { folder, port, without } = options;
   const me = userInfo().username;
@@ -54,7 +55,7 @@ ssl_key = <${folder}/key.pem
 
 mail_location = maildir:~/mail:LAYOUT=fs:UTF-8
 mail_fsync = never
-mail_max_userip_connections = 200
+mail_max_userip_connections = ${options.connections}
 imap_capability = ${CAPABILITIES.filter((name) => !without.includes(name)).join(' ')}
 namespace inbox {
   inbox = yes

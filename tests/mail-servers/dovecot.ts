@@ -37,12 +37,15 @@ export async function startDovecot(options: {
   without?: readonly Capability[];
   specialFolders?: SpecialFolders;
   separator?: string;
+  /** How many each user may have at once. */
+  connections?: number;
   /** By default one that this process trusts. */
   certificate?: Certificate;
   /** Another process that knows the users' passwords, instead of a check of its own. */
   signInAddress?: string;
 }) {
   const { without = [], specialFolders = SPECIAL_FOLDERS, separator = '/' } = options;
+  const { connections = 200 } = options;
   const certificate = options.certificate ?? (await trustedCertificate());
   const users = new Map(options.users.map((user) => [user.email, user]));
   const signInCheck = await startSignInCheck(users);
@@ -56,7 +59,7 @@ export async function startDovecot(options: {
   await chmod(folder, 0o755);
   await mkdir(join(folder, 'home'));
   for (const { email } of options.users) await createFolder(email, 'INBOX');
-  const settings = { folder, port, specialFolders, separator, without };
+  const settings = { folder, port, specialFolders, separator, without, connections };
   await writeFile(join(folder, 'dovecot.conf'), dovecotConfig(settings));
   await writeFile(join(folder, 'certificate.pem'), certificate.cert);
   await writeFile(join(folder, 'key.pem'), certificate.key);

@@ -64,6 +64,11 @@ export type ImapClient = {
   logout(): Promise<void>;
   close(): void;
 
+  /** Makes the connection as it was after the sign-in. False when it can't serve anybody else. Never fails. */
+  leaveFolder(): Promise<boolean>;
+  /** Whether the server still answers. Never fails. */
+  answers(): Promise<boolean>;
+
   /** Every folder in the server's own order. */
   listFolders(options?: { counts?: boolean }): Promise<ImapFolder[]>;
   /** The user's own namespace. */
@@ -96,6 +101,8 @@ export type ImapClient = {
 
 /** How long a server may take to say goodbye. The work is done by then. */
 const LOGOUT_TIMEOUT_MS = 2_000;
+/** Another connection is there sooner. */
+const ANSWER_TIMEOUT_MS = 5_000;
 const DOWNLOAD_PIECE_BYTES = 64 * 1024;
 
 export function createImapClient(settings: ImapSettings, provider: MailProviderKey): ImapClient {
@@ -106,6 +113,18 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     if (items.headers || items.bodyParts) return fetchListed(inFolder, command, range, items);
     const ask = (current: ImapSession) => fetchMessages(current, command, range, items);
     return items.source ? readContent(inFolder, ask) : ask(connection.session);
+  }
+
+  /** Whether the server did it in time. Otherwise the connection is closed. */
+  async function within(timeoutMs: number, work: () => Promise<unknown>): Promise<boolean> {
+    const timer = setTimeout(() => connection.close(), timeoutMs);
+    try {
+      return (await work()) !== false;
+    } catch {
+      return false;
+    } finally {
+      clearTimeout(timer);
+    }
   }
 
   async function changeFlags(uids: readonly number[], item: string, flags: string[]) {
@@ -128,11 +147,13 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     connect: () => connection.open(),
     close: () => connection.close(),
     async logout() {
-      const timer = setTimeout(() => connection.close(), LOGOUT_TIMEOUT_MS);
-      if (connection.session.usable) await connection.session.logout().catch(() => {});
-      clearTimeout(timer);
+      await within(LOGOUT_TIMEOUT_MS, async () => {
+        if (connection.session.usable) await connection.session.logout();
+      });
       connection.close();
     },
+    leaveFolder: () => within(ANSWER_TIMEOUT_MS, () => connection.leaveFolder()),
+    answers: () => within(ANSWER_TIMEOUT_MS, () => connection.session.execute('NOOP', [])),
 
     listFolders: ({ counts = false } = {}) => listFolders(connection.session, counts),
     namespace: () => mapped(connection.session.readNamespace()),

@@ -1,7 +1,7 @@
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { OpenMailbox } from './imap-client.ts';
-import { confirmed, ImapFailure, mapped } from './imap-failure.ts';
+import { confirmed, ImapFailure, isServerRefusal, mapped } from './imap-failure.ts';
 import { ImapSession } from './imap-session.ts';
 
 /** Servers count sign-ins. */
@@ -18,6 +18,8 @@ export class ImapConnection {
   #folder: OpenFolder | undefined;
   #reopening: Promise<void> | undefined;
   #reconnections = 0;
+  /** The session has served others before. */
+  #wasLeft = false;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
     this.#connect = () => new ImapSession(settings, provider);
@@ -42,6 +44,18 @@ export class ImapConnection {
     this.session.close();
   }
 
+  /**
+   * Leaves the open folder, so that the next user finds the connection as after a sign-in: of an open folder some
+   * servers only tell old counts, and don't let it be deleted. False when nobody else can use the connection.
+   */
+  async leaveFolder(): Promise<boolean> {
+    this.#folder = undefined;
+    this.#reconnections = 0;
+    this.#wasLeft = true;
+    const { session } = this;
+    return !this.#isClosed && session.isIdle && (await session.leaveFolder());
+  }
+
   async openFolder(path: string, readOnly: boolean): Promise<OpenMailbox> {
     this.#folder = undefined;
     // A server may hang up over one folder, and serve the next.
@@ -49,13 +63,26 @@ export class ImapConnection {
       this.#reconnections += 1;
       await this.#openAnew();
     }
-    // The library lists a folder that it doesn't know before it opens it.
-    this.session.folders.set(path, { path });
-    await confirmed(this.session.mailboxOpen(path, { readOnly }));
+    try {
+      await this.#select(path, readOnly);
+    } catch (error) {
+      // A server may remember a folder of that name that was replaced since. It says no reason then.
+      const mayBeOutdated = this.#wasLeft && isServerRefusal(error) && !error.serverResponseCode;
+      if (!mayBeOutdated || this.#isClosed) throw error;
+      this.session.close();
+      await this.#openAnew();
+      await this.#select(path, readOnly);
+    }
     const { mailbox } = this;
     if (!mailbox) throw new ImapFailure('Почтовый сервер не открыл папку.', {});
     this.#folder = { path, readOnly, uidValidity: mailbox.uidValidity };
     return mailbox;
+  }
+
+  async #select(path: string, readOnly: boolean): Promise<void> {
+    // The library lists a folder that it doesn't know before it opens it.
+    this.session.folders.set(path, { path });
+    await confirmed(this.session.mailboxOpen(path, { readOnly }));
   }
 
   /** Goes on in the open folder, also when the server has ended the session. */
@@ -77,6 +104,7 @@ export class ImapConnection {
 
   async #openAnew(): Promise<void> {
     this.session = this.#connect();
+    this.#wasLeft = false;
     await this.open();
   }
 }

@@ -9,6 +9,7 @@ type Details = {
   serverResponseCode?: string | undefined;
   mailboxMissing?: boolean;
   authenticationFailed?: boolean;
+  isConnectionLimit?: boolean;
 };
 
 export class ImapFailure extends Error {
@@ -17,6 +18,7 @@ export class ImapFailure extends Error {
   readonly serverResponseCode: string | undefined;
   readonly mailboxMissing: boolean;
   readonly authenticationFailed: boolean;
+  readonly isConnectionLimit: boolean;
 
   constructor(message: string, details: Details & { cause?: unknown }) {
     super(message, { cause: details.cause });
@@ -26,11 +28,20 @@ export class ImapFailure extends Error {
     this.serverResponseCode = details.serverResponseCode;
     this.mailboxMissing = details.mailboxMissing ?? false;
     this.authenticationFailed = details.authenticationFailed ?? false;
+    this.isConnectionLimit = details.isConnectionLimit ?? false;
   }
 }
 
 export const connectionLost = () =>
   new ImapFailure('Соединение с почтовым сервером прервано.', { code: 'NoConnection' });
+
+/**
+ * Whether the server may have refused a sign-in only because the user has enough connections. Some name no code for it,
+ * and some just hang up.
+ */
+export function isConnectionLimit(error: unknown): boolean {
+  return error instanceof ImapFailure && (error.isConnectionLimit || error.code === 'NoConnection');
+}
 
 export function isServerRefusal(error: unknown): error is ImapFailure {
   return error instanceof ImapFailure && error.refused;
@@ -56,6 +67,9 @@ const KNOWN_CODES: Record<string, string> = {
  */
 const SERVER_TROUBLE = new Set(['UNAVAILABLE', 'INUSE', 'SERVERBUG', 'EXPUNGEISSUED']);
 
+/** Told apart from a wrong password only by these words. */
+const TOO_MANY_CONNECTIONS = /(?:too many|maximum).*(?:connections|sessions)/i;
+
 type LibraryFailure = Partial<
   Record<'responseStatus' | 'responseText' | 'serverResponseCode', string> &
     Record<'mailboxMissing' | 'authenticationFailed', boolean>
@@ -67,11 +81,12 @@ export function imapFailure(error: unknown): ImapFailure {
   const failure: LibraryFailure = typeof error === 'object' && error !== null ? error : {};
   const { responseStatus, responseText = '', serverResponseCode, mailboxMissing = false } = failure;
   const libraryCode = errorCode(error);
+  // Too many connections pass. Too many folders or marks don't.
+  const isConnectionLimit =
+    failure.authenticationFailed === true &&
+    (serverResponseCode === 'LIMIT' || TOO_MANY_CONNECTIONS.test(responseText));
   const inTrouble =
-    libraryCode === 'ETHROTTLE' ||
-    SERVER_TROUBLE.has(serverResponseCode ?? '') ||
-    // Too many connections pass. Too many folders or marks don't.
-    (serverResponseCode === 'LIMIT' && failure.authenticationFailed === true);
+    libraryCode === 'ETHROTTLE' || SERVER_TROUBLE.has(serverResponseCode ?? '') || isConnectionLimit;
   // The library itself refuses a letter that is longer than the server has said to take.
   const isTooLong = serverResponseCode === 'APPENDLIMIT';
   const refused = (responseStatus === 'NO' || responseStatus === 'BAD' || isTooLong) && !inTrouble;
@@ -86,6 +101,7 @@ export function imapFailure(error: unknown): ImapFailure {
     serverResponseCode,
     mailboxMissing,
     authenticationFailed,
+    isConnectionLimit,
     cause: error,
   });
 }

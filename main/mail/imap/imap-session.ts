@@ -52,6 +52,7 @@ export class ImapSession extends Connection {
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;
   #uploadedBytes = 0;
+  #runningCommands = 0;
   #isUploading = false;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
@@ -99,8 +100,27 @@ export class ImapSession extends Connection {
     return this.canMove || hasCapability(this, 'UIDPLUS');
   }
 
+  /** Signed in, with nothing under way. */
+  get isIdle(): boolean {
+    return this.usable && this.#runningCommands === 0;
+  }
+
+  /** Removes nothing from the folder. False when it is still open. */
+  async leaveFolder(): Promise<boolean> {
+    const { mailbox } = this;
+    if (!mailbox) return true;
+    // Without UNSELECT there is only CLOSE, which removes messages unless the folder was opened for reading.
+    if (!hasCapability(this, 'UNSELECT') && !mailbox.readOnly) {
+      const reopened = await this.mailboxOpen(mailbox.path, { readOnly: true }).catch(() => undefined);
+      if (!reopened?.readOnly) return false;
+    }
+    await this.run('CLOSE', { unselect: true });
+    return !this.mailbox;
+  }
+
   /** The library's own commands pass here, too. */
   override exec(...[name, args, options]: Parameters<HiddenMembers['exec']>): Promise<Completed> {
+    this.#runningCommands += 1;
     const completed = super.exec(name, NAMES_FOLDERS.test(name) ? args.map(quoted) : args, options);
     let transferred = this.#transferredBytes;
     const watch = setInterval(() => {
@@ -111,7 +131,10 @@ export class ImapSession extends Connection {
       this.isGivenUp = true;
       this.close();
     }, this.#progressTimeout);
-    const end = () => clearInterval(watch);
+    const end = () => {
+      clearInterval(watch);
+      this.#runningCommands -= 1;
+    };
     completed.then(end, end);
     return completed;
   }

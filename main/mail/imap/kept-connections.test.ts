@@ -1,0 +1,89 @@
+import { setTimeout } from 'node:timers/promises';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
+import { testAccount } from '../../../tests/test-account.ts';
+import { withClient } from '../mail-connection.ts';
+import { listMessages } from '../mail-list.ts';
+import { createMailService } from '../mail-service.ts';
+import { mailServiceContext } from '../mail-service-context.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const letters = ['Первое', 'Второе'].map((subject) => ({
+  source: `From: <boris@velmora.test>\r\nSubject: ${subject}\r\n\r\nТекст\r\n`,
+}));
+const page = { folder: 'INBOX', stable: true };
+
+let server: Dovecot;
+beforeAll(async () => {
+  server = await startDovecot({ users: [user] });
+  await server.addMessages(user.email, 'INBOX', letters);
+});
+afterAll(() => server.close());
+
+let before = 0;
+const allSignIns = async () => (await server.log()).match(/ Login: /g)?.length ?? 0;
+const signIns = async () => (await allSignIns()) - before;
+beforeEach(async () => {
+  before = await allSignIns();
+});
+
+test('one sign-in serves whatever is asked and changed, and never tells an old state', async () => {
+  const mail = createMailService();
+  const account = testAccount(user, server);
+  const { messages } = await mail.listMessages(account, page);
+  const { uid = 0 } = messages[0] ?? {};
+  await mail.readMessage(account, { folder: 'INBOX', uid });
+  expect(await mail.getInboxUnreadCount(account)).toBe(1);
+  const other = createMailService();
+  await other.updateFlags(account, { folder: 'INBOX', uid, read: false });
+  expect(await mail.getInboxUnreadCount(account)).toBe(2);
+  await mail.listFolders(account);
+  await mail.updateFlags(account, { folder: 'INBOX', uid, starred: true });
+  expect(await signIns()).toBe(2);
+});
+
+test('a connection of the old password serves nobody who gives another one', async () => {
+  const mail = createMailService();
+  const account = testAccount(user, server);
+  await mail.listMessages(account, page);
+  const mistaken = { ...account, password: 'wrong' };
+  await expect(mail.testConnection(mistaken)).rejects.toMatchObject({ authenticationFailed: true });
+  await expect(mail.listMessages(mistaken, page)).rejects.toMatchObject({ authenticationFailed: true });
+});
+
+test('where the server allows only one connection, everybody waits for it', async () => {
+  await using strict = await startDovecot({ users: [user], connections: 1 });
+  const context = mailServiceContext();
+  const account = testAccount(user, strict);
+  const { promise: isAsked, resolve: ask } = Promise.withResolvers<Promise<unknown>>();
+  await withClient(context, account, async () => {
+    ask(listMessages(context, account, page));
+    while (!/connections.*exceeded/.test(await strict.log())) await setTimeout(20);
+  });
+  await expect(isAsked).resolves.toMatchObject({ messages: [] });
+});
+
+test.each([
+  { onlyReads: true, repeats: 'begins again', times: 2 },
+  { onlyReads: false, repeats: 'is left to whoever can look what became of it', times: 1 },
+])('work with onlyReads $onlyReads that loses a kept connection $repeats', async ({ onlyReads, times }) => {
+  let losses = 0;
+  const script = { 'UID STORE': () => (losses++ === 0 ? 'drop' : '$ OK') };
+  await using scripted = await startScriptedImap(script);
+  const context = mailServiceContext();
+  const account = testAccount(user, scripted);
+  await withClient(context, account, async () => {});
+  const work = withClient(
+    context,
+    account,
+    async (client) => {
+      await client.openMailbox('INBOX');
+      await client.addFlags([1], ['\\Seen']);
+    },
+    { onlyReads },
+  );
+  const [outcome] = await Promise.allSettled([work]);
+  expect(outcome.status).toBe(onlyReads ? 'fulfilled' : 'rejected');
+  expect(scripted.commands.filter((command) => command.startsWith('UID STORE'))).toHaveLength(times);
+});
