@@ -105,8 +105,12 @@ test('a look that was changed on another device is loaded before it can be repla
   });
 });
 
-test('of several mailboxes only those that failed are tried again, and not for somebody else', async () => {
-  const mailboxes = ['a', 'b', 'c', 'd'].map((id) => ({ id, email: `${id}@example.test`, displayName: '' }));
+test('of several mailboxes those whose row was clicked stay here, and only those that failed are tried again', async () => {
+  const mailboxes = ['a', 'b', 'c', 'd', 'e'].map((id) => ({
+    id,
+    email: `${id}@example.test`,
+    displayName: '',
+  }));
   const answers: MailboxShareResult[][] = [
     [
       { accountId: 'a', status: 'connected' },
@@ -121,7 +125,9 @@ test('of several mailboxes only those that failed are tried again, and not for s
   const listShareableMailboxes = vi.fn(async () => mailboxes);
   const snapshot = await openSettings({}, { listShareableMailboxes, shareMailboxes });
   await button('Подключить на всех устройствах').click();
+  await page.getByRole('listitem').filter({ hasText: 'e@example.test' }).click();
   await button('Подключить выбранные').click();
+  expect(shareMailboxes).toHaveBeenCalledWith({ accountIds: ['a', 'b', 'c', 'd'], syncOwner: 'anna' });
   await expect.element(page.getByText('Подключено ящиков: 1 из 4')).toBeVisible();
   await expect.element(page.getByText('Сервер не подтвердил подключение.').first()).toBeVisible();
   await expect.element(button('Повторить неудачные')).toHaveFocus();

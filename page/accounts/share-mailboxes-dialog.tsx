@@ -7,6 +7,7 @@ import { EntryRow } from '../kit/entry-row.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
+import { RowCheck } from '../kit/row-check.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -125,8 +126,7 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
                 <EntryRow
                   key={id}
                   mark={
-                    <input
-                      type="checkbox"
+                    <RowCheck
                       aria-label={email}
                       checked={isSelected}
                       disabled={busy || !isOwnerCurrent || (!isSelected && selected.size >= SHARE_BATCH_MAX)}

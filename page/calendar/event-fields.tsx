@@ -1,4 +1,5 @@
-import type { ReactNode } from 'react';
+import { type ReactNode, useRef } from 'react';
+import { DateField } from '../kit/date-field.tsx';
 import { TextField } from '../kit/text-field.tsx';
 import { type CalendarEventForm, withAllDay, withStart } from './event-form.ts';
 
@@ -13,7 +14,19 @@ type Props = {
 /** What an event of any calendar is made of. */
 export function EventFields({ form, disabled, onChange, children }: Props) {
   const { allDay } = form;
-  const when = { type: allDay ? 'date' : 'datetime-local', ...(!allDay && { step: 1 }), required: true };
+  const when = {
+    type: allDay ? 'date' : 'datetime-local',
+    ...(!allDay && { step: 1 }),
+    required: true,
+  } as const;
+  /** There is none in the form while another one is typed. */
+  const lastStart = useRef(form.start);
+
+  function changeStart(start: string) {
+    if (form.start) lastStart.current = form.start;
+    onChange(withStart({ ...form, start: lastStart.current }, start));
+  }
+
   return (
     <fieldset disabled={disabled}>
       <TextField
@@ -34,13 +47,8 @@ export function EventFields({ form, disabled, onChange, children }: Props) {
           />
           Весь день
         </label>
-        <TextField
-          {...when}
-          label="Начало"
-          value={form.start}
-          onChange={(start) => onChange(withStart(form, start))}
-        />
-        <TextField
+        <DateField {...when} label="Начало" value={form.start} onChange={changeStart} />
+        <DateField
           {...when}
           label={allDay ? 'Последний день' : 'Окончание'}
           min={form.start}

@@ -36,13 +36,13 @@ test('the editor shows the last day of an event, and stores nothing else than wa
   expect(() => fromEventForm({ ...toEventForm(meeting), start: '' }, meeting)).toThrow('местное время');
 });
 
-test('an event that would end before it starts moves as a whole', () => {
+test('an event moves as a whole', () => {
   const form = toEventForm(timed('2026-03-05T23:30', '2026-03-06T00:30'));
   expect(withStart(form, '2026-03-07T10:00')).toMatchObject({
     start: '2026-03-07T10:00',
     end: '2026-03-07T11:00:00',
   });
-  expect(withStart(form, '2026-03-06T00:00').end).toBe(form.end);
+  expect(withStart(form, '2026-02-05T23:30').end).toBe('2026-02-06T00:30:00');
   expect(withStart(form, '').end).toBe(form.end);
   const trip = toEventForm(allDay('2026-03-01', '2026-03-04'));
   expect(withStart(trip, '2026-03-30').end).toBe('2026-04-01');

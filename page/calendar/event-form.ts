@@ -38,10 +38,10 @@ export function withAllDay(form: CalendarEventForm, allDay: boolean): CalendarEv
   return { ...form, allDay, start: start && `${start}T09:00:00`, end: end && `${end}T10:00:00` };
 }
 
-/** An event that would end before it starts moves as a whole. */
+/** The event moves as a whole: however its new start is typed, it lasts as long as before. */
 export function withStart(form: CalendarEventForm, start: string): CalendarEventForm {
   const length = Date.parse(form.end) - Date.parse(form.start);
-  if (!(Date.parse(start) > Date.parse(form.end) && length >= 0)) return { ...form, start };
+  if (!(start && length >= 0)) return { ...form, start };
   const end = new Date(Date.parse(start) + length);
   return { ...form, start, end: form.allDay ? end.toISOString().slice(0, 10) : toLocalDateTime(end) };
 }

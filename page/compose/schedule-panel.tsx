@@ -1,3 +1,4 @@
+import { DateField } from '../kit/date-field.tsx';
 import { focusField } from '../kit/kept-focus.ts';
 
 type Props = {
@@ -17,16 +18,14 @@ export function SchedulePanel(props: Props) {
   return (
     <div className="panel schedule-panel">
       <div>
-        <label className="field">
-          Дата и время отправки
-          <input
-            ref={focusField}
-            type="datetime-local"
-            value={time}
-            disabled={isBusy}
-            onChange={({ target }) => onTime(target.value)}
-          />
-        </label>
+        <DateField
+          ref={focusField}
+          label="Дата и время отправки"
+          type="datetime-local"
+          value={time}
+          disabled={isBusy}
+          onChange={onTime}
+        />
         <button
           type="button"
           className="button tonal"

@@ -5,6 +5,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { LongList } from '../kit/long-list.tsx';
 import { Modal } from '../kit/modal.tsx';
+import { RowCheck } from '../kit/row-check.tsx';
 import { TextField } from '../kit/text-field.tsx';
 import { type AddressBookEntry, addressBookEntryLabel, listAddressBookEntries } from './book-entries.ts';
 import { BookEntry } from './book-entry.tsx';
@@ -136,15 +137,12 @@ type CandidateProps = {
 
 const Candidate = memo(function Candidate({ entry, isMember, disabled, onToggle }: CandidateProps) {
   const box = (
-    <label className="member-check">
-      <input
-        type="checkbox"
-        aria-label={addressBookEntryLabel(entry)}
-        checked={isMember}
-        disabled={disabled}
-        onChange={() => onToggle(entry.value.id)}
-      />
-    </label>
+    <RowCheck
+      aria-label={addressBookEntryLabel(entry)}
+      checked={isMember}
+      disabled={disabled}
+      onChange={() => onToggle(entry.value.id)}
+    />
   );
   return <BookEntry entry={entry} mark={box} />;
 });

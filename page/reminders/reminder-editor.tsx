@@ -1,10 +1,10 @@
 import { CalendarClock, Hourglass, type LucideIcon, Mail, Sunrise } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
+import { DateField } from '../kit/date-field.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { TextField } from '../kit/text-field.tsx';
 import { reminderErrorText } from './reminder-failure.ts';
 import { chosenTime, firstReminderTime, type ReminderChoice, requireDueTime } from './reminder-time.ts';
 import './reminders.css';
@@ -75,7 +75,7 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
         </fieldset>
         <div className="reminder-when">
           {when === 'custom' && (
-            <TextField
+            <DateField
               label="Дата и время"
               type="datetime-local"
               required

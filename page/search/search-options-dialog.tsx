@@ -1,4 +1,5 @@
 import { type FormEvent, useState } from 'react';
+import { DateField } from '../kit/date-field.tsx';
 import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
@@ -39,22 +40,18 @@ export default function SearchOptionsDialog({ workspace, onClose }: DialogProps<
           <p className="note">Действует фильтр «За 7 дней». Укажите даты, чтобы задать другой период.</p>
         )}
         <div className="search-days">
-          <label className="field">
-            С даты
-            <input
-              type="date"
-              value={since ?? ''}
-              onChange={(event) => change({ since: event.target.value, recentDays: undefined })}
-            />
-          </label>
-          <label className="field">
-            До даты включительно
-            <input
-              type="date"
-              value={until ?? ''}
-              onChange={(event) => change({ until: event.target.value, recentDays: undefined })}
-            />
-          </label>
+          <DateField
+            label="С даты"
+            type="date"
+            value={since ?? ''}
+            onChange={(day) => change({ since: day, recentDays: undefined })}
+          />
+          <DateField
+            label="До даты включительно"
+            type="date"
+            value={until ?? ''}
+            onChange={(day) => change({ until: day, recentDays: undefined })}
+          />
         </div>
         {isReversed && <InlineError>Дата начала позже даты окончания.</InlineError>}
         <div>

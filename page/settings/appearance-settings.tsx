@@ -107,21 +107,21 @@ type SwitchProps = {
 function AppearanceSwitch({ label, description, checked, onChange }: SwitchProps) {
   const id = useId();
   return (
-    <div className="setting-row">
+    <label className="setting-row">
       <span>
-        <label htmlFor={id}>{label}</label>
+        <span id={id}>{label}</span>
         <small id={`${id}-description`}>{description}</small>
       </span>
       <input
-        id={id}
         type="checkbox"
         role="switch"
         aria-checked={checked}
         className="switch"
+        aria-labelledby={id}
         aria-describedby={`${id}-description`}
         checked={checked}
         onChange={(event) => onChange(event.target.checked)}
       />
-    </div>
+    </label>
   );
 }

@@ -2,6 +2,7 @@ import { Check, CircleX, Clock, LoaderCircle, type LucideIcon, TriangleAlert } f
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { offers } from '../../kit/bridge.ts';
+import { DateField } from '../../kit/date-field.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { EntryRow } from '../../kit/entry-row.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
@@ -120,17 +121,15 @@ function TimeForm({ text, isStale, letters }: { text: string; isStale: boolean; 
         void letters.saveTime();
       }}
     >
-      <label className="field">
-        Новое время отправки
-        <input
-          ref={focusField}
-          type="datetime-local"
-          required
-          value={text}
-          disabled={isBusy}
-          onChange={({ target }) => letters.type(target.value)}
-        />
-      </label>
+      <DateField
+        ref={focusField}
+        label="Новое время отправки"
+        type="datetime-local"
+        required
+        value={text}
+        disabled={isBusy}
+        onChange={letters.type}
+      />
       <button type="submit" className="button primary" disabled={isBusy || isStale || text === ''}>
         Сохранить время
       </button>

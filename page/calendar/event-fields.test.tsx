@@ -1,0 +1,31 @@
+import { useState } from 'react';
+import { expect, test } from 'vitest';
+import { page, userEvent } from 'vitest/browser';
+import { render } from 'vitest-browser-react';
+import { EventFields } from './event-fields.tsx';
+import type { CalendarEventForm } from './event-form.ts';
+
+const INITIAL: CalendarEventForm = {
+  ...{ title: 'Встреча', location: '', description: '' },
+  ...{ allDay: false, start: '2026-12-25T09:00:00', end: '2026-12-25T10:00:00' },
+};
+
+function Editor({ onForm }: { onForm: (form: CalendarEventForm) => void }) {
+  const [form, setForm] = useState(INITIAL);
+  const change = (changed: CalendarEventForm) => {
+    setForm(changed);
+    onForm(changed);
+  };
+  return <EventFields form={form} disabled={false} onChange={change} />;
+}
+
+test('a start typed in one go, date, blank and time, takes the end along and nowhere else on the way', async () => {
+  const forms: CalendarEventForm[] = [];
+  await render(<Editor onForm={(form) => forms.push(form)} />);
+
+  await page.getByLabelText('Начало').click({ position: { x: 14, y: 16 } });
+  // The same day in the order of every language.
+  await userEvent.keyboard('11112027 0330');
+  expect(forms.at(-1)).toMatchObject({ start: '2027-11-11T03:30', end: '2027-11-11T04:30:00' });
+  expect(forms.filter(({ end }) => !/^202[67]-/.test(end))).toEqual([]);
+});

@@ -1,0 +1,10 @@
+import type { ComponentProps } from 'react';
+
+/** The checkbox of an `EntryRow`, as its mark. A click anywhere in the row ticks it. */
+export function RowCheck(input: Omit<ComponentProps<'input'>, 'type'> & { 'aria-label': string }) {
+  return (
+    <label className="row-check">
+      <input {...input} type="checkbox" />
+    </label>
+  );
+}
