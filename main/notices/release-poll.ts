@@ -3,7 +3,7 @@ import { isRecord } from '../../shared/records.ts';
 import { compareVersions } from '../../shared/version.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { readLimited } from '../sync/read-limited.ts';
+import { askService } from '../sync/ask-service.ts';
 import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
 
 const RELEASE_PAGES = 'https://velmora-mail.invalid/releases/';
@@ -24,18 +24,13 @@ export function createReleasePoll(dependencies: Dependencies) {
   const { load, mutate, fetchImpl, version, canNotify, notify } = dependencies;
 
   async function latestRelease(): Promise<{ version: string; url: string } | undefined> {
-    const response = await fetchImpl(`${SYNC_ORIGIN}/v1/releases/latest`, {
-      credentials: 'omit',
-      cache: 'no-store',
-      redirect: 'error',
-      signal: AbortSignal.timeout(DEADLINE_MS),
+    const { ok, value } = await askService({
+      fetchImpl,
+      address: `${SYNC_ORIGIN}/v1/releases/latest`,
+      timeoutMs: DEADLINE_MS,
+      maxBytes: MAX_BYTES,
     });
-    if (!response.ok || response.status === 204) {
-      await response.body?.cancel();
-      return undefined;
-    }
-    const release = await readLimited(response, MAX_BYTES);
-    const { version: latest, url } = isRecord(release) ? release : {};
+    const { version: latest, url } = ok && isRecord(value) ? value : {};
     // Any other address could lead the user astray.
     const isOwnPage = typeof latest === 'string' && url === `${RELEASE_PAGES}${latest}`;
     return isOwnPage ? { version: latest, url } : undefined;

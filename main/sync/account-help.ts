@@ -16,8 +16,7 @@ export function createAccountHelp(context: AccountSyncContext, refreshManagedDat
     async openSyncWebRegistration() {
       let address: string;
       try {
-        const deadline = AbortSignal.timeout(PROBE_MS);
-        const reply = await requestOnce(undefined, WEB_REGISTRATION_PATH, { optional: true }, deadline);
+        const reply = await requestOnce(undefined, WEB_REGISTRATION_PATH, { optional: true }, PROBE_MS);
         const webOrigin = isRecord(reply) ? reply.webOrigin : undefined;
         if (typeof webOrigin !== 'string' || validateSyncOrigin(webOrigin) !== webOrigin) return false;
         address = `${webOrigin}/#signup`;

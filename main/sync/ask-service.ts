@@ -15,7 +15,7 @@ export type ServiceRequest = {
   maxBytes: number;
   maxRefusalBytes?: number;
   /** For an answer that is no JSON, or `unread`. */
-  read?: typeof readLimited;
+  read?: (response: Response, maxBytes: number, onData?: () => void) => Promise<unknown>;
 };
 
 type Exchange = ServiceRequest & {

@@ -1,6 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isRecord } from '../../shared/records.ts';
-import { readLimited } from './read-limited.ts';
+import { askService } from './ask-service.ts';
 
 const TIMEOUT_MS = 5_000;
 const MAX_REPLY_BYTES = 8_192;
@@ -11,18 +11,10 @@ export function createSyncConnectivity({ fetch, syncOrigin, timeoutMs = TIMEOUT_
   return {
     /** Whether the sync service is there and well. It never fails. */
     async checkSyncConnectivity() {
-      try {
-        const response = await fetch(`${syncOrigin}/health`, {
-          credentials: 'omit',
-          cache: 'no-store',
-          redirect: 'error',
-          signal: AbortSignal.timeout(timeoutMs),
-        });
-        const reply = await readLimited(response, MAX_REPLY_BYTES);
-        return response.ok && isRecord(reply) && reply.status === 'ok';
-      } catch {
-        return false;
-      }
+      const address = `${syncOrigin}/health`;
+      const maxBytes = MAX_REPLY_BYTES;
+      const { ok, value } = await askService({ fetchImpl: fetch, address, timeoutMs, maxBytes });
+      return ok && isRecord(value) && value.status === 'ok';
     },
   } satisfies Partial<OperationTable>;
 }

@@ -1,6 +1,6 @@
 import { UserError } from '../../shared/user-error.ts';
 
-const MAX_RESPONSE_BYTES = 2_500_000;
+export const MAX_RESPONSE_BYTES = 2_500_000;
 
 /** The JSON value of a reply, read no further than the limit allows. `onData` is called whenever something arrives. */
 export async function readLimited(

@@ -1,6 +1,7 @@
 import { isRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { readLimited } from './read-limited.ts';
+import { askService, type ServiceReply } from './ask-service.ts';
+import { MAX_RESPONSE_BYTES } from './read-limited.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
 import { transportProblem } from './transport-problem.ts';
@@ -45,11 +46,10 @@ export function createSyncTransport(dependencies: Dependencies) {
     const canRepeat = method === 'GET' || (method === 'POST' && CREATES_SESSION.test(endpoint));
     const deadlines = canRepeat ? RETRY_TIMEOUTS_MS : [REQUEST_TIMEOUT_MS];
     for (const [attempt, timeoutMs] of deadlines.entries()) {
-      const deadline = AbortSignal.timeout(timeoutMs);
       try {
-        return await requestOnce(session, endpoint, options, deadline);
+        return await requestOnce(session, endpoint, options, timeoutMs);
       } catch (error) {
-        const problem = error instanceof UserError ? undefined : transportProblem(error, deadline);
+        const problem = error instanceof UserError ? undefined : transportProblem(error);
         if (!problem) throw attempt > 0 ? afterLostReply(error) : error;
         if (!problem.canRetry || attempt === deadlines.length - 1) {
           throw new UserError(problem.text, { code: 'SYNC_NETWORK', cause: error });
@@ -64,30 +64,26 @@ export function createSyncTransport(dependencies: Dependencies) {
     session: SyncSession | undefined,
     endpoint: string,
     { method = 'GET', body, optional = false, allowMissing = false }: SyncRequestOptions,
-    deadline: AbortSignal,
+    timeoutMs: number,
   ): Promise<unknown> {
     if (session && !belongsHere(session)) throw syncFailure('SYNC_SESSION_INVALID');
-    const response = await fetchImpl(origin + endpoint, {
+    const reply = await askService({
+      fetchImpl,
+      address: origin + endpoint,
+      token: session?.token,
       method,
-      headers: {
-        'Content-Type': 'application/json',
-        ...(session && { Authorization: `Bearer ${session.token}` }),
-      },
-      ...(body && { body: JSON.stringify(body) }),
-      redirect: 'error',
-      credentials: 'omit',
-      cache: 'no-store',
-      signal: deadline,
+      headers: { 'Content-Type': 'application/json' },
+      body,
+      timeoutMs,
+      maxBytes: MAX_RESPONSE_BYTES,
+      maxRefusalBytes: MAX_RESPONSE_BYTES,
     });
-    try {
-      if (response.status === 204) return undefined;
-      if (response.ok) return await readLimited(response);
-      if (optional) return undefined;
-      if (allowMissing && isMissing(response.status)) return null;
-      throw await refusal(response, endpoint, session);
-    } finally {
-      if (!response.bodyUsed) await response.body?.cancel().catch(() => {});
-    }
+    const { status, ok, value, problem } = reply;
+    if (status === 0 || (ok && problem !== undefined)) throw problem;
+    if (ok) return value;
+    if (optional) return undefined;
+    if (allowMissing && isMissing(status)) return null;
+    throw await refusal(reply, endpoint, session);
   }
 
   /** A session of another service, or of an old kind that only the production service knows, is never shown to one. */
@@ -97,25 +93,23 @@ export function createSyncTransport(dependencies: Dependencies) {
   }
 
   async function refusal(
-    response: Response,
+    { status, value, problem }: ServiceReply,
     endpoint: string,
     session: SyncSession | undefined,
   ): Promise<Error> {
-    const { status } = response;
-    const serviceCode = async () => {
-      const reply = await readLimited(response);
-      return isRecord(reply) ? reply.error : undefined;
-    };
+    const code = isRecord(value) ? value.error : undefined;
     if (endpoint === DATA_KEY_PATH && [400, 409, 423, 503].includes(status)) {
-      const code = await serviceCode();
+      if (problem !== undefined) throw problem;
       const isMismatch = code === 'recovery_data_key_mismatch' || code === 'recovery_data_locked';
       return syncFailure(isMismatch ? 'SYNC_DATA_KEY_MISMATCH' : 'SYNC_DATA_KEY_UNAVAILABLE');
     }
-    if (endpoint === '/v1/auth/register' && status === 403) {
-      const code = await serviceCode().catch(() => undefined);
-      if (code === 'registration_disabled') return new UserError(REGISTRATION_DISABLED);
+    if (endpoint === '/v1/auth/register' && status === 403 && code === 'registration_disabled') {
+      return new UserError(REGISTRATION_DISABLED);
     }
-    if (status === 409) return conflict(await serviceCode());
+    if (status === 409) {
+      if (problem !== undefined) throw problem;
+      return conflict(code);
+    }
     if (status === 401 && session) {
       await clearSession(session);
       return syncFailure('SYNC_SESSION_INVALID');

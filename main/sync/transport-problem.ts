@@ -1,4 +1,4 @@
-import { errorCode } from '../../shared/user-error.ts';
+import { errorCode, UserError } from '../../shared/user-error.ts';
 
 type TransportProblem = { text: string; canRetry: boolean };
 
@@ -12,8 +12,14 @@ const INTERRUPTED =
 const UNREACHED =
   /^(?:E(?:NOTFOUND|AI_\w+|CONNREFUSED|CONNABORTED|HOSTUNREACH|NETUNREACH|NETDOWN|HOSTDOWN|ADDRNOTAVAIL)|UND_ERR_\w+|ERR_(?!INVALID_)\w+)$/;
 
+/** The same words wherever a feature has none of its own. */
+export function connectionFailure(cause: unknown): UserError {
+  const text = transportProblem(cause)?.text ?? UNREACHABLE;
+  return new UserError(text, { code: 'SYNC_NETWORK', cause });
+}
+
 /** What a failed request says about the connection; undefined when the failure is of another kind. */
-export function transportProblem(failure: unknown, deadline: AbortSignal): TransportProblem | undefined {
+export function transportProblem(failure: unknown): TransportProblem | undefined {
   const failures = allCauses(failure);
   const codes = failures.flatMap(codesOf);
   const names = failures.map((error) => (error instanceof Error ? error.name : ''));
@@ -21,8 +27,7 @@ export function transportProblem(failure: unknown, deadline: AbortSignal): Trans
   if (codes.some((code) => CERTIFICATE.test(code))) {
     return { text: 'Не удалось проверить сертификат сервера синхронизации.', canRetry: false };
   }
-  const isLate = deadline.aborted && (isGeneric || names.includes('TimeoutError'));
-  if (isLate || names.includes('TimeoutError') || codes.some((code) => TIMEOUT.test(code))) {
+  if (names.includes('TimeoutError') || codes.some((code) => TIMEOUT.test(code))) {
     return { text: 'Сервер синхронизации не ответил вовремя. Повторите попытку.', canRetry: true };
   }
   if (codes.some((code) => INTERRUPTED.test(code))) return { text: UNREACHABLE, canRetry: true };

@@ -1,10 +1,16 @@
 import { randomUUID } from 'node:crypto';
-import { beforeEach, expect, test } from 'vitest';
+import { once } from 'node:events';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { gzipSync } from 'node:zlib';
+import { beforeEach, expect, onTestFinished, test } from 'vitest';
 import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { sharedDrafts } from '../../../tests/sync-service/draft-records.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
+import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -28,16 +34,17 @@ beforeEach(() => {
   client = openClient();
 });
 
-function openClient(vaultKey = Buffer.alloc(32, 7).toString('base64url')): DraftClient {
+function openClient(
+  vaultKey = Buffer.alloc(32, 7).toString('base64url'),
+  { origin, fetch: fetchImpl }: Pick<SyncService, 'origin' | 'fetch'> = service,
+): DraftClient {
   const { token } = service.openSession(user);
+  const sync: SyncSession = { serverUrl: origin, token, userId: user.id, vaultKey, credentialVersion: 2 };
+  const load = async () => ({ accounts: [], sync });
   return createDraftClient({
     userId: user.id,
     vaultKey,
-    transport: (path, { headers, bytes: _bytes, ...options }) =>
-      service.fetch(`${service.origin}/v1/shared-drafts${path}`, {
-        ...options,
-        headers: { ...headers, Authorization: `Bearer ${token}` },
-      }),
+    ask: createDraftTransport({ load, origin, fetchImpl }).askAs(sync),
     senderDisplayName: async () => senderName,
     methodEpoch: async () => undefined,
   });
@@ -79,6 +86,25 @@ test('the service can not pass off an older revision or another file', async () 
 test('an answer that is no answer of the service is told in plain words', async () => {
   service.next('GET /v1/shared-drafts', refused(200, '<html>Wi-Fi</html>'));
   await expect(client.list()).rejects.toThrow('Операция с общим черновиком не выполнена.');
+});
+
+test('a short packed answer that holds half a gigabyte is read no further than drafts can be long', async () => {
+  const blank = gzipSync(Buffer.alloc(16 * 1024 * 1024, ' '));
+  const packed = Buffer.concat([gzipSync('{"drafts":[]'), ...Array<Buffer>(32).fill(blank), gzipSync('}')]);
+  const server = createServer((_, response) => {
+    response.writeHead(200, { 'Content-Encoding': 'gzip', 'Content-Length': packed.length }).end(packed);
+  });
+  await once(server.listen(0, '127.0.0.1'), 'listening');
+  onTestFinished(() => void server.close());
+  const { port } = server.address() as AddressInfo;
+  const { origin } = service;
+  client = openClient(undefined, {
+    origin,
+    fetch: (address, options) => fetch(`${address}`.replace(origin, `http://127.0.0.1:${port}`), options),
+  });
+  const before = process.memoryUsage().rss;
+  await expect(client.list()).rejects.toMatchObject({ status: 502 });
+  expect(process.memoryUsage().rss - before).toBeLessThan(200 * 1024 * 1024);
 });
 
 test('lost answers while saving double nothing and are no change by somebody else', async () => {

@@ -7,7 +7,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { deliveryBody } from './delivery-message.ts';
 import { createDraftEnvelope } from './draft-envelope.ts';
 import { createDraftFiles, type DraftFile } from './draft-files.ts';
-import { askService, type DraftTransport, readReply } from './draft-transport.ts';
+import type { AskDrafts } from './draft-transport.ts';
 import {
   receiptNotes,
   type SharedDraftManifest,
@@ -19,7 +19,7 @@ import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts'
 type Dependencies = {
   userId: string;
   vaultKey: string;
-  transport: DraftTransport;
+  ask: AskDrafts;
   /** The name that a mailbox is sent under. */
   senderDisplayName(connectionId: string): Promise<string | undefined>;
   /** Tells the service which way to sign in to the mailbox this computer knows of. */
@@ -41,28 +41,29 @@ export type DraftClient = ReturnType<typeof createDraftClient>;
 
 /** Speaks to the service that keeps drafts for all devices, and shows it nothing but sealed bytes until a letter leaves. */
 export function createDraftClient(dependencies: Dependencies) {
-  const { userId, vaultKey, transport, senderDisplayName, methodEpoch } = dependencies;
+  const { userId, vaultKey, ask, senderDisplayName, methodEpoch } = dependencies;
   const envelope = createDraftEnvelope(userId, vaultKey);
-  const files = createDraftFiles(transport, envelope);
+  const files = createDraftFiles(ask, envelope);
   /** Saves that may have been stored though no answer came, by draft. */
   const unanswered = new Map<string, { baseRevision: number; ciphertext: string }>();
 
-  const ask = askService.bind(undefined, transport);
+  const askRecord = async (...question: Parameters<AskDrafts>): Promise<JsonRecord> => {
+    const answer = await ask(...question);
+    return isRecord(answer) ? answer : {};
+  };
   const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
 
   async function getSealed(id: string): Promise<unknown> {
-    return (await readReply(await ask('GET', pathOf(id)))).draft;
+    return (await askRecord('GET', pathOf(id))).draft;
   }
   const get = async (id: string) => envelope.openDraft(await getSealed(id));
 
   /** Every page of a list, one after the other. */
   async function* pages(path: string, nextPath: string): AsyncGenerator<JsonRecord> {
-    let reply = await readReply(await ask('GET', path));
+    let reply = await askRecord('GET', path);
     yield reply;
     while (reply.nextCursor) {
-      reply = await readReply(
-        await ask('GET', `${nextPath}?cursor=${encodeURIComponent(String(reply.nextCursor))}`),
-      );
+      reply = await askRecord('GET', `${nextPath}?cursor=${encodeURIComponent(String(reply.nextCursor))}`);
       yield reply;
     }
   }
@@ -109,8 +110,12 @@ export function createDraftClient(dependencies: Dependencies) {
     }
   }
 
-  async function openScheduled(response: Response): Promise<ScheduledDraft> {
-    const { draft, schedule } = await readReply(response);
+  async function openScheduled(
+    method: 'POST' | 'PATCH' | 'DELETE',
+    id: string,
+    body: object,
+  ): Promise<ScheduledDraft> {
+    const { draft, schedule } = await askRecord(method, `${pathOf(id)}/schedule`, { body });
     if (!isSchedule(schedule)) throw new SharedDraftError(undefined, 502);
     return { draft: await envelope.openDraft(draft), schedule };
   }
@@ -166,7 +171,7 @@ export function createDraftClient(dependencies: Dependencies) {
       const attachmentIds = attachments.map((attachment) => attachment.id);
       const body = { connectionId, baseRevision, ciphertext, attachmentIds };
       try {
-        const { draft: saved } = await readReply(await ask('PUT', pathOf(id), body, headers));
+        const { draft: saved } = await askRecord('PUT', pathOf(id), { body, headers });
         return await envelope.openDraft(saved);
       } catch (error) {
         if (isRefusal(error)) throw error;
@@ -186,7 +191,7 @@ export function createDraftClient(dependencies: Dependencies) {
     ): Promise<ScheduledDraft> {
       const body = await handOver(draft, { operationId, sendAt }, scheduledSender);
       try {
-        return await openScheduled(await ask('POST', `${pathOf(draft.id)}/schedule`, body));
+        return await openScheduled('POST', draft.id, body);
       } catch (error) {
         if (isRefusal(error)) throw error;
         const { schedules } = await listSchedules().catch(() => ({ schedules: [] }));
@@ -197,14 +202,14 @@ export function createDraftClient(dependencies: Dependencies) {
     },
 
     async reschedule(id: string, sendAt: string, change: ScheduleChange): Promise<ScheduledDraft> {
-      return openScheduled(await ask('PATCH', `${pathOf(id)}/schedule`, { ...change, sendAt }));
+      return openScheduled('PATCH', id, { ...change, sendAt });
     },
     async cancelSchedule(id: string, change: ScheduleChange): Promise<ScheduledDraft> {
-      return openScheduled(await ask('DELETE', `${pathOf(id)}/schedule`, change));
+      return openScheduled('DELETE', id, change);
     },
 
     async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
-      const { draft } = await readReply(await ask('DELETE', pathOf(id), { baseRevision, operationId }));
+      const { draft } = await askRecord('DELETE', pathOf(id), { body: { baseRevision, operationId } });
       return envelope.openDraft(draft);
     },
 
@@ -215,7 +220,7 @@ export function createDraftClient(dependencies: Dependencies) {
       let reply: JsonRecord;
       let sent: SharedDraftRecord;
       try {
-        reply = await readReply(await ask('POST', `${pathOf(draft.id)}/send`, body));
+        reply = await askRecord('POST', `${pathOf(draft.id)}/send`, { body });
         sent = await envelope.openDraft(reply.draft);
       } catch (error) {
         if (isRefusal(error)) throw error;

@@ -1,9 +1,10 @@
 import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { SEAL_BYTES } from '../../kit/sealed-bytes.ts';
+import { unread } from '../../sync/ask-service.ts';
 import { blobOf, readExactly } from './body-in-slices.ts';
 import type { DraftEnvelope } from './draft-envelope.ts';
-import { askService, type DraftTransport } from './draft-transport.ts';
+import type { AskDrafts } from './draft-transport.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { SharedDraftError } from './shared-draft-error.ts';
 
@@ -11,16 +12,15 @@ export type DraftFile = { id: string; bytes: Buffer };
 type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
 
 /** The attachments of shared drafts. An id names the same bytes for as long as its draft lives. */
-export function createDraftFiles(transport: DraftTransport, envelope: DraftEnvelope) {
+export function createDraftFiles(ask: AskDrafts, envelope: DraftEnvelope) {
   const pathOf = ({ id }: Place, fileId: string) =>
     `/${encodeURIComponent(id)}/attachments/${encodeURIComponent(fileId)}`;
 
   /** Nothing when the stored file has another length. */
   async function readOfLength(draft: Place, id: string, size: number): Promise<Buffer | undefined> {
     const length = size + SEAL_BYTES;
-    const response = await askService(transport, 'GET', pathOf(draft, id), undefined, {}, length);
-    const sealed = await readExactly(response, length);
-    return sealed && envelope.openAttachment(draft, id, sealed);
+    const sealed = await ask('GET', pathOf(draft, id), { length, read: readExactly });
+    return Buffer.isBuffer(sealed) ? envelope.openAttachment(draft, id, sealed) : undefined;
   }
 
   return {
@@ -32,12 +32,11 @@ export function createDraftFiles(transport: DraftTransport, envelope: DraftEnvel
     },
 
     async store(draft: Place, { id, bytes }: DraftFile, headers: Record<string, string>): Promise<void> {
-      const sealed = await blobOf(await envelope.sealAttachment(draft, id, bytes));
+      const body = await blobOf(await envelope.sealAttachment(draft, id, bytes));
       const path = `${pathOf(draft, id)}?connectionId=${encodeURIComponent(draft.connectionId)}`;
       const type = { 'Content-Type': 'application/octet-stream' };
       try {
-        const response = await askService(transport, 'PUT', path, sealed, { ...headers, ...type });
-        await response.body?.cancel();
+        await ask('PUT', path, { body, headers: { ...headers, ...type }, read: unread });
       } catch (error) {
         // Stored already by a try whose answer was lost. Sealed anew, equal files differ.
         if (!(error instanceof SharedDraftError) || error.status !== 409) throw error;

@@ -6,10 +6,11 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledDraft } from './draft-client.ts';
-import { type DraftSession, isSame, noteChange } from './draft-session.ts';
+import { type DraftSession, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
@@ -47,7 +48,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     let hasFailed = false;
     for (const draftId of draftIds) {
       const profile = await load();
-      if (session.migrationPaused || !isSame(session.sync, profile.sync)) break;
+      if (session.migrationPaused || !sameDataKey(session.sync, profile.sync)) break;
       const found = nextMove(profile, draftId, session);
       if (!found) continue;
       try {
@@ -83,7 +84,7 @@ export function createDraftMigration(dependencies: Dependencies) {
   function isUnchanged(profile: ProfileDocument, session: DraftSession, { draft, connectionId }: Move) {
     const stored = profile.drafts?.find(({ id }) => id === draft.id);
     return (
-      isSame(session.sync, profile.sync) &&
+      sameDataKey(session.sync, profile.sync) &&
       stored?.updatedAt === draft.updatedAt &&
       draftsConnection(profile, stored.accountId, session) === connectionId
     );
@@ -190,7 +191,7 @@ export function createDraftMigration(dependencies: Dependencies) {
   async function giveBack(session: DraftSession, { operationId }: Transfer): Promise<void> {
     await changeIf(mutate, (profile) => {
       const item = profile.scheduledMail?.find((entry) => entry.cloudTransfer?.operationId === operationId);
-      if (!item || !isSame(session.sync, profile.sync)) return false;
+      if (!item || !sameDataKey(session.sync, profile.sync)) return false;
       stopTransfer(item);
       return true;
     });

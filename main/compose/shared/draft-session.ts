@@ -1,25 +1,16 @@
-import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
-import { UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
-import { createSessionRequests } from '../../sync/session-requests.ts';
+import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
-import type { DraftTransport } from './draft-transport.ts';
+import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
-const TIMEOUT_MS = 15_000;
-/** The service answers only when the mail server has taken the letter. */
-const DELIVERY_TIMEOUT_MS = 75_000;
-/** Bytes a millisecond. On such a line a large file still arrives, instead of being begun anew for ever. */
-const SLOWEST_LINE = 100;
 const DEFAULT_PROVIDERS = ['yandex'];
-
-const signedOut = () => new SharedDraftError(undefined, 401);
 
 /** What is known of the drafts on the service while one person is signed in. */
 export type DraftSession = {
@@ -53,37 +44,12 @@ export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Holds the one session with the service, for as long as the same person is signed in with the same key. */
 export function createDraftSessions({ load, origin, fetchImpl, now }: Dependencies) {
-  const requests = createSessionRequests({
-    load,
-    origin,
-    fetchImpl,
-    isServed: ({ userId, vaultKey }) => userId !== undefined && validDataKey(vaultKey),
-    failures: { ownerChanged: signedOut, unavailable: signedOut },
-  });
+  const transport = createDraftTransport({ load, origin, fetchImpl });
   let current: DraftSession | undefined;
 
-  async function requireSame(session: DraftSession): Promise<void> {
-    await requests.requireSame(session.sync);
-    if (!isSame(session.sync, (await load()).sync)) throw signedOut();
-  }
+  const requireSame = ({ sync }: DraftSession) => transport.requireSame(sync);
 
   function open(sync: SyncSession, userId: string, vaultKey: string): DraftSession {
-    const transport: DraftTransport = async (path, { headers, bytes, ...options }) => {
-      await requireSame(session);
-      const isDelivery = path.endsWith('/send') || (path.endsWith('/schedule') && options.method === 'POST');
-      const timeout = (isDelivery ? DELIVERY_TIMEOUT_MS : TIMEOUT_MS) + Math.ceil(bytes / SLOWEST_LINE);
-      const response = await fetchImpl(`${origin}/v1/shared-drafts${path}`, {
-        ...options,
-        headers: { ...headers, Authorization: `Bearer ${sync.token}` },
-        redirect: 'error',
-        signal: AbortSignal.timeout(timeout),
-      });
-      // No refusal of the service: what was asked for may have been done.
-      await requireSame(session).catch((cause: Error) => {
-        throw new UserError(cause.message, { cause });
-      });
-      return response;
-    };
     const sender = async (connectionId: string) => {
       await requireSame(session);
       const profile = await load();
@@ -94,7 +60,7 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
     const client = createDraftClient({
       userId,
       vaultKey,
-      transport,
+      ask: transport.askAs(sync),
       async senderDisplayName(connectionId) {
         const { profile, account } = await sender(connectionId);
         return accountSenderDisplayName(profile, account.id);
@@ -164,9 +130,9 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
     const { sync = {}, accounts } = profile;
     const { userId, vaultKey } = sync;
     const isUsable =
-      requests.isUsable(sync) && accounts.some((account) => ownedConnection(account, userId) !== undefined);
+      transport.isUsable(sync) && accounts.some((account) => ownedConnection(account, userId) !== undefined);
     if (!isUsable || !userId || !vaultKey) current = undefined;
-    else if (!current || !isSame(current.sync, sync)) current = open(sync, userId, vaultKey);
+    else if (!current || !sameDataKey(current.sync, sync)) current = open(sync, userId, vaultKey);
     return current;
   }
 
@@ -185,10 +151,6 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
       return session;
     },
   };
-}
-
-export function isSame(one: SyncSession, other: SyncSession | undefined): boolean {
-  return one.token === other?.token && one.userId === other?.userId && one.vaultKey === other?.vaultKey;
 }
 
 /** What this computer has just changed is known here before the next list. */
