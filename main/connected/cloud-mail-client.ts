@@ -1,10 +1,8 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { silenceLimit } from '../kit/silence-limit.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import { readLimited } from '../sync/read-limited.ts';
-import { isExpired } from '../sync/session-keeper.ts';
+import { askService, codeOf } from '../sync/ask-service.ts';
+import { isUsableSession, sameSession, type UsableSession } from '../sync/session-keeper.ts';
 import { validateSyncOrigin } from '../sync/sync-origin.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import {
@@ -43,68 +41,54 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateSession }: Dependencies) {
   const origin = validateSyncOrigin(syncOrigin);
 
-  const isActive = (session: SyncSession | undefined): session is SyncSession & { token: string } =>
-    session?.serverUrl === origin && Boolean(session.token) && !isExpired(session);
+  const isUsable = (session: SyncSession | undefined): session is UsableSession =>
+    isUsableSession(session, origin);
 
   async function request(
     snapshot: SyncSession,
     endpoint: string,
-    { method = 'GET', body, signal, kind }: CloudRequestOptions = {},
+    { method = 'GET', body, signal, kind = 'ordinary' }: CloudRequestOptions = {},
   ): Promise<unknown> {
-    if (!isActive(snapshot)) throw signIn();
+    if (!isUsable(snapshot)) throw signIn();
     const content = body && JSON.stringify(body);
-    const sendingMs = (content?.length ?? 0) / SLOWEST_BYTES_PER_MS;
-    const limit = silenceLimit(TIMEOUTS_MS[kind ?? 'ordinary'] + sendingMs, signal);
-    // Whole letters come only through the gateway.
-    const onData = kind === 'gateway' ? limit.onData : undefined;
-    let response: Response | undefined;
-    try {
-      response = await fetchImpl(`${origin}${CONNECTIONS_PATH}${endpoint}`, {
-        method,
-        headers: {
-          Authorization: `Bearer ${snapshot.token}`,
-          'Content-Type': 'application/json',
-          'X-Velmora-Mail-Methods': '1',
-        },
-        ...(content && { body: content }),
-        redirect: 'error',
-        credentials: 'omit',
-        cache: 'no-store',
-        signal: limit.signal,
-      }).catch(connectionLost);
-      const { status } = response;
-      if (status === 204) return undefined;
-      if (response.ok) {
-        return await readLimited(response, REPLY_LIMITS[kind ?? 'ordinary'], onData).catch(connectionLost);
-      }
-      // An older service that has nothing to do with mail.
-      if (kind === 'discovery' && (status === 404 || status === 405)) return undefined;
-      const refusal = await readLimited(response, REFUSAL_LIMIT).catch(() => undefined);
-      if (status === 401) {
-        const ended = invalidateSession(snapshot);
-        // The user waits for a letter, not for the end of a session.
-        if (kind === 'gateway') ended.catch(() => {});
-        else await ended;
-        throw signIn();
-      }
-      const code = isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
-      throw refusalError(status, code, kind);
-    } finally {
-      limit.end();
-      if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
+    const { ok, status, value, problem } = await askService({
+      fetchImpl,
+      address: `${origin}${CONNECTIONS_PATH}${endpoint}`,
+      token: snapshot.token,
+      method,
+      headers: { 'Content-Type': 'application/json', 'X-Velmora-Mail-Methods': '1' },
+      body: content,
+      signal,
+      timeoutMs: TIMEOUTS_MS[kind] + (content?.length ?? 0) / SLOWEST_BYTES_PER_MS,
+      // Whole letters come only through the gateway.
+      mayTakeLonger: kind === 'gateway',
+      maxBytes: REPLY_LIMITS[kind],
+      maxRefusalBytes: REFUSAL_LIMIT,
+    });
+    if (status === 0 || (ok && problem !== undefined)) throw connectionLost(problem);
+    if (ok) return value;
+    // An older service that has nothing to do with mail.
+    if (kind === 'discovery' && (status === 404 || status === 405)) return undefined;
+    if (status === 401) {
+      const ended = invalidateSession(snapshot);
+      // The user waits for a letter, not for the end of a session.
+      if (kind === 'gateway') ended.catch(() => {});
+      else await ended;
+      throw signIn();
     }
+    throw refusalError(status, codeOf(value), kind);
   }
 
   async function requireSession(): Promise<SyncSession> {
     const { sync } = await load();
-    if (!isActive(sync) || sync.legacyCopy) throw signIn();
+    if (!isUsable(sync)) throw signIn();
     return sync;
   }
 
   /** Nothing that was learned under one session may be used under another. */
-  function checkSession({ sync }: ProfileDocument, snapshot: SyncSession, ownerId = snapshot.userId): void {
-    const isSame = isActive(sync) && sync.token === snapshot.token;
-    if (!isSame || (sync.userId && ownerId && sync.userId !== ownerId)) throw signIn();
+  function checkSession({ sync }: ProfileDocument, snapshot: SyncSession, ownerId?: string): void {
+    const isOther = sync?.userId && ownerId && sync.userId !== ownerId;
+    if (!isUsable(sync) || !sameSession(sync, snapshot) || isOther) throw signIn();
   }
 
   /** The mailbox is still the caller's: same connection, same way to sign in, and not waiting for the user. */
@@ -124,14 +108,14 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
     if (connection.status !== 'connected') throw reconnect();
   }
 
-  return { origin, isActive, request, requireSession, checkSession, checkCurrentMethod };
+  return { origin, isUsable, request, requireSession, checkSession, checkCurrentMethod };
 }
 
 export type CloudMailClient = ReturnType<typeof createCloudMailClient>;
 
-function connectionLost(cause: unknown): never {
+function connectionLost(cause: unknown): Error {
   // An answer that came whole and can't be read.
-  if (cause instanceof UserError) throw cause;
+  if (cause instanceof UserError) return cause;
   const text = 'Не удалось связаться с Velmora Sync. Проверьте подключение к интернету.';
-  throw Object.assign(cloudError(text, 'MAIL_CLOUD_UNAVAILABLE'), { cause });
+  return Object.assign(cloudError(text, 'MAIL_CLOUD_UNAVAILABLE'), { cause });
 }

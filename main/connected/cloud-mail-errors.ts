@@ -56,7 +56,7 @@ export function mutationFailed(code: string): UserError {
   return Object.assign(error, { providerCode });
 }
 
-export type RequestKind = 'discovery' | 'gateway' | 'mutation' | undefined;
+export type RequestKind = 'discovery' | 'gateway' | 'mutation' | 'ordinary';
 
 /** The codes that mean the same for every request. */
 const SERVICE_CODES: Readonly<Record<string, () => UserError>> = {

@@ -36,14 +36,14 @@ export function createDiscovery({ load, mutate, client, accountsChanged }: Depen
   let isStarted = false;
 
   function capabilities(sync: SyncSession | undefined): CloudMailCapabilities {
-    if (!client.isActive(sync) || sync.legacyCopy) return { providers: [] };
+    if (!client.isUsable(sync)) return { providers: [] };
     if (discovered?.token === sync.token) return { ...discovered.capabilities };
     return { providers: [], discovery: 'pending' };
   }
 
   async function refresh(): Promise<Discovery | undefined> {
     const { sync } = await load();
-    if (!client.isActive(sync) || sync.legacyCopy) return undefined;
+    if (!client.isUsable(sync)) return undefined;
     if (refreshing?.token !== sync.token) {
       const result = discover(sync).finally(() => {
         if (refreshing?.result === result) refreshing = undefined;

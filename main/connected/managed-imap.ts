@@ -35,10 +35,9 @@ export function createManagedImap({ load, mutate, client, discovery }: Dependenc
 
   function checkBatchSession(profile: ProfileDocument, { snapshot, server }: SharingBatch): void {
     checkSession(profile, snapshot, server.ownerId);
-    const { userId, credentialVersion, legacyCopy } = profile.sync ?? {};
-    const isOwn = isIdentifier(server.ownerId) && userId === server.ownerId;
+    const isOwn = isIdentifier(server.ownerId) && profile.sync?.userId === server.ownerId;
     const isOwnProfile = !profile.syncProfileOwner || profile.syncProfileOwner === server.ownerId;
-    if (!isOwn || !isOwnProfile || credentialVersion !== 2 || legacyCopy) throw signIn();
+    if (!isOwn || !isOwnProfile) throw signIn();
   }
 
   async function handOver(

@@ -31,7 +31,7 @@ export function createSharing({ load, client, discovery, managedImap }: Dependen
   async function prepare(syncOwner?: string): Promise<SharingBatch & { accounts: MailAccount[] }> {
     const snapshot = await client.requireSession();
     const isOwner = syncOwner === undefined || snapshot.userId === syncOwner;
-    if (snapshot.credentialVersion !== 2 || !isOwner) throw signIn();
+    if (!isOwner) throw signIn();
     const server = await discovery.refresh();
     if (!server) throw signIn();
     const profile = await load();

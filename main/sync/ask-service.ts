@@ -1,3 +1,4 @@
+import { isRecord } from '../../shared/records.ts';
 import { silenceLimit } from '../kit/silence-limit.ts';
 import { readLimited } from './read-limited.ts';
 
@@ -79,3 +80,8 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
 
 /** For an answer that says everything with its status. */
 export const unread = async () => undefined;
+
+/** The code of a refusal, if the service gave one. */
+export function codeOf(refusal: unknown): string {
+  return isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
+}

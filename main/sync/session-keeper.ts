@@ -72,8 +72,10 @@ export function sameDataKey(one: SyncSession | undefined, other: SyncSession | u
   return sameSession(one, other) && one?.vaultKey === other?.vaultKey;
 }
 
+export type UsableSession = SyncSession & { token: string };
+
 /** What every feature asks of a session before it uses it. */
-export function isUsableSession(session: SyncSession | undefined, origin: string): session is SyncSession {
+export function isUsableSession(session: SyncSession | undefined, origin: string): session is UsableSession {
   return (
     session?.serverUrl === origin &&
     session.credentialVersion === 2 &&

@@ -1,8 +1,7 @@
-import { isRecord } from '../../shared/records.ts';
 import { validDataKey } from '../../shared/sync/recovery-keys.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { askService, type ServiceRequest } from './ask-service.ts';
+import { askService, codeOf, type ServiceRequest } from './ask-service.ts';
 import { isUsableSession, sameDataKey, sameSession } from './session-keeper.ts';
 import { validateSyncOrigin } from './sync-origin.ts';
 import type { SyncSession } from './sync-session.ts';
@@ -85,8 +84,4 @@ export function createSessionRequests({ load, fetchImpl, failures, needsDataKey,
   }
 
   return { isUsable, requireSession, requireSame, request };
-}
-
-function codeOf(refusal: unknown): string {
-  return isRecord(refusal) && typeof refusal.error === 'string' ? refusal.error : '';
 }

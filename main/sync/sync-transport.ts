@@ -1,6 +1,5 @@
-import { isRecord } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
-import { askService, type ServiceReply } from './ask-service.ts';
+import { askService, codeOf, type ServiceReply } from './ask-service.ts';
 import { MAX_RESPONSE_BYTES } from './read-limited.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
@@ -97,7 +96,7 @@ export function createSyncTransport(dependencies: Dependencies) {
     endpoint: string,
     session: SyncSession | undefined,
   ): Promise<Error> {
-    const code = isRecord(value) ? value.error : undefined;
+    const code = codeOf(value);
     if (endpoint === DATA_KEY_PATH && [400, 409, 423, 503].includes(status)) {
       if (problem !== undefined) throw problem;
       const isMismatch = code === 'recovery_data_key_mismatch' || code === 'recovery_data_locked';
@@ -132,7 +131,7 @@ const STATUS_TEXTS: Record<number, string> = {
   429: 'Слишком много попыток. Подождите несколько минут.',
 };
 
-function conflict(code: unknown): Error {
+function conflict(code: string): Error {
   if (code === 'legacy_credentials') return syncFailure('SYNC_LEGACY_CREDENTIALS');
   if (code === 'account_exists') return syncFailure('SYNC_ACCOUNT_EXISTS');
   return new UserError(
