@@ -35,6 +35,8 @@ export class LetterFrame {
   readonly #timer: ReturnType<typeof setInterval>;
   #element!: HTMLIFrameElement;
   #letter: ShownLetter | undefined;
+  /** Those that came before the frame was ready. */
+  #earlyPictures: ToFrame['picture'][] = [];
   #query = '';
   #port: MessagePort | undefined;
   #tell: Tell<ToFrame> | undefined;
@@ -57,6 +59,7 @@ export class LetterFrame {
   }
 
   show(letter: ShownLetter): void {
+    this.#earlyPictures = [];
     this.#letter = letter;
     if (!this.#tell) return;
     this.#isPainting = true;
@@ -64,7 +67,8 @@ export class LetterFrame {
   }
 
   showPicture(address: string, data: string): void {
-    this.#tell?.('picture', { address, data });
+    if (this.#tell) this.#tell('picture', { address, data });
+    else this.#earlyPictures.push({ address, data });
   }
 
   search(query: string): void {
@@ -135,7 +139,9 @@ export class LetterFrame {
     );
     this.#tellLook();
     this.search(this.#query);
+    const pictures = this.#earlyPictures;
     if (this.#letter) this.show(this.#letter);
+    for (const picture of pictures) this.#tell('picture', picture);
   }
 
   #tellLook(): void {

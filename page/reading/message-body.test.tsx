@@ -242,6 +242,14 @@ test('the keys of the page work while the focus is in a letter', async () => {
   document.removeEventListener('keydown', watch);
 });
 
+test('a picture that comes before its letter is drawn appears with it', async () => {
+  for (const prepared of document.querySelectorAll('iframe')) prepared.remove();
+  Object.assign(window, { velmora: { loadExternalMailImage: async () => PICTURE } });
+  const source = { accountId: 'work', sender: 'anna@example.com' };
+  await render(<Letter document={[remote('a')]} externalImages={source} />);
+  await vi.waitUntil(() => shownLetter()?.images.length === 1);
+});
+
 test('each picture from the network is asked for once, and only real pictures are shown', async () => {
   const loadExternalMailImage = vi.fn(async ({ url }: { url: string }) => {
     if (url.endsWith('c')) throw new Error('нет');
