@@ -27,7 +27,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   account: MailAccount,
   operation: Operation,
   request: MessageInputs[Operation],
-  { summaries, target, changes }: MessageJobOptions,
+  { summaries, target, changes, unasked }: MessageJobOptions,
 ): QueuedMessage[] {
   const jobs = jobsOf(document, account);
   const input = withLatestPaths(jobs, request);
@@ -45,7 +45,13 @@ export function enqueueMessages<Operation extends MessageOperation>(
       ...(summary && { summary }),
     };
   });
-  addJob(document, account, { operation, input, messages, ...(changes && { changes }) });
+  addJob(document, account, {
+    operation,
+    input,
+    messages,
+    ...(changes && { changes }),
+    ...(unasked && { unasked }),
+  });
   return messages;
 }
 

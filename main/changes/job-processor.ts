@@ -164,6 +164,7 @@ export function createJobProcessor(
     } else {
       document.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
     }
+    if (stored.unasked) return;
     const count = (document.mailMutationFailure?.count ?? 0) + 1;
     document.mailMutationFailure = { accountId: account.id, count, error: describeError(error) };
   }

@@ -72,6 +72,8 @@ type JobState = {
   /** The server itself has asked for this pause. */
   mustWait?: boolean;
   appliedAt?: number;
+  /** Nobody has asked for it, so that nobody is told when the server refuses it. */
+  unasked?: boolean;
   /** Never stored: the server may have carried it out already. */
   mayBeDone?: boolean;
 };
@@ -132,6 +134,7 @@ export type MessageJobOptions = {
   /** The folder that a move goes to. */
   target?: string;
   changes?: FlagChanges;
+  unasked?: boolean;
 };
 
 /** Every change of a mailbox goes through it: written first, shown at once, carried out in order. */

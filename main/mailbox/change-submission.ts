@@ -96,6 +96,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
   async function submitMessageFlags(
     account: MailAccount,
     input: MessageRef & FlagChanges & { summary?: MutationSummary },
+    unasked = false,
   ): Promise<void> {
     requireCurrentMethodRef(account, input);
     const { uid, read, starred, summary } = input;
@@ -108,7 +109,7 @@ export function createChangeSubmission(dependencies: Dependencies) {
       account,
       'updateFlags',
       { ...messagePlace(input), ...changes },
-      { summaries, changes },
+      { summaries, changes, unasked },
     );
   }
 

@@ -48,7 +48,8 @@ export function createMessageOperations(dependencies: Dependencies) {
     const summary = { ...message, read: false };
     try {
       const ref = { accountId: account.id, ...messagePlace(input) };
-      await changes.submitMessageFlags(account, { ...ref, read: true, summary });
+      // In a folder that takes no marks, reading goes on without them.
+      await changes.submitMessageFlags(account, { ...ref, read: true, summary }, true);
       return { ...shownAs(input, message), read: true };
     } catch {
       // A full disk or a crowded queue is no reason to keep a message from being read.
