@@ -13,7 +13,6 @@ type GatewayMail = Partial<MailProvider>;
 /** Operations whose arguments travel as they are. */
 const FORWARDED = [
   'getInboxUnreadCount',
-  'listMessages',
   'readMessage',
   'readAttachment',
   'readAttachments',
@@ -58,9 +57,13 @@ export function createGatewayMail(operation: Gateway): GatewayMail {
       operation(account, 'sendMessage', [
         { ...encodedAttachments(message), displayName: account.displayName },
       ]) as ReturnType<MailProvider['sendMessage']>,
+    listMessages: (account, options, signal) =>
+      operation(account, 'listMessages', [withoutFunctions(options)], signal) as ReturnType<
+        MailProvider['listMessages']
+      >,
     // Positions that a function gives can't travel; callers name them as data, too.
-    listAcrossFolders: (account, { positionFor, ...options }) =>
-      operation(account, 'listAcrossFolders', [withoutFunctions(options)]) as ReturnType<
+    listAcrossFolders: (account, { positionFor, ...options }, signal) =>
+      operation(account, 'listAcrossFolders', [withoutFunctions(options)], signal) as ReturnType<
         MailProvider['listAcrossFolders']
       >,
 

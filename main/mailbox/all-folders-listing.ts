@@ -2,7 +2,7 @@ import { isServedByGateway, type MailAccount } from '../../shared/accounts/accou
 import { type CursorListing, folderScope, type ListPosition } from '../../shared/mail/listing.ts';
 import type { JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { FolderPage, FolderPages } from '../mail/mail-provider.ts';
+import type { AcrossFoldersOptions, FolderPage, FolderPages } from '../mail/mail-provider.ts';
 import { accountPosition } from './listing-query.ts';
 import {
   addFailure,
@@ -19,21 +19,22 @@ type FolderPositions = Map<string, ListPosition | null>;
 export async function listAllFolderPages(
   mail: ListingMail,
   accounts: readonly MailAccount[],
-  { options, cursor, verify, describeError }: ListingRequest,
+  { options, cursor, verify, describeError, signal }: ListingRequest,
 ): Promise<CursorListing> {
   const positions = folderPositions(cursor);
   const answers = await Promise.allSettled(
     accounts.map(async (account) => {
       const folders = positions.get(account.id) ?? new Map();
       const verifyMessages = verify.get(account.id);
-      return mail.listAcrossFolders(account, {
+      const request: AcrossFoldersOptions = {
         ...options,
         emailId: true,
         positionFor: (path) => folders.get(path),
         // A function can't travel to the sync service, so it gets all positions.
         ...(isServedByGateway(account) && { folderPositions: Object.fromEntries(folders) }),
         ...(verifyMessages && { verifyMessages }),
-      });
+      };
+      return mail.listAcrossFolders(account, request, signal);
     }),
   );
 

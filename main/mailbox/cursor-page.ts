@@ -32,6 +32,7 @@ export async function listCursorPage(
   query: MailListQuery,
   describeError: (error: unknown) => string,
   canVerify: (ref: MessageRef) => boolean = () => true,
+  signal?: AbortSignal,
 ): Promise<CursorListing> {
   if (!isRecord(query.cursor)) throw new UserError('Некорректная позиция в списке.');
   const options = listingOptions(query);
@@ -42,6 +43,7 @@ export async function listCursorPage(
     cursor: query.cursor,
     verify: options.preferLive ? verify : new Map(),
     describeError,
+    signal,
   };
   const listing =
     query.allFolders === true
@@ -91,7 +93,7 @@ function gmailHistory(query: MailListQuery, options: ListingOptions): Map<string
 async function listOneFolder(
   mail: ListingMail,
   accounts: readonly MailAccount[],
-  { options, cursor, verify, describeError }: ListingRequest,
+  { options, cursor, verify, describeError, signal }: ListingRequest,
   history: Map<string, string> | undefined,
 ): Promise<CursorListing> {
   const positions = accounts.map((account) => accountPosition(cursor, account.id));
@@ -101,12 +103,13 @@ async function listOneFolder(
       if (position === null) return undefined;
       const verifyMessages = verify.get(account.id);
       const asksHistory = history && !position && isManagedGmail(account);
-      return mail.listMessages(account, {
+      const request = {
         ...options,
         ...(position && { position }),
         ...(verifyMessages && { verifyMessages }),
         ...(asksHistory && { gmailHistoryId: history.get(account.id) ?? null }),
-      });
+      };
+      return mail.listMessages(account, request, signal);
     }),
   );
 

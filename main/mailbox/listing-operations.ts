@@ -7,10 +7,12 @@ import {
   newestFirst,
   type OffsetListing,
 } from '../../shared/mail/listing.ts';
+import type { MessageRef } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import { projectMessages } from '../changes/mail-projection.ts';
+import { orCancelled } from '../kit/or-cancelled.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import { isCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
@@ -27,14 +29,15 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createListingOperations({ load, mail, queue, describeError }: Dependencies) {
   /** Folders that queued changes have renamed are listed under the name that the server still has for them. */
   const listingMail: ListingMail = {
-    async listMessages(account, options): Promise<ListedPage | undefined> {
+    async listMessages(account, options, signal): Promise<ListedPage | undefined> {
       const { folder = 'INBOX' } = options;
       const pathNow = async () => queue.listingFolder(await load(), account, folder);
       const list = (path: string) =>
-        mail.listMessages(account, path === folder ? options : renamed(options, path));
+        mail.listMessages(account, path === folder ? options : renamed(options, path), signal);
       const path = await pathNow();
       if (path === null) return { messages: [], next: null, cached: true };
       const [answer] = await Promise.allSettled([list(path)]);
+      signal?.throwIfAborted();
       let page = answer.status === 'fulfilled' ? answer.value : undefined;
       if (answer.status === 'rejected' || page?.offline) {
         // The server may have renamed the folder just before it was asked for the old name.
@@ -45,8 +48,23 @@ export function createListingOperations({ load, mail, queue, describeError }: De
       if (page && !page.cached && !page.offline) queue.serverAnswered(account);
       return page;
     },
-    listAcrossFolders: (account, options) => mail.listAcrossFolders(account, options),
+    listAcrossFolders: (account, options, signal) => mail.listAcrossFolders(account, options, signal),
   };
+
+  const underWay = new Map<string, AbortController>();
+
+  /**
+   * The page shows one list at a time, and collects the letters of one sender at a time. What it asks for next ends what
+   * it asked before, so that a search that was given up keeps neither the servers nor the next one waiting.
+   */
+  function endEarlier({ preferLive, cacheOnly, exactSender }: MailListQuery): AbortSignal | undefined {
+    if (preferLive !== true || cacheOnly === true) return undefined;
+    const purpose = exactSender === undefined ? 'list' : 'sender';
+    underWay.get(purpose)?.abort(new UserError('Открыт другой список писем.'));
+    const current = new AbortController();
+    underWay.set(purpose, current);
+    return current.signal;
+  }
 
   async function listByOffset(
     accounts: readonly MailAccount[],
@@ -73,26 +91,32 @@ export function createListingOperations({ load, mail, queue, describeError }: De
     return { ...listing, messages: newestFirst(listing.messages) };
   }
 
+  async function list(input: MailListQuery, signal?: AbortSignal): Promise<CursorListing | OffsetListing> {
+    const accounts = selectedAccounts(await load(), input);
+    if (!input.cursor && input.cacheOnly !== true && input.preferLive !== true) {
+      const page = await listByOffset(accounts, input);
+      return projectMessages(page, input, accounts, await load(), queue);
+    }
+    const query = { ...input, cursor: input.cursor ?? {} };
+    const byId = new Map(accounts.map((account) => [account.id, account]));
+    // What the archive knows may be older than the server's last word.
+    const askedAt = query.cacheOnly === true ? -Infinity : performance.now();
+    const canVerify = (ref: MessageRef) => {
+      const account = byId.get(ref.accountId);
+      return account !== undefined && isCurrentMethodRef(account, ref);
+    };
+    const page = await listCursorPage(listingMail, accounts, query, describeError, canVerify, signal);
+    const profile = await load();
+    const projected = projectMessages(page, query, accounts, profile, queue);
+    return query.inboxStatus === true
+      ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
+      : projected;
+  }
+
   return {
     async listMessages(input) {
-      const accounts = selectedAccounts(await load(), input);
-      if (!input.cursor && input.cacheOnly !== true && input.preferLive !== true) {
-        const page = await listByOffset(accounts, input);
-        return projectMessages(page, input, accounts, await load(), queue);
-      }
-      const query = { ...input, cursor: input.cursor ?? {} };
-      const byId = new Map(accounts.map((account) => [account.id, account]));
-      // What the archive knows may be older than the server's last word.
-      const askedAt = query.cacheOnly === true ? -Infinity : performance.now();
-      const page = await listCursorPage(listingMail, accounts, query, describeError, (ref) => {
-        const account = byId.get(ref.accountId);
-        return account !== undefined && isCurrentMethodRef(account, ref);
-      });
-      const profile = await load();
-      const projected = projectMessages(page, query, accounts, profile, queue);
-      return query.inboxStatus === true
-        ? withInboxCounts(projected, page, accounts, profile, queue, askedAt)
-        : projected;
+      const signal = endEarlier(input);
+      return signal ? orCancelled(list(input, signal), signal) : list(input);
     },
   } satisfies Partial<OperationTable>;
 }

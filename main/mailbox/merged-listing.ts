@@ -5,8 +5,16 @@ import type { JsonRecord } from '../../shared/records.ts';
 import type { AcrossFoldersOptions, FolderPages, ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 
 export type ListingMail = {
-  listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined>;
-  listAcrossFolders(account: MailAccount, options: AcrossFoldersOptions): Promise<FolderPages | undefined>;
+  listMessages(
+    account: MailAccount,
+    options: ListingOptions,
+    signal?: AbortSignal,
+  ): Promise<ListedPage | undefined>;
+  listAcrossFolders(
+    account: MailAccount,
+    options: AcrossFoldersOptions,
+    signal?: AbortSignal,
+  ): Promise<FolderPages | undefined>;
 };
 
 /** One request to every account: what all of them are asked, and what differs by account. */
@@ -15,6 +23,7 @@ export type ListingRequest = {
   cursor: JsonRecord;
   verify: Map<string, MessageRef[]>;
   describeError: (error: unknown) => string;
+  signal?: AbortSignal | undefined;
 };
 
 /** Adds what a page of any listing brings, except its place in the cursor. */

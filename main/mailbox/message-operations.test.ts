@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { MailAction } from '../../shared/mail/listing.ts';
+import type { MailAction, MailListQuery } from '../../shared/mail/listing.ts';
 import { type MessageSummary, messagePlace } from '../../shared/mail/message.ts';
+import { UserError } from '../../shared/user-error.ts';
 import { openMailPage } from '../../tests/mail-page.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { SimulatedMailbox } from '../../tests/simulated-mailbox.ts';
@@ -49,6 +50,40 @@ test('an opened message is read at once, in its folder and in the counts', async
   await goOnline();
   expect(mailbox.folders.get('INBOX')?.messages.map(({ read }) => read)).toEqual([false, true]);
   expect(await page.getInboxUnreadCounts(['a'])).toEqual({ a: 1 });
+});
+
+test('in a folder that takes no marks a letter is read without a word, and only a mark that was asked for fails', async () => {
+  const { mailbox, page, list, goOnline, status } = openMailbox();
+  mailbox.add('INBOX', ['первое']);
+  mailbox.updateFlags = async () => {
+    throw new UserError('Сервер не изменил флаг письма', { code: 'FLAG_FAILED' });
+  };
+  const [message] = await list('INBOX');
+  if (!message) throw new Error('The inbox is empty.');
+  await page.readMessage({ ...message, listedRead: false });
+  await goOnline();
+  expect(await status()).toEqual({ pending: 0, failed: 0 });
+  await page.updateMessage({ ...refOf(message), read: true });
+  await goOnline();
+  expect(await status()).toMatchObject({ pending: 0, failed: 1 });
+});
+
+test('a list that was given up for another one is answered at once, and its server is left alone', async () => {
+  const { mailbox, page } = openMailbox();
+  mailbox.add('INBOX', ['первое']);
+  const given: (AbortSignal | undefined)[] = [];
+  const { listMessages } = mailbox;
+  mailbox.listMessages = async (...[account, options, signal]: Parameters<MailProvider['listMessages']>) => {
+    given.push(signal);
+    return options.query ? new Promise(() => {}) : listMessages.call(mailbox, account, options);
+  };
+  const ask = (query: MailListQuery) => page.listMessages({ cursor: {}, preferLive: true, ...query });
+  const search = ask({ query: 'смета' }).catch(() => 'given up');
+  const ofSender = ask({ query: 'смета', exactSender: 'olga@example.test' });
+  expect((await ask({})).messages).toHaveLength(1);
+  expect(await search).toBe('given up');
+  expect(given.map((signal) => signal?.aborted)).toEqual([true, false, false]);
+  expect(await Promise.race([ofSender, 'still collecting'])).toBe('still collecting');
 });
 
 test('a moved message is read, starred and taken back at the place where it is shown', async () => {

@@ -38,9 +38,13 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
   const archived = createArchivedPages(local, createTextSearch(local), onChange);
   const live = createLivePages(local, revisions, onChange);
 
-  async function livePage(account: MailAccount, options: ListingOptions): Promise<ListedPage> {
+  async function livePage(
+    account: MailAccount,
+    options: ListingOptions,
+    signal?: AbortSignal,
+  ): Promise<ListedPage> {
     const revision = revisions.next();
-    const page: ListedPage = await mail.listMessages(account, options);
+    const page: ListedPage = await mail.listMessages(account, options, signal);
     live.reflect(account, [{ page }], revision);
     if (!options.stable) return page;
     return {
@@ -49,9 +53,13 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     };
   }
 
-  async function liveFolderPages(account: MailAccount, options: AcrossFoldersOptions): Promise<FolderPages> {
+  async function liveFolderPages(
+    account: MailAccount,
+    options: AcrossFoldersOptions,
+    signal?: AbortSignal,
+  ): Promise<FolderPages> {
     const revision = revisions.next();
-    const answer = await mail.listAcrossFolders(account, options);
+    const answer = await mail.listAcrossFolders(account, options, signal);
     live.reflect(account, answer.pages, revision);
     const pages = await countAcrossFolders(local, answer.pages, { account, options, onChange });
     return withStoredPages(account, options, { ...answer, pages });
@@ -102,15 +110,19 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
       return archivedInboxUnread(catalog ?? []) ?? mail.getInboxUnreadCount(account);
     },
 
-    async listMessages(account: MailAccount, options: ListingOptions): Promise<ListedPage | undefined> {
+    async listMessages(
+      account: MailAccount,
+      options: ListingOptions,
+      signal?: AbortSignal,
+    ): Promise<ListedPage | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
         archived.cachedMessagePage(account, options, { allowsPartial, isFallback }).catch(() => null);
       if (options.cacheOnly) return (await stored(true)) ?? undefined;
       if (!options.preferLive && !isManagedGmail(account)) {
-        return (await stored(false)) ?? livePage(account, options);
+        return (await stored(false)) ?? livePage(account, options, signal);
       }
       try {
-        return await livePage(account, options);
+        return await livePage(account, options, signal);
       } catch (error) {
         const page = await stored(true, true);
         if (!page) throw error;
@@ -121,16 +133,17 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     async listAcrossFolders(
       account: MailAccount,
       options: AcrossFoldersOptions,
+      signal?: AbortSignal,
     ): Promise<FolderPages | undefined> {
       const stored = (allowsPartial: boolean, isFallback = false) =>
         archived.cachedFolderPages(account, options, { allowsPartial, isFallback }).catch(() => null);
       const { cacheOnly, preferLive, starredOnly } = options;
       if (cacheOnly) return (await stored(true)) ?? undefined;
       if (!preferLive && !starredOnly && !isManagedGmail(account)) {
-        return (await stored(false)) ?? liveFolderPages(account, options);
+        return (await stored(false)) ?? liveFolderPages(account, options, signal);
       }
       try {
-        return await liveFolderPages(account, options);
+        return await liveFolderPages(account, options, signal);
       } catch (error) {
         const answer = await stored(preferLive === true || isManagedGmail(account), true);
         if (!answer) throw error;
