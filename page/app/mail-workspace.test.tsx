@@ -187,6 +187,46 @@ test('in a narrow window the search takes the keyboard although a letter covers 
   await expect.element(page.getByRole('heading', { name: 'Входящие' })).toHaveFocus();
 });
 
+test('who passes through the empty search field finds the list and the letter as they were', async () => {
+  await page.viewport(1440, 900);
+  await open();
+  const title = (name: string) => page.getByRole('heading', { name });
+  const search = page.getByRole('textbox', { name: 'Поиск писем' });
+  await row(3).click();
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
+  for (const leave of [
+    () => userEvent.keyboard('{Tab}'),
+    () => userEvent.keyboard('{Escape}'),
+    () => page.getByText('Найдите письмо').click(),
+  ]) {
+    await search.click();
+    await expect.element(title('Поиск писем')).toBeVisible();
+    await leave();
+    await expect.element(title('Входящие')).toBeVisible();
+    await expect.element(row(1)).toBeVisible();
+    expect(shownText()).toContain('Письмо 3 целиком');
+  }
+
+  await search.click();
+  await button('С вложениями').click();
+  await expect.element(title('Поиск писем')).toBeVisible();
+  await expect.element(button('Вернуться к списку')).not.toBeInTheDocument();
+});
+
+test('a letter that leaves the list when it is opened keeps its row under the pointer', async () => {
+  await page.viewport(1440, 900);
+  await open();
+  await button(/^Непрочитанные/).click();
+  await row(3).click();
+  await expect.poll(shownText).toContain('Письмо 3 целиком');
+  await expect.element(page.getByText('2 письма')).toBeVisible();
+  // Longer than the moment in which nothing moves.
+  await new Promise((resolve) => setTimeout(resolve, 2_200));
+  await expect.element(row(3)).toBeVisible();
+  await row(2).hover();
+  await expect.element(row(3)).not.toBeInTheDocument();
+});
+
 test('a letter opened from its notice during a search stays open when the user comes back to the window', async () => {
   await page.viewport(1440, 900);
   let click: (message: MessageSummary) => void = () => {};

@@ -52,7 +52,7 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
     focusSavedSearch();
   } else if (!event.shiftKey && (is('k') || is('f'))) {
     event.preventDefault();
-    if (get().globalSearch && isNarrowLayout()) workspace.closeOpenMessage();
+    if (isNarrowLayout()) workspace.closeOpenMessage();
     workspace.search.openGlobalSearch();
     focusSearchField();
   }

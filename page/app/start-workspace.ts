@@ -4,6 +4,7 @@ import { errorMessage } from '../kit/error-message.ts';
 import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { initialStateSnapshot, type WorkspaceState } from '../workspace/workspace-state.ts';
+import { createViewDeriver } from '../workspace/workspace-view.ts';
 import { runTasks } from './background-tasks.ts';
 import { listenToShortcuts } from './shortcuts.ts';
 
@@ -15,8 +16,12 @@ export function startWorkspace(workspace: Workspace): () => void {
   const { signal } = ended;
 
   keepConsistent(workspace, signal);
+  const deriveCovered = createViewDeriver([]);
   const followView = () => {
-    const { feedEnabled, listQuery, accountsInView } = view();
+    // An empty search only covers the list, which is there when the user comes back to it.
+    const isCovered = view().emptyGlobalSearch;
+    const shown = isCovered ? deriveCovered({ ...get(), globalSearch: undefined }) : view();
+    const { feedEnabled, listQuery, accountsInView } = shown;
     feed.follow(feedEnabled ? listQuery : undefined, accountsInView, get().reload);
   };
   signal.addEventListener('abort', workspace.subscribe(followView));

@@ -6,8 +6,9 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
 import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
+import { connectionText, errorLine } from '../model/list-texts.ts';
 import type { Workspace } from '../workspace/workspace.ts';
-import { initialStateSnapshot } from '../workspace/workspace-state.ts';
+import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { openWorkspace, scriptedBridge, testAccount, until, wholeMessage } from './scripted-bridge.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
@@ -306,16 +307,41 @@ test('saving the starred view as a search keeps listing what it listed', async (
   expect(workspace.view().listQuery).toEqual(listed);
 });
 
-test('a saved search that is removed while it is shown narrows no other list', async () => {
-  const search = { id: 's', name: 'Счета', criteria: { accountId: 'a', folder: 'INBOX', query: 'счёт' } };
+test.each([{ query: 'счёт' }, { allFolders: true as const }])(
+  'a saved search that is removed while it is shown changes no other list: %o',
+  async (asked) => {
+    const search = { id: 's', name: 'Счета', criteria: { accountId: 'a', folder: 'INBOX', ...asked } };
+    const workspace = await open({
+      getState: async () => ({ ...initialStateSnapshot, accounts: [testAccount], savedSearches: [search] }),
+      removeMailSearch: async () => [],
+    });
+    workspace.search.openSavedSearch('s');
+    await workspace.search.removeSearch('s');
+    workspace.openAccount('a');
+    expect(workspace.view().search).toEqual(EMPTY_SEARCH);
+  },
+);
+
+test('who asks for new mail and gets copies is told so, until the servers answer again', async () => {
+  let offlineAccounts = ['a'];
+  const { listMessages } = scriptedBridge(messages);
   const workspace = await open({
-    getState: async () => ({ ...initialStateSnapshot, accounts: [testAccount], savedSearches: [search] }),
-    removeMailSearch: async () => [],
+    listMessages: async (query) => ({ ...(await listMessages?.(query)), offlineAccounts }) as never,
   });
-  workspace.search.openSavedSearch('s');
-  await workspace.search.removeSearch('s');
-  workspace.openFolder('Sent');
-  expect(workspace.view().search.query).toBe('');
+  const told = () => [
+    errorLine(workspace.get(), workspace.view()),
+    connectionText(workspace.get(), workspace.view()),
+  ];
+  expect(told()).toEqual(['', 'Часть почты недоступна']);
+  const refresh = async () => {
+    await workspace.messages.refreshMail();
+    await until(() => !workspace.get().feed.refreshing);
+  };
+  await refresh();
+  expect(told()).toEqual(['anna@example.test: показана офлайн-копия.', 'Часть почты недоступна']);
+  offlineAccounts = [];
+  await refresh();
+  expect(told()).toEqual(['', 'Письма через защищённое соединение']);
 });
 
 test('a search that is saved late leaves the folder alone that was opened meanwhile', async () => {

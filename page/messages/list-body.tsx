@@ -3,6 +3,7 @@ import type { ReactNode } from 'react';
 import { shownGroups } from '../model/grouping.ts';
 import { feedFailure, filtersActive } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
+import { useSteadyRows } from './clicked-row.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
 import { MessageList } from './message-list.tsx';
@@ -11,7 +12,7 @@ import { MessageList } from './message-list.tsx';
 export function ListBody() {
   const { workspace, state, view } = useWorkspace();
   const { starting, feed, globalSearch, scope } = state;
-  if (starting || feed.loading || view.searchTyping) {
+  if (starting || (feed.loading && !view.emptyGlobalSearch) || view.searchTyping) {
     return (
       <Placeholder>
         <LoaderCircle className="spin" />
@@ -50,19 +51,20 @@ export function ListBody() {
       </Placeholder>
     );
   }
-  const failed = feedFailure(state, view) !== '';
   return (
     <>
-      {view.messages.length === 0 ? (
-        !failed && <EmptyList />
-      ) : view.listMode === 'list' ? (
-        <MessageList messages={view.messages} />
-      ) : (
-        <GroupedList groups={shownGroups(state, view)} />
-      )}
+      <ListedMessages key={view.signature} />
       <LoadMore />
     </>
   );
+}
+
+function ListedMessages() {
+  const { state, view } = useWorkspace();
+  const messages = useSteadyRows(view.messages, state.demo ? state.demoMessages : state.feed.messages);
+  if (messages.length === 0) return feedFailure(state, view) === '' && <EmptyList />;
+  if (view.listMode === 'list') return <MessageList messages={messages} />;
+  return <GroupedList groups={shownGroups(state, { messages, listMode: view.listMode })} />;
 }
 
 function LoadMore() {

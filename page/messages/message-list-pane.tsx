@@ -1,4 +1,5 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
+import { useRef } from 'react';
 import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { connectionText, feedFailure, listTitle, listTotal } from '../model/list-texts.ts';
@@ -17,6 +18,7 @@ import './message-list.css';
 export function MessageListPane() {
   const { workspace, state, view } = useWorkspace();
   const { feed } = state;
+  const tabbed = useRef(false);
   const connection = connectionText(state, view);
   const failed = feedFailure(state, view) !== '';
   const working =
@@ -30,7 +32,18 @@ export function MessageListPane() {
       data-message-list-view={state.appearance.messageListView}
       data-reader-open={state.openMessage ? true : undefined}
       onKeyDown={(event) => {
+        tabbed.current = event.key === 'Tab';
         if (handleListKey(workspace, event.nativeEvent)) event.stopPropagation();
+      }}
+      onFocus={() => {
+        tabbed.current = false;
+      }}
+      onBlur={({ currentTarget, target, relatedTarget }) => {
+        // The whole window has lost the focus.
+        if (document.activeElement === target) return;
+        const next = relatedTarget?.closest(`#${LANDMARKS.list}`) ? null : relatedTarget;
+        // With the mouse the user goes on to a filter of the search. The Tab key is on its way into the list.
+        if (tabbed.current || !currentTarget.contains(next)) workspace.search.leaveEmptySearch();
       }}
     >
       <ListHeading />

@@ -17,7 +17,7 @@ export function createRefreshMail(workspace: WorkspaceBase, feed: MessageFeed) {
   /** What the user expects of "refresh": everything on the screen is asked for again. */
   async function refreshMail(): Promise<void> {
     set({ errorText: '' });
-    feed.refresh();
+    feed.refreshForUser();
     if (get().scope.accountId) reloadFolders();
     await reporting(
       (async () => {

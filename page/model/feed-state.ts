@@ -16,6 +16,8 @@ export type MailFeed = {
   errors: (Omit<ListingError, 'accountId'> & { accountId?: string })[];
   /** Accounts shown from their local copy because their server could not be reached. */
   offlineAccounts: string[];
+  /** The user has asked for new mail, and these copies are all there is. */
+  tellsCopies: boolean;
   /** Keys of messages that are known to have disappeared. */
   removedKeys: ReadonlySet<string>;
   /** A queued move shows its message at a provisional place. Once the server tells the real one, this map leads
@@ -34,6 +36,7 @@ export const EMPTY_FEED: MailFeed = {
   inboxUnread: {},
   errors: [],
   offlineAccounts: [],
+  tellsCopies: false,
   removedKeys: new Set(),
   replaced: new Map(),
   loading: false,

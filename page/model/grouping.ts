@@ -2,7 +2,6 @@ import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
-import type { WorkspaceView } from '../workspace/workspace-view.ts';
 import { foldersOf } from './known-folders.ts';
 import { folderLabelOf, standardFolderOf } from './standard-folders.ts';
 
@@ -76,6 +75,9 @@ const groupsFor = memoizeLast(
 );
 
 /** The groups of the list that is shown; none in a plain list. */
-export function shownGroups(state: WorkspaceState, { messages, listMode }: WorkspaceView): MessageGroup[] {
+export function shownGroups(
+  state: WorkspaceState,
+  { messages, listMode }: { messages: readonly MessageSummary[]; listMode: GroupingMode },
+): MessageGroup[] {
   return groupsFor(messages, listMode, state.folderList, state.scope, state.demo);
 }

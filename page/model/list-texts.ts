@@ -18,7 +18,7 @@ export function viewFolderLabel(state: WorkspaceState): string {
 export function listTitle(state: WorkspaceState, view: WorkspaceView): string {
   if (view.activeSearch) return view.activeSearch.name;
   if (state.globalSearch) return 'Поиск писем';
-  if (view.allFolders && !view.draftsView && !view.starredView) return 'Поиск по папкам';
+  if (view.spansFolders && !view.draftsView && !view.starredView) return 'Поиск по папкам';
   return viewFolderLabel(state);
 }
 
@@ -70,11 +70,12 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   const { feed, demo, scope, snapshot } = state;
   if (demo) return 'Демонстрационные письма';
   if (snapshot.mailMutations.pending > 0) return 'Изменения сохранены локально. Синхронизация с почтой…';
-  if (feedFailure(state, view)) {
-    return view.messages.length > 0 ? 'Часть почты недоступна' : 'Не удалось получить письма';
-  }
+  const failed = view.messages.length > 0 ? 'Часть почты недоступна' : 'Не удалось получить письма';
+  if (feedFailure(state, view)) return failed;
   if (feed.loading) return 'Подключаемся к серверу';
   if (feed.refreshing) return 'Обновляем письма…';
+  // What is shown came over no connection.
+  if (feed.offlineAccounts.length > 0) return failed;
   if (scope.groupId && view.accountsInView.length === 0) return 'Нет подключённых аккаунтов в группе';
   return view.accounts.length > 0 ? 'Письма через защищённое соединение' : 'Аккаунт ещё не подключён';
 }
@@ -87,7 +88,7 @@ export function errorLine(state: WorkspaceState, view: WorkspaceView): string {
 /** What the listing says of its accounts; empty when all is well. */
 export function feedFailure(state: WorkspaceState, { accounts }: WorkspaceView): string {
   const { feed, connectivityProblem } = state;
-  const copies = (connectivityProblem ? feed.offlineAccounts : []).map((id) => {
+  const copies = (connectivityProblem || feed.tellsCopies ? feed.offlineAccounts : []).map((id) => {
     const account = accounts.find((candidate) => candidate.id === id);
     return `${account?.email ?? 'Аккаунт'}: показана офлайн-копия.`;
   });

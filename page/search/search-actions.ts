@@ -3,17 +3,21 @@ import {
   toggleQuickFilterOption,
   withoutQuickFilters,
 } from '../model/search-criteria.ts';
-import { focusListHeading, scrollListToTop } from '../workspace/landmarks.ts';
-import { listLeft } from '../workspace/navigation.ts';
+import { focusListHeading, holdListPlace, scrollListToTop } from '../workspace/landmarks.ts';
+import { listLeft, readerClosed } from '../workspace/navigation.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
-import type { ListSearch } from '../workspace/workspace-state.ts';
+import type { ListSearch, WorkspaceState } from '../workspace/workspace-state.ts';
 import type { QuickFilter } from './quick-search-filters.tsx';
 import { createSavedSearchActions } from './saved-search-actions.ts';
 
 export function createSearchActions(workspace: WorkspaceBase) {
-  const { get, set, openModal } = workspace;
+  const { get, set, view, openModal } = workspace;
+  let returnToListPlace = () => {};
 
-  /** Opens the search over all mailboxes, starting from the saved search that is shown. */
+  /**
+   * Opens the search over all mailboxes, starting from the saved search that is shown. Until it asks for something, the
+   * letter stays open and the list is only covered: who just passes through the field loses neither.
+   */
   function openGlobalSearch(): void {
     const state = get();
     if (state.globalSearch || state.dialogs.length > 0) return;
@@ -22,27 +26,44 @@ export function createSearchActions(workspace: WorkspaceBase) {
     const globalSearch: ListSearch = state.activeSearchId
       ? { query, options: kept, unreadOnly }
       : { query: '', options: {}, unreadOnly: false };
+    returnToListPlace = holdListPlace();
     set({
-      ...listLeft(state),
       globalSearch,
       committedQuery: globalSearch.query.trim(),
+      rowMenu: undefined,
+      errorText: '',
       foldersPaneOpen: false,
     });
+    if (!view().emptyGlobalSearch) set(listLeft(get()));
     scrollListToTop();
   }
 
   function closeGlobalSearch(): void {
-    set({ ...listLeft(get()), globalSearch: undefined });
+    if (view().emptyGlobalSearch) leaveEmptySearch();
+    else set({ ...listLeft(get()), globalSearch: undefined });
     focusListHeading();
+  }
+
+  /** Brings back the list and the letter as they were. A dialog of the search is still a part of it. */
+  function leaveEmptySearch(): void {
+    if (!view().emptyGlobalSearch || view().modalOpen) return;
+    set({ globalSearch: undefined, errorText: '' });
+    returnToListPlace();
+  }
+
+  /** With its first question the search takes the place of what was read before. */
+  function changeGlobalSearch(change: Partial<WorkspaceState>): void {
+    const { emptyGlobalSearch } = view();
+    set({ ...change, selection: undefined });
+    if (emptyGlobalSearch && !view().emptyGlobalSearch) set(readerClosed(get()));
   }
 
   function typeSearch(query: string): void {
     openGlobalSearch();
     const { globalSearch } = get();
     if (!globalSearch) return;
-    set({
+    changeGlobalSearch({
       globalSearch: { ...globalSearch, query },
-      selection: undefined,
       ...(query.trim() === '' && { committedQuery: '' }),
     });
     scrollListToTop();
@@ -57,12 +78,8 @@ export function createSearchActions(workspace: WorkspaceBase) {
   /** Changes the search that is shown: the one over all mailboxes, else the list's own. */
   function changeSearch(change: (search: ListSearch) => Partial<ListSearch>): void {
     const { globalSearch, localSearch } = get();
-    set({
-      selection: undefined,
-      ...(globalSearch
-        ? { globalSearch: { ...globalSearch, ...change(globalSearch) } }
-        : { localSearch: { ...localSearch, ...change(localSearch) } }),
-    });
+    if (globalSearch) changeGlobalSearch({ globalSearch: { ...globalSearch, ...change(globalSearch) } });
+    else set({ selection: undefined, localSearch: { ...localSearch, ...change(localSearch) } });
   }
 
   function openSearchOptions(): void {
@@ -93,6 +110,7 @@ export function createSearchActions(workspace: WorkspaceBase) {
   return {
     openGlobalSearch,
     closeGlobalSearch,
+    leaveEmptySearch,
     typeSearch,
     commitSearch,
     changeSearch,

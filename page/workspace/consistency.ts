@@ -139,6 +139,8 @@ function leaveVanishedFolder(before: WorkspaceState, state: WorkspaceState): Cha
 
 function keepSelectionListed(before: WorkspaceState, state: WorkspaceState, view: WorkspaceView): Change {
   const { selection, rowMenu, feed, demoMessages } = state;
+  // It only covers the list.
+  if (view.emptyGlobalSearch) return undefined;
   if (!selection) return rowMenu ? { rowMenu: undefined } : undefined;
   if (selection.view !== view.signature) return { selection: undefined, rowMenu: undefined };
   if (rowMenu && (view.modalOpen || !selection.keys.has(rowMenu.key))) return { rowMenu: undefined };

@@ -14,6 +14,15 @@ export function scrollListToTop(): void {
   document.getElementById(LANDMARKS.list)?.scrollTo({ top: 0 });
 }
 
+/** Notes how far the list is scrolled. What is answered scrolls it there again once it is back. */
+export function holdListPlace(): () => void {
+  const top = document.getElementById(LANDMARKS.list)?.scrollTop ?? 0;
+  return () => {
+    showChanges();
+    document.getElementById(LANDMARKS.list)?.scrollTo({ top });
+  };
+}
+
 export function focusListHeading(): void {
   showChanges();
   focusHome();

@@ -56,7 +56,7 @@ export function createNavigation(workspace: WorkspaceCore & Toasts & DialogActio
   function searchesCleared({ activeSearchId, localSearch }: WorkspaceState): Partial<WorkspaceState> {
     const { query, options } = localSearch;
     // A saved search that was removed while it was shown leaves behind what no filter of the list could have set.
-    const isSaved = activeSearchId || query || filterSummaryLabel(options, false);
+    const isSaved = activeSearchId || query || filterSummaryLabel(options, true);
     return {
       globalSearch: undefined,
       ...(isSaved && { activeSearchId: undefined, localSearch: EMPTY_SEARCH }),

@@ -39,6 +39,8 @@ export class MessageFeed {
   #feed = EMPTY_FEED;
   #grouped: { from: MessageSummary[]; to: MessageSummary[] } = { from: [], to: [] };
   #reload = 0;
+  /** The user waits for new mail. Until the servers answer again, copies in its place are told. */
+  #isAskedFor = false;
   readonly #deps: FeedDependencies;
 
   constructor(dependencies: FeedDependencies) {
@@ -64,12 +66,19 @@ export class MessageFeed {
     void this.#load('refresh');
   }
 
+  /** The same at the user's request. */
+  refreshForUser(): void {
+    this.#isAskedFor = true;
+    this.refresh();
+  }
+
   loadMore(): Promise<LoadOutcome> {
     return this.#load('more');
   }
 
   /** Repeats what failed last. */
   retry(): void {
+    this.#isAskedFor = true;
     void this.#load(this.#listing?.failedKind === 'more' ? 'more' : 'refresh');
   }
 
@@ -222,6 +231,9 @@ export class MessageFeed {
       listing.liveAccounts.add(account);
     }
 
+    const offlineAccounts = [...new Set([...(more ? feed.offlineAccounts : []), ...reply.offlineAccounts])];
+    this.#isAskedFor &&= offlineAccounts.length > 0 || reply.errors.length > 0;
+
     const facts = loadFacts(listing, kind, reply);
     const merged = more ? mergeNextPage(feed, reply, allFolders) : mergeFeedPage(feed, reply, facts);
     const { messages, missing } = applyObservedFlags(merged.messages, reply.observed ?? []);
@@ -240,7 +252,8 @@ export class MessageFeed {
       replaced,
       inboxUnread,
       nextOffset: feed.nextOffset + (more ? FEED_PAGE_SIZE : 0),
-      offlineAccounts: [...new Set([...(more ? feed.offlineAccounts : []), ...reply.offlineAccounts])],
+      offlineAccounts,
+      tellsCopies: this.#isAskedFor,
       errors: reply.errors,
     });
     return more && reply.hasMore && !reply.nextCursor && reply.messages.length === 0 ? 'failed' : 'loaded';
