@@ -2,11 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import {
-  normalizeSyncSettings,
-  type SyncSettings,
-  workspaceSettingSections,
-} from './settings/sync-settings.ts';
+import { normalizeSyncSettings } from './settings/sync-settings.ts';
+import { copiedSettings, type SyncSettings, sharedSettings } from './settings/synced-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
 /** The accounts and settings as the service keeps them, sealed. */
@@ -43,8 +40,11 @@ export function vaultOnlySettings(profile: ProfileDocument, settings: SyncSettin
   const { managedDataKey, userId } = profile.sync ?? {};
   if (!managedDataKey || !userId || profile.workspaceSync?.ownerId !== userId) return settings;
   const hasConnected = profile.accounts.some((account) => account.cloudConnection?.ownerId === userId);
-  const elsewhere = new Set<string>(['appearance', ...(hasConnected ? workspaceSettingSections : [])]);
-  return Object.fromEntries(Object.entries(settings).filter(([section]) => !elsewhere.has(section)));
+  const elsewhere = new Set<object>(
+    hasConnected ? Object.values(sharedSettings) : [sharedSettings.appearance],
+  );
+  const sections = Object.entries(settings) as [keyof SyncSettings, unknown][];
+  return Object.fromEntries(sections.filter(([section]) => !elsewhere.has(copiedSettings[section])));
 }
 
 /** On a computer whose first accounts came from the service, the download of all their mail waits for the user. */

@@ -26,12 +26,8 @@ import {
   vaultOnlySettings,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
-import {
-  applySyncSettings,
-  captureSyncSettings,
-  type SyncSettings,
-  settingLabels,
-} from './settings/sync-settings.ts';
+import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
+import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
 
@@ -118,12 +114,11 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         requireUnchanged(changed, started);
         requireSameLocal(changed, local);
         const { retryAt, failures, error, ...kept } = auto;
-        const labels: Record<string, string> = settingLabels;
         setAuto(changed, {
           ...kept,
           status: 'conflict',
           conflicts: plan.conflicts,
-          settingsConflicts: settings.conflicts.map((section) => labels[section] ?? section),
+          settingsConflicts: settings.conflicts.map((section) => copiedSettings[section].label),
         });
       });
       return;

@@ -7,7 +7,8 @@ import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts'
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { planSyncSettings } from './planner/account-auto-sync.ts';
 import { type ServerCopy, vaultOnlySettings } from './server-copy.ts';
-import { captureSyncSettings, type SyncSettings, settingLabels } from './settings/sync-settings.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
+import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
@@ -115,9 +116,9 @@ function sameConfiguration(one: MailAccount, other: MailAccount): boolean {
 }
 
 export function publicPreview({ id, entries, incomingSettings }: PendingTransfer): TransferPreview {
-  const settings = Object.entries(settingLabels)
+  const settings = Object.entries(copiedSettings)
     .filter(([section]) => section in incomingSettings)
-    .map(([, label]) => label);
+    .map(([, { label }]) => label);
   return {
     id,
     accounts: entries.map(({ account, previous, status }) => {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { validateAccount } from '../../accounts/mail-account.ts';
-import type { SyncSettings } from '../settings/sync-settings.ts';
+import type { SyncSettings } from '../settings/synced-settings.ts';
 import {
   fingerprints,
   mergeLocalAccounts,

@@ -3,7 +3,7 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withoutAccountGrant } from '../../accounts/mail-account.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
-import type { SyncSettings } from '../settings/sync-settings.ts';
+import type { SyncSettings } from '../settings/synced-settings.ts';
 
 /** What both sides held when they last agreed: a hash by address, or by the name of a section. */
 export type Baseline = { local: Record<string, string>; remote: Record<string, string> };

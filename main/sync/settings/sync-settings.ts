@@ -1,59 +1,36 @@
+import { hash } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import { isRecord } from '../../../shared/records.ts';
+import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { refFor, remapSettings, type SyncSettings } from './portable-settings.ts';
-import { replaceSettings } from './replace-settings.ts';
-
-export type { SyncSettings } from './portable-settings.ts';
-
-/** What the user reads about each section, in the fixed order of sections. */
-export const settingLabels: Readonly<Record<keyof SyncSettings, string>> = {
-  appearance: 'Тема и оформление',
-  accountGroups: 'Группы аккаунтов',
-  mailRules: 'Почтовые правила',
-  externalImagePreferences: 'Загрузка внешних изображений',
-  folderAppearances: 'Оформление папок',
-  notificationPreferences: 'Уведомления',
-  savedSearches: 'Сохранённые поиски',
-  composePreferences: 'Настройки редактора писем',
-  mailSignatures: 'Подписи писем',
-  railFavoriteAccounts: 'Избранные аккаунты',
-};
-
-/** The sections that the document shared with the browser carries as well. */
-export const workspaceSettingSections = [
-  'accountGroups',
-  'savedSearches',
-  'railFavoriteAccounts',
-  'mailSignatures',
-  'composePreferences',
-  'folderAppearances',
-  'externalImagePreferences',
-] as const satisfies readonly (keyof SyncSettings)[];
+import { groupsWithAncestors } from './account-groups.ts';
+import {
+  type CopiedSetting,
+  idOf,
+  isOfForm,
+  type Mailboxes,
+  type Place,
+  storedIn,
+} from './synced-setting.ts';
+import { copiedSettings, type SyncSettings } from './synced-settings.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];
+
+const SETTINGS: [string, CopiedSetting<object>][] = Object.entries(copiedSettings);
 
 /** The settings of this computer as they travel. */
 export function captureSyncSettings(profile: ProfileDocument): SyncSettings {
   const { accounts, configuredComposeAccounts: configured } = profile;
-  return remapSettings({
-    settings: profile,
-    accounts,
-    targets: new Map(accounts.map((account) => [account.id, refFor(account)])),
-    configured: new Set(Array.isArray(configured) ? configured : []),
-  });
+  const ids = new Map(accounts.map((account) => [account.id, refFor(account)]));
+  return readSettings(profile, ids, new Set(Array.isArray(configured) ? configured : []));
 }
 
 /** The usable part of settings that came with a copy of these accounts. */
 export function normalizeSyncSettings(settings: unknown, accounts: Accounts): SyncSettings {
   if (!isRecord(settings)) throw new UserError('Серверная копия содержит некорректные настройки.');
   const references = accounts.map(refFor);
-  return remapSettings({
-    settings,
-    accounts: references.map((id) => ({ id })),
-    targets: new Map(references.map((reference) => [reference, reference])),
-  });
+  return readSettings(settings, new Map(references.map((reference) => [reference, reference])));
 }
 
 /**
@@ -66,13 +43,52 @@ export function applySyncSettings(
   sourceAccounts: Accounts,
 ): void {
   const own = new Map(profile.accounts.map((account) => [refFor(account), account.id]));
-  const references = sourceAccounts.map(refFor);
-  const targets = new Map(
-    references.flatMap((reference) => {
-      const id = own.get(reference);
-      return id === undefined ? [] : [[reference, id] as const];
+  const ids = new Map(
+    sourceAccounts.flatMap((account) => {
+      const id = own.get(refFor(account));
+      return id === undefined ? [] : [[refFor(account), id] as const];
     }),
   );
-  const incoming = remapSettings({ settings, accounts: references.map((id) => ({ id })), targets });
-  replaceSettings(profile, incoming, new Set(targets.values()));
+  const incoming = readSettings(settings, ids);
+  const place = placeFor(profile, incoming, new Set(ids.values()));
+  for (const [name, setting] of SETTINGS) {
+    const value = (incoming as Record<string, object>)[name];
+    if (value) profile[name] = setting.write(storedIn(profile, name, setting), value, place);
+  }
+}
+
+/** The same for an address on every computer, and of no use for finding the address out of a short list. */
+function refFor({ email }: Pick<MailAccount, 'email'>): string {
+  return hash('sha256', email.toLowerCase());
+}
+
+function readSettings(
+  settings: JsonRecord,
+  ids: Mailboxes['ids'],
+  configured?: ReadonlySet<unknown>,
+): SyncSettings {
+  const mailboxes: Mailboxes = { ids, isShared: false, ...(configured && { configured }) };
+  return Object.fromEntries(
+    SETTINGS.flatMap(([name, setting]) => {
+      const value = isOfForm(settings[name], setting) ? setting.read(settings[name], mailboxes) : undefined;
+      return value ? [[name, value]] : [];
+    }),
+  );
+}
+
+/** A group that holds an account of this computer alone survives with it, and so do the groups around it. */
+function placeFor(profile: ProfileDocument, incoming: SyncSettings, mailboxes: ReadonlySet<string>): Place {
+  const known = new Set(profile.accounts.map(idOf));
+  const isOther = (id: string) => known.has(id) && !mailboxes.has(id);
+  const groups = publicAccountGroups(profile);
+  const decided = new Set(incoming.accountGroups?.map(idOf));
+  const localGroupIds = groupsWithAncestors(
+    groups.filter(({ id }) => !decided.has(id)),
+    ({ accountIds }) => accountIds.some(isOther),
+  );
+  const formerlyShared = groupsWithAncestors(groups, ({ accountIds }) =>
+    accountIds.some((id) => mailboxes.has(id)),
+  );
+  const ownGroupIds = localGroupIds.difference(formerlyShared);
+  return { profile, isShared: false, mailboxes, isOther, localGroupIds, ownGroupIds };
 }

@@ -9,8 +9,8 @@ import { accountFolderAppearances, writeFolderAppearances } from '../../settings
 import { writeExternalImagePreferences } from '../../settings/image-policies.ts';
 import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { writePortableAppearance } from '../../settings/portable-appearance.ts';
-import { projectNative } from './own-settings.ts';
-import type { WorkspaceProjection } from './shared-settings-record.ts';
+import type { WorkspaceProjection } from '../settings/synced-settings.ts';
+import { projectNative } from './projections.ts';
 
 const [MAILBOX = ''] = MAILBOXES;
 const GROUP = '00000000-0000-4000-8000-000000000011';
@@ -161,7 +161,7 @@ const steps = fc.subarray(Object.keys(THINGS), { minLength: 1, maxLength: 3 }).c
 
 const settingsOf = async ({ store }: SyncDevice) => {
   const profile = await store.load();
-  return projectNative(profile, accountRefs(profile), new Set());
+  return projectNative(profile, { refs: accountRefs(profile), localGroupIds: new Set() });
 };
 
 const PLAYS = {

@@ -117,6 +117,33 @@ test('computers that know different mailboxes leave the places of the others alo
   expect(routes().slice(requests)).toEqual([READ, READ]);
 });
 
+test('the title in the signature of a mailbox stays on all devices when nobody has a template', async () => {
+  const title = async ({ load }: SyncDevice) =>
+    Object.values((await load()).mailSignatures?.accounts ?? {}).map((fields) => fields.title);
+  await here.mutate((profile) => {
+    const fields = { title: 'Директор', website: '', personalUrl: '' };
+    profile.mailSignatures = { templates: [], accounts: { 'a-1': fields }, groups: {} };
+  });
+  for (const { settings } of [here, there, there, here]) await settings.refresh(true);
+  expect([await title(here), await title(there)]).toEqual([['Директор'], ['Директор']]);
+});
+
+test('a search that two devices keep for different mailboxes stands in the document once', async () => {
+  const searchIn = (accountId: string) => (profile: ProfileDocument) => {
+    profile.savedSearches = [
+      { id: SEARCH, name: 'Счета', criteria: { folder: 'INBOX', query: 'счёт', accountId } },
+    ];
+  };
+  await there.mutate(searchIn('b-2'));
+  await there.settings.refresh(true);
+  await here.mutate((profile) => {
+    profile.accounts = profile.accounts.filter(({ id }) => id !== 'a-2');
+    searchIn('a-1')(profile);
+  });
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  expect(there.settings.error(await there.load())).toBeUndefined();
+});
+
 test('many wishes during a run make one more run; the page alone asks every half minute at most', async () => {
   vi.useFakeTimers({ toFake: ['Date'] });
   await here.settings.refresh(true);

@@ -3,32 +3,17 @@ import { sameJson } from '../../kit/json-document.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
+import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
+import { sharedSettings } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
 import type { Resolution } from './merge-plan.ts';
 import { canShareSettings, createSettingsRun, isSameUser } from './settings-run.ts';
-import { SharedSettingsConflict } from './shared-settings-record.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 /** A change of any of these is one for the other devices. */
-const SHARED_KEYS = [
-  'accounts',
-  'accountGroups',
-  'railFavoriteAccounts',
-  'savedSearches',
-  'composePreferences',
-  'configuredComposeAccounts',
-  'mailSignatures',
-  'sharedMailboxAppearance',
-  'folderAppearances',
-  'sharedFolderAppearances',
-  'externalImagePreferences',
-  'sharedExternalImagePreferences',
-  'appearance',
-  'sharedPortableAppearance',
-  'sharedSenderDisplayNames',
-];
+const SHARED_KEYS = ['accounts', ...Object.values(sharedSettings).flatMap(({ keys }) => keys)];
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   origin: string;

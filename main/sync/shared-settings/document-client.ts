@@ -1,10 +1,10 @@
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readLimited } from '../read-limited.ts';
+import { unreadableSettings } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
 import type { FetchedDocument } from './merge-plan.ts';
 import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-workspace.ts';
-import { unreadableSettings } from './shared-settings-record.ts';
 
 const TIMEOUT_MS = 6_000;
 /** The longest sealed document, with its revision. */

@@ -9,9 +9,9 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
 import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { canShareSettings, isSameUser } from './settings-run.ts';
-import type { WorkspaceProjection } from './shared-settings-record.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onChange(): void;

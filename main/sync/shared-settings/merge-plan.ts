@@ -1,29 +1,25 @@
 import { createHash } from 'node:crypto';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { accountRefs, readSharedEntries } from '../../settings/mailbox-scope.ts';
-import { portableAppearance } from '../../settings/portable-appearance.ts';
+import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { settingsBaseline } from '../planner/account-auto-sync.ts';
+import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
-import { applyNative } from './apply-settings.ts';
-import { projectRemote } from './document-settings.ts';
-import { mergeShared } from './merge-settings.ts';
-import { remoteState } from './next-document.ts';
+import type { MailboxRefs } from '../settings/synced-setting.ts';
+import type { WorkspaceProjection } from '../settings/synced-settings.ts';
+import { versionsOf, type Written } from '../settings/three-way.ts';
 import {
-  type GroupIds,
-  type MailboxRefs,
+  applyNative,
+  isMigrated,
+  mergeShared,
   projectNative,
+  projectRemote,
+  remoteState,
   resetLocalGroupIds,
   withoutSupersededLegacySettings,
-} from './own-settings.ts';
+} from './projections.ts';
 import type { WorkspaceDocument } from './sealed-workspace.ts';
-import {
-  SharedSettingsConflict,
-  type SharedSettingsRecord,
-  type Side,
-  type WorkspaceProjection,
-} from './shared-settings-record.ts';
-import { versionsOf, type Written } from './three-way.ts';
+import type { SharedSettingsRecord } from './shared-settings-record.ts';
 
 /** Of writes that never arrive, the last few tell enough. */
 const MAX_UNANSWERED = 4;
@@ -36,7 +32,7 @@ export type Resolution = { side: Side; fingerprint: string };
 type Participants = {
   refs: MailboxRefs;
   mailboxes: ReadonlySet<string>;
-  localGroupIds: GroupIds;
+  localGroupIds: ReadonlySet<string>;
   /** The service's data began anew. What this computer remembers of them must not fill the new document. */
   isReset: boolean;
 };
@@ -63,9 +59,9 @@ export function planMerge(
   resolution?: Resolution,
 ): MergePlan {
   const participants = participantsOf(profile, fetched.revision);
-  const { refs, mailboxes, localGroupIds, isReset } = participants;
+  const { refs, mailboxes, isReset } = participants;
   const { revision, document } = fetched;
-  const native = projectNative(profile, refs, localGroupIds);
+  const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
   // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
   const isOlder = !isReset && revision < (record?.revision ?? 0);
@@ -79,7 +75,7 @@ export function planMerge(
     const merged = isReset ? web : mergeShared(versions, mailboxes, preferred);
     const next = isReset ? document : remoteState(document, merged, mailboxes);
     // What can't be stored here must not reach the others either.
-    applyNative({ ...profile }, merged, { refs, localGroupIds, useRemoteOnly: isReset });
+    applyNative({ ...profile }, merged, participants);
     return { merged, next };
   }
   const { merged, next } = settleConflict(settle, resolution, () =>
@@ -149,7 +145,8 @@ export function commitMerge(
   before: SharedSettingsRecord | undefined,
 ): boolean {
   const { sync } = profile;
-  const { refs, localGroupIds, isReset, mailboxes } = participantsOf(profile, plan.revision);
+  const participants = participantsOf(profile, plan.revision);
+  const { refs, localGroupIds, isReset, mailboxes } = participants;
   const isSame =
     sameJson(before, profile.workspaceSync) &&
     isReset === plan.isReset &&
@@ -159,7 +156,7 @@ export function commitMerge(
 
   let { merged } = plan;
   if (!isReset) {
-    const versions = versionsOf(plan.own, projectNative(profile, refs, localGroupIds), plan.merged);
+    const versions = versionsOf(plan.own, projectNative(profile, participants), plan.merged);
     const own = withoutSupersededLegacySettings(profile, refs, versions);
     try {
       merged = mergeShared({ ...versions, own }, mailboxes);
@@ -168,7 +165,7 @@ export function commitMerge(
       throw error;
     }
   }
-  applyNative(profile, merged, { refs, localGroupIds, useRemoteOnly: isReset });
+  applyNative(profile, merged, participants);
   if (isReset && sync.auto?.settingsBase) {
     const { local } = settingsBaseline(captureSyncSettings(profile), {});
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local };
@@ -230,16 +227,4 @@ function isFromBeforeReset(
   if (!record) return true;
   const { dataGeneration: known, revision: newest } = record;
   return known === undefined && newest !== undefined ? revision < newest : known !== dataGeneration;
-}
-
-/** Whether every mailbox has left its older settings behind. */
-function isMigrated(profile: ProfileDocument, mailboxes: ReadonlySet<string>): boolean {
-  const userId = profile.sync?.userId;
-  const lists = [
-    profile.sharedFolderAppearances,
-    profile.sharedExternalImagePreferences,
-    profile.sharedSenderDisplayNames,
-  ].map((stored) => readSharedEntries<unknown>(stored, userId).migrated);
-  const isLookMigrated = portableAppearance(profile)?.migrated === true;
-  return isLookMigrated && lists.every((migrated) => [...mailboxes].every((id) => migrated.includes(id)));
 }

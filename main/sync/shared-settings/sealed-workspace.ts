@@ -3,8 +3,8 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { validDataKey } from '../../../shared/sync/recovery-keys.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { exactBase64 } from '../../kit/exact-base64.ts';
+import { unreadableSettings } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
-import { unreadableSettings } from './shared-settings-record.ts';
 
 /** The settings and the address book as all clients of one user keep them, with members that only others know. */
 export type WorkspaceDocument = JsonRecord;

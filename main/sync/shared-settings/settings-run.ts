@@ -1,9 +1,9 @@
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
 import { commitMerge, noteWrite, planMerge, type Resolution } from './merge-plan.ts';
-import { SharedSettingsConflict } from './shared-settings-record.ts';
 
 const MAX_ATTEMPTS = 3;
 

@@ -1,0 +1,86 @@
+import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts/account-group.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { SharedSettingsConflict, unreadableSettings } from './settings-conflict.ts';
+import {
+  accountsOf,
+  type CopiedAndShared,
+  idOf,
+  type Participants,
+  translateIds,
+  withOtherEntries,
+} from './synced-setting.ts';
+import { fieldsOf, listOf, members } from './three-way.ts';
+
+const MAX_GROUPS = 100;
+
+export const accountGroups: CopiedAndShared<AccountGroup[]> = {
+  label: 'Группы аккаунтов',
+  keys: ['accountGroups'],
+  empty: [],
+  read(stored, mailboxes) {
+    const groups = publicAccountGroups({ accounts: accountsOf(mailboxes), accountGroups: stored });
+    if (mailboxes.isShared && groups.length < (stored as unknown[]).length) throw unreadableSettings();
+    return groups.map((group) => ({ ...group, accountIds: translateIds(group.accountIds, mailboxes) }));
+  },
+  own(profile, participants) {
+    const shared = sharedGroupIds(profile, participants);
+    return publicAccountGroups(profile).filter(({ id }) => shared.has(id));
+  },
+  merge(versions, terms) {
+    const merged = mergeGroups(versions, terms);
+    // A group whose parent one side deleted can't be kept anywhere, and choosing a side doesn't bring the parent back.
+    const accounts = [...terms.mailboxes].map((id) => ({ id }));
+    const usable = publicAccountGroups({ accounts, accountGroups: merged });
+    if (usable.length < merged.length || usable.length > MAX_GROUPS) throw new SharedSettingsConflict(false);
+    return merged;
+  },
+  write(stored, incoming, { profile, isShared, isOther, localGroupIds }) {
+    const previous = profile ? publicAccountGroups(profile) : (stored as AccountGroup[]);
+    const known = new Map(previous.map((group) => [group.id, group]));
+    const ids = new Set(incoming.map(idOf));
+    const staying = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));
+    for (const { id } of staying) ids.add(id);
+    // Removing it from here would take it from mailboxes that the deciding side never saw in it.
+    if (previous.some((group) => !ids.has(group.id) && group.accountIds.some(isOther))) {
+      throw new SharedSettingsConflict(false);
+    }
+    const groups = incoming.map((group) => {
+      const members = known.get(group.id)?.accountIds ?? [];
+      return { ...group, accountIds: withOtherEntries(members, group.accountIds, isOther, isShared) };
+    });
+    // A group of this computer alone outlives the one that it was put into.
+    const local = staying.map((group) => ({
+      ...group,
+      parentId: group.parentId !== null && ids.has(group.parentId) ? group.parentId : null,
+      accountIds: group.accountIds.filter(isOther),
+    }));
+    return [...groups, ...local];
+  },
+};
+
+const mergeGroups = listOf(fieldsOf<AccountGroup>({ accountIds: members }), idOf);
+
+/** A group of this computer alone is shared from when it holds a shared mailbox, and so are the groups around it. */
+export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }: Participants): Set<string> {
+  return groupsWithAncestors(
+    publicAccountGroups(profile),
+    ({ id, accountIds }) => !localGroupIds.has(id) || accountIds.some((member) => refs.has(member)),
+  );
+}
+
+/** The ids of the wanted groups and of all groups around them. */
+export function groupsWithAncestors(
+  groups: readonly AccountGroup[],
+  isWanted: (group: AccountGroup) => boolean,
+): Set<string> {
+  const parents = new Map(groups.map(({ id, parentId }) => [id, parentId]));
+  const found = new Set<string>();
+  for (const group of groups.filter(isWanted)) {
+    let id: string | null | undefined = group.id;
+    while (id && parents.has(id) && !found.has(id)) {
+      found.add(id);
+      id = parents.get(id);
+    }
+  }
+  return found;
+}

@@ -1,0 +1,37 @@
+import {
+  notificationPreferences as cleanPreferences,
+  type NotificationPreferences,
+} from '../../../shared/notices/notification-preferences.ts';
+import {
+  accountsOf,
+  type CopiedAndShared,
+  type CopiedSetting,
+  type ProfilePlace,
+  translateIds,
+  withOtherEntries,
+} from './synced-setting.ts';
+import { members } from './three-way.ts';
+
+export const railFavoriteAccounts: CopiedAndShared<string[]> = {
+  label: 'Избранные аккаунты',
+  keys: ['railFavoriteAccounts'],
+  empty: [],
+  read: translateIds,
+  merge: members,
+  write: (stored, incoming, { profile, isOther }) =>
+    withOtherEntries(stored as string[], incoming, isOther, !profile),
+};
+
+/** The accounts that announce their mail, and when and how. */
+export const notificationPreferences: CopiedSetting<NotificationPreferences> = {
+  label: 'Уведомления',
+  empty: cleanPreferences({}, []),
+  read(stored, mailboxes) {
+    const preferences = cleanPreferences(stored, accountsOf(mailboxes));
+    return { ...preferences, accountIds: translateIds(preferences.accountIds, mailboxes) };
+  },
+  write(stored, incoming, { profile, isOther }: ProfilePlace) {
+    const { accountIds } = cleanPreferences(stored, profile.accounts);
+    return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds, isOther) };
+  },
+};

@@ -1,0 +1,95 @@
+import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
+import { isRecord } from '../../../shared/records.ts';
+import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
+import { unreadableSettings } from './settings-conflict.ts';
+import {
+  type CopiedAndShared,
+  idOf,
+  type Mailboxes,
+  type Place,
+  translateEntries,
+} from './synced-setting.ts';
+import { eachVersion, fieldsOf, listOf, whole } from './three-way.ts';
+
+/** Signature and templates of one account. Whom it wrote to stays on the computer. */
+export type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
+
+/** In the order of the ids: the order that a profile keeps them in changes with every letter sent. */
+export const composePreferences: CopiedAndShared<PortableComposePreferences[]> = {
+  label: 'Настройки редактора писем',
+  keys: ['composePreferences', 'configuredComposeAccounts'],
+  empty: [],
+  read(stored, mailboxes) {
+    const list = stored as unknown[];
+    const entries = translateEntries(cleanEntries(list, mailboxes), mailboxes);
+    return entries.length > 0 || list.length === 0 ? inOrderOfAccounts(entries) : undefined;
+  },
+  merge: (versions, terms) => inOrderOfAccounts(mergeEntries(versions, terms)),
+  write(stored, incoming, place) {
+    const { isShared, mailboxes } = place;
+    const entries = new Map((stored as ComposePreferences[]).map((entry) => [entry.accountId, entry]));
+    const next = new Map(incoming.map((entry) => [entry.accountId, entry]));
+    for (const accountId of mailboxes) {
+      const known = entries.get(accountId);
+      const recipients = known?.recipients ?? [];
+      const entry = next.get(accountId);
+      if (entry) entries.set(accountId, { ...entry, recipients });
+      else if (recipients.length > 0 || (known && !isShared)) {
+        entries.set(accountId, { accountId, signature: '', templates: [], recipients });
+      } else entries.delete(accountId);
+    }
+    noteConfigured(place, next);
+    return [...entries.values()];
+  },
+};
+
+/** An entry that came from elsewhere was saved on purpose there. */
+function noteConfigured({ profile, isShared, mailboxes }: Place, next: ReadonlyMap<string, unknown>): void {
+  if (!profile) return;
+  const configured = new Set(profile.configuredComposeAccounts);
+  for (const accountId of mailboxes) {
+    if (next.has(accountId)) configured.add(accountId);
+    else configured.delete(accountId);
+  }
+  const isNew = profile.configuredComposeAccounts === undefined;
+  if (configured.size > 0 || !isShared || !isNew) profile.configuredComposeAccounts = [...configured];
+}
+
+function cleanEntries(
+  stored: readonly unknown[],
+  { ids, configured, isShared }: Mailboxes,
+): PortableComposePreferences[] {
+  const entries = new Map<string, PortableComposePreferences>();
+  for (const entry of stored) {
+    if (isShared && !isRecord(entry)) throw unreadableSettings();
+    if (!isRecord(entry) || typeof entry.accountId !== 'string') continue;
+    const { accountId } = entry;
+    try {
+      const preferences = validatePreferences(entry);
+      const isSet = preferences.signature !== '' || preferences.templates.length > 0;
+      if (!configured || configured.has(accountId) || isSet) {
+        entries.set(accountId, { accountId, ...preferences });
+      }
+    } catch (error) {
+      // One damaged entry must not keep the others from travelling.
+      if (isShared && ids.has(accountId)) throw error;
+    }
+  }
+  return [...entries.values()];
+}
+
+const mergeFields = fieldsOf<PortableComposePreferences>({
+  signature: (texts, { choose }) => choose(eachVersion(texts, (text = '') => text)),
+  templates: listOf<ComposeTemplate>(whole, idOf),
+});
+const mergeEntries = listOf<PortableComposePreferences>(
+  (versions, terms) => {
+    const merged = mergeFields(versions, terms);
+    return merged && { accountId: merged.accountId, ...validatePreferences(merged) };
+  },
+  ({ accountId }) => accountId,
+);
+
+function inOrderOfAccounts<Entry extends { accountId: string }>(entries: readonly Entry[]): Entry[] {
+  return entries.toSorted((one, other) => (one.accountId < other.accountId ? -1 : 1));
+}

@@ -1,0 +1,170 @@
+import type { Badge } from '../../../shared/accounts/badge.ts';
+import {
+  type MailboxAppearance,
+  normalizeMailboxAppearance,
+} from '../../../shared/accounts/mailbox-appearance.ts';
+import { normalizeSenderDisplayName } from '../../../shared/compose/sender-display-name.ts';
+import {
+  type ExternalImagePreferences,
+  normalizeExternalImagePreferences,
+} from '../../../shared/mail/external-images.ts';
+import type { FolderAppearances } from '../../../shared/mail/folder.ts';
+import { sameJson } from '../../kit/json-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { accountFolderAppearances, cleanFolderAppearances } from '../../settings/folder-appearances.ts';
+import { effectiveExternalImagePreferences } from '../../settings/image-policies.ts';
+import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
+import { readSharedEntries, type SharedEntries } from '../../settings/mailbox-scope.ts';
+import { senderNamesForAccounts } from '../../settings/sender-names.ts';
+import { type CopiedAndShared, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
+import { eachVersion, fieldsOf, type Merge, recordOf as mergeRecords, whole } from './three-way.ts';
+
+type SharedKey =
+  | 'sharedMailboxAppearance'
+  | 'sharedSenderDisplayNames'
+  | 'sharedFolderAppearances'
+  | 'sharedExternalImagePreferences';
+
+type Kind<Entry> = {
+  /** Where the signed-in user's entries are kept, and where those of the time before, by account id. */
+  keys: readonly [SharedKey, ...(keyof ProfileDocument & string)[]];
+  /** Stored for a mailbox that has none. */
+  blank?: Entry;
+  own(profile: ProfileDocument, refs: ReadonlyMap<string, string>): Record<string, Entry>;
+  read(entry: unknown, isShared: boolean): Entry | null | undefined;
+  merge: Merge<Entry | undefined>;
+  /** For a mailbox whose entry may be from the time before: what counts of it, beside what the others have. */
+  withoutOld?(own: Entry, others: { base: Entry | undefined; web: Entry }, old: Old): Entry | undefined;
+};
+/** The mailbox's account, and whether nothing was stored for it since it is shared. */
+type Old = { profile: ProfileDocument; accountId: string; isUntouched: boolean };
+
+/** A setting that each mailbox has for itself. Once shared, it is kept by the connection id that all devices know. */
+function ofEachMailbox<Entry>(kind: Kind<Entry>): SharedSetting<Record<string, Entry>> {
+  const { keys, blank, own, read, merge, withoutOld } = kind;
+  const sharedOf = (profile: ProfileDocument) =>
+    readSharedEntries(profile[keys[0]] as SharedEntries<Entry> | undefined, profile.sync?.userId);
+  return {
+    keys,
+    empty: {},
+    own: (profile, { refs }) => own(profile, refs),
+    read: (stored, mailboxes) =>
+      translateRecord(stored as Record<string, unknown>, mailboxes, (entry) =>
+        read(entry, mailboxes.isShared),
+      ),
+    merge: mergeRecords(merge),
+    write: withOthers,
+    withoutOld(ours, { base, web }, profile, refs) {
+      const { entries, migrated } = sharedOf(profile);
+      const accountIds = new Map([...refs].map(([accountId, id]) => [id, accountId]));
+      return recordOf(Object.keys(ours), (id) => {
+        const [mine, theirs] = [ours[id], web[id]];
+        const isDecided = migrated.includes(id) || mine === undefined || theirs === undefined;
+        if (!withoutOld || isDecided) return mine;
+        const old = { profile, accountId: accountIds.get(id) ?? '', isUntouched: entries[id] === undefined };
+        return withoutOld(mine, { base: base[id], web: theirs }, old);
+      });
+    },
+    isMigrated: (profile, mailboxes) =>
+      !withoutOld || new Set(sharedOf(profile).migrated).isSupersetOf(mailboxes),
+    keep(profile, merged, mailboxes) {
+      const { ownerId, entries: stored, migrated } = sharedOf(profile);
+      const known = blank === undefined ? merged : { ...recordOf(mailboxes, () => blank), ...merged };
+      const entries = withOthers(stored, known, { isOther: (id) => !mailboxes.has(id) });
+      const kept = withoutOld
+        ? { ownerId, entries, migrated: [...new Set([...migrated, ...mailboxes])] }
+        : { ownerId, entries };
+      if (withoutOld || Object.keys(entries).length > 0) Object.assign(profile, { [keys[0]]: kept });
+      else if (profile[keys[0]]?.ownerId === ownerId) delete profile[keys[0]];
+    },
+  };
+}
+
+export const mailboxAppearance: SharedSetting<Record<string, MailboxAppearance>> = ofEachMailbox({
+  keys: ['sharedMailboxAppearance'],
+  own: (profile, refs) =>
+    Object.fromEntries([...refs].map(([accountId, id]) => [accountId, storedMailboxAppearance(profile, id)])),
+  read: (look) => unlessEmpty(normalizeMailboxAppearance(look)),
+  merge: fieldsOf(),
+});
+
+/** An empty name: the mailbox has none of its own. */
+export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachMailbox({
+  keys: ['sharedSenderDisplayNames'],
+  own: senderNamesForAccounts,
+  merge: whole,
+  read: (name) => normalizeSenderDisplayName(name),
+  withoutOld: (name, { base }, { isUntouched }) => (isUntouched && base === undefined ? undefined : name),
+});
+
+export const externalImagePreferences: CopiedAndShared<Record<string, ExternalImagePreferences>> = {
+  label: 'Загрузка внешних изображений',
+  ...ofEachMailbox<ExternalImagePreferences>({
+    keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
+    own: effectiveExternalImagePreferences,
+    merge: whole,
+    read: (policy) => normalizeExternalImagePreferences(policy),
+    withoutOld(policy, { base }, { profile, accountId }) {
+      const old = profile.externalImagePreferences?.[accountId];
+      const isOld = old && sameJson(policy, normalizeExternalImagePreferences(old));
+      return isOld && base === undefined ? undefined : policy;
+    },
+  }),
+};
+
+type Marks = FolderAppearances[string];
+
+/** An empty mark: the folder has none, whatever an older value said. */
+export const folderAppearances: CopiedAndShared<FolderAppearances> = {
+  label: 'Оформление папок',
+  ...ofEachMailbox<Marks>({
+    keys: ['sharedFolderAppearances', 'folderAppearances'],
+    blank: {},
+    own: (profile, refs) => recordOf(refs.keys(), (id) => accountFolderAppearances(profile, id)),
+    read(marks, isShared) {
+      const usable = cleanFolderAppearances(marks, isShared);
+      return isShared ? unlessEmpty(usable) : usable;
+    },
+    merge: (versions, terms) => unlessEmpty(mergeMarks(versions, terms)),
+    withoutOld(marks, { base, web }, { profile, accountId }) {
+      const old = cleanFolderAppearances(profile.folderAppearances?.[accountId]);
+      const isSuperseded = ([path, mark]: [string, Badge]) =>
+        memberOf(base, path) === undefined &&
+        sameJson(memberOf(web, path), {}) &&
+        sameJson(memberOf(old, path), mark);
+      return unlessEmpty(Object.fromEntries(Object.entries(marks).filter((entry) => !isSuperseded(entry))));
+    },
+  }),
+};
+
+/** A folder that either side still names stays, without a mark if need be: that tells others to forget theirs. */
+const mergeMarks = mergeRecords<Badge>(
+  (mark, terms) =>
+    (mark.own || mark.web) &&
+    mergeBadge(
+      eachVersion(mark, (found) => found ?? {}),
+      terms,
+    ),
+);
+const mergeBadge = fieldsOf<Badge>();
+
+function recordOf<Entry>(
+  ids: Iterable<string>,
+  read: (id: string) => Entry | undefined,
+): Record<string, Entry> {
+  return Object.fromEntries(
+    [...ids].flatMap((id) => {
+      const entry = read(id);
+      return entry === undefined ? [] : [[id, entry]];
+    }),
+  );
+}
+
+function unlessEmpty<Value extends object>(value: Value): Value | undefined {
+  return Object.keys(value).length > 0 ? value : undefined;
+}
+
+/** A folder may be called like a member that every object has. */
+function memberOf<Entry>(record: Record<string, Entry> | undefined, key: string): Entry | undefined {
+  return record && Object.hasOwn(record, key) ? record[key] : undefined;
+}

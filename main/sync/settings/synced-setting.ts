@@ -1,0 +1,153 @@
+import { isRecord, type JsonRecord } from '../../../shared/records.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { MergeTerms, Versions } from './three-way.ts';
+
+/** One setting that travels between computers. All of it that concerns its own form stands in one such entry. */
+export type SyncedSetting<Value extends object> = {
+  /** Also tells the form: what is stored in another one is damaged. */
+  empty: Value;
+  /** The usable part of a stored value. It names its mailboxes by the ids wanted, and only mailboxes that have one. */
+  read(stored: unknown, mailboxes: Mailboxes): Value | undefined;
+  /** What takes the place of a stored value: the incoming one, and what is none of its business. */
+  write(stored: unknown, incoming: Value, place: Place): Value;
+};
+
+/** It travels with the accounts, in the server copy. */
+export type CopiedSetting<Value extends object> = SyncedSetting<Value> & {
+  /** What the user reads about it. */
+  label: string;
+};
+
+/** It stands in the document that all clients of a user share, the browser among them. */
+export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
+  /** The members of the profile that hold it. The first is written, unless `keep` does it. */
+  keys: readonly (keyof ProfileDocument & string)[];
+  /** What the profile has to share, by account id, when that isn't simply its first member. */
+  own?(profile: ProfileDocument, participants: Participants): unknown;
+  /** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
+  merge(versions: Versions<Value>, terms: MergeTerms): Value;
+  /**
+   * Ours without what is left from before it was shared, where the service already knows better: an old value that
+   * nobody touched must not win over one that was chosen in another client.
+   */
+  withoutOld?(
+    own: Value,
+    others: { base: Value; web: Value },
+    profile: ProfileDocument,
+    refs: MailboxRefs,
+  ): Value;
+  /** Whether nothing from before it was shared counts any more. */
+  isMigrated?(profile: ProfileDocument, mailboxes: ReadonlySet<string>): boolean;
+  /** Stores it for the signed-in user, by the ids of the document. */
+  keep?(profile: ProfileDocument, merged: Value, mailboxes: ReadonlySet<string>): void;
+};
+
+/** It travels both ways. */
+export type CopiedAndShared<Value extends object> = CopiedSetting<Value> & SharedSetting<Value>;
+
+/** Account id to connection id, for the mailboxes that take part. */
+export type MailboxRefs = ReadonlyMap<string, string>;
+export type Participants = {
+  refs: MailboxRefs;
+  /** Groups that stay on this computer. */
+  localGroupIds: ReadonlySet<string>;
+};
+
+export type Mailboxes = {
+  /** The ids that a stored value names mailboxes by, to those wanted. */
+  ids: ReadonlyMap<string, string>;
+  /** For the shared document: what is damaged fails. Left out, it would look as if it had been deleted. */
+  isShared: boolean;
+  /** The accounts whose compose preferences were saved on purpose, even when they are empty. */
+  configured?: ReadonlySet<unknown>;
+};
+
+/** Where a setting is written. */
+export type Place = {
+  /**
+   * Absent for the shared document itself. There, entries of others keep their places: two devices with different
+   * mailboxes would otherwise reorder the list for each other for ever.
+   */
+  profile?: ProfileDocument;
+  /** Whether the setting comes from the shared document or goes there. */
+  isShared: boolean;
+  /** The mailboxes that the incoming settings decide about. */
+  mailboxes: ReadonlySet<string>;
+  /** Whether the mailbox is none of theirs. What belongs to it stays. */
+  isOther(mailbox: string): boolean;
+  /** Groups that stay although the incoming ones lack them. */
+  localGroupIds: ReadonlySet<string>;
+  /** Groups that never held a mailbox of the others: their signatures are this computer's business. */
+  ownGroupIds?: ReadonlySet<string>;
+};
+
+/** For a setting that only travels in the server copy. */
+export type ProfilePlace = Place & { profile: ProfileDocument };
+
+export const idOf = ({ id }: { id: string }) => id;
+
+export function isOfForm<Value extends object>(stored: unknown, { empty }: { empty: Value }): boolean {
+  return Array.isArray(empty) ? Array.isArray(stored) : isRecord(stored);
+}
+
+/** A stored value; an empty one when it is absent or damaged. */
+export function storedIn<Value extends object>(
+  holder: JsonRecord,
+  name: string,
+  setting: SyncedSetting<Value>,
+): unknown {
+  return isOfForm(holder[name], setting) ? holder[name] : setting.empty;
+}
+
+export function accountsOf({ ids }: Mailboxes): { id: string }[] {
+  return [...ids.keys()].map((id) => ({ id }));
+}
+
+export function translateIds(stored: unknown, { ids }: Mailboxes): string[] {
+  return Array.isArray(stored) ? [...new Set(stored.flatMap((id) => ids.get(id) ?? []))] : [];
+}
+
+export function translateEntries<Entry extends { accountId: string }>(
+  entries: readonly Entry[],
+  { ids }: Mailboxes,
+): Entry[] {
+  return entries.flatMap((entry) => {
+    const accountId = ids.get(entry.accountId);
+    return accountId === undefined ? [] : [{ ...entry, accountId }];
+  });
+}
+
+/** The values that there are of each mailbox. */
+export function translateRecord<Stored, Entry>(
+  record: Record<string, Stored>,
+  { ids }: Mailboxes,
+  read: (entry: Stored | undefined) => Entry | null | undefined,
+): Record<string, Entry> {
+  return Object.fromEntries(
+    [...ids].flatMap(([id, wanted]) => {
+      const entry = Object.hasOwn(record, id) ? read(record[id]) : undefined;
+      return entry === undefined || entry === null ? [] : [[wanted, entry]];
+    }),
+  );
+}
+
+export function withOthers<Entry>(
+  stored: unknown,
+  incoming: Record<string, Entry>,
+  { isOther }: Pick<Place, 'isOther'>,
+): Record<string, Entry> {
+  const others = Object.entries(stored as JsonRecord).filter(([id]) => isOther(id));
+  return { ...(Object.fromEntries(others) as Record<string, Entry>), ...incoming };
+}
+
+/** The incoming entries and behind them, or where they stood, those that stay. */
+export function withOtherEntries<Entry>(
+  stored: readonly Entry[],
+  incoming: readonly Entry[],
+  stays: (entry: Entry) => boolean,
+  keepsPlaces = false,
+): Entry[] {
+  if (!keepsPlaces) return [...incoming, ...stored.filter(stays)];
+  const next = [...incoming];
+  return [...stored.flatMap((entry) => (stays(entry) ? [entry] : next.splice(0, 1))), ...next];
+}

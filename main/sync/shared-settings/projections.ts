@@ -1,0 +1,155 @@
+import { type AccountGroup, publicAccountGroups } from '../../../shared/accounts/account-group.ts';
+import type { JsonRecord } from '../../../shared/records.ts';
+import { sameJson } from '../../kit/json-document.ts';
+import type { ProfileDocument } from '../../profile/profile-document.ts';
+import { accountGroups, groupsWithAncestors } from '../settings/account-groups.ts';
+import { type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import {
+  idOf,
+  isOfForm,
+  type MailboxRefs,
+  type Participants,
+  type Place,
+  type SharedSetting,
+  storedIn,
+} from '../settings/synced-setting.ts';
+import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
+import { createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
+import type { WorkspaceDocument } from './sealed-workspace.ts';
+
+type Mailboxes = ReadonlySet<string>;
+
+/** The shared settings as this computer has them now. */
+export function projectNative(profile: ProfileDocument, participants: Participants): WorkspaceProjection {
+  const { refs } = participants;
+  const configured = new Set(profile.configuredComposeAccounts);
+  return project(refs, (_, setting) => {
+    const stored = setting.own ? setting.own(profile, participants) : profile[setting.keys[0] ?? ''];
+    if (!isOfForm(stored, setting)) return undefined;
+    return setting.read(stored, { ids: refs, isShared: true, configured });
+  });
+}
+
+/** The settings of a document that concern these mailboxes. What is damaged fails as a whole. */
+export function projectRemote(document: WorkspaceDocument, mailboxes: Mailboxes): WorkspaceProjection {
+  const ids = new Map([...mailboxes].map((id) => [id, id]));
+  return project(mailboxes, (name, setting) => {
+    const stored = document[name];
+    if (stored === undefined) return undefined;
+    // A look that can't be read is one that was never chosen.
+    if (!isOfForm(stored, setting) && name !== 'appearance') throw unreadableSettings();
+    return setting.read(stored, { ids, isShared: true });
+  });
+}
+
+/** Ours without what is left from before it was shared, where the service already knows better. */
+export function withoutSupersededLegacySettings(
+  profile: ProfileDocument,
+  refs: MailboxRefs,
+  { base, own, web }: Pick<Versions<WorkspaceProjection>, 'base' | 'own' | 'web'>,
+): WorkspaceProjection {
+  return project(refs, (name, setting) => {
+    const ours = sectionOf(own, name);
+    const others = { base: sectionOf(base, name), web: sectionOf(web, name) };
+    return setting.withoutOld ? setting.withoutOld(ours, others, profile, refs) : ours;
+  });
+}
+
+/** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
+export function mergeShared(
+  versions: Versions<WorkspaceProjection>,
+  mailboxes: Mailboxes,
+  preferred?: Side,
+): WorkspaceProjection {
+  const terms = { choose: createChoice(preferred), preferred, mailboxes };
+  return project(mailboxes, (name, setting) =>
+    setting.merge(
+      eachVersion(versions, (settings) => sectionOf(settings, name)),
+      terms,
+    ),
+  );
+}
+
+/** The document with the merged settings. What this program doesn't know, and other mailboxes, stay as they are. */
+export function remoteState(
+  document: WorkspaceDocument,
+  merged: WorkspaceProjection,
+  mailboxes: Mailboxes,
+): WorkspaceDocument {
+  const next: WorkspaceDocument = { ...document };
+  const isOther = (id: string) => !mailboxes.has(id);
+  const place: Place = { isShared: true, mailboxes, isOther, localGroupIds: new Set() };
+  for (const [name, setting] of settingsFor(mailboxes)) {
+    const value = setting.write(storedIn(document, name, setting), sectionOf(merged, name), place);
+    put(next, name, setting, value);
+  }
+  return next;
+}
+
+/** Writes merged settings into a profile. It replaces whole keys and changes nothing inside them. */
+export function applyNative(
+  profile: ProfileDocument,
+  merged: WorkspaceProjection,
+  { refs, localGroupIds, isReset }: Participants & { isReset: boolean },
+): void {
+  const ids = new Map([...refs].map(([accountId, id]) => [id, accountId]));
+  const staying = publicAccountGroups(profile).filter(({ id }) => localGroupIds.has(id));
+  const place: Place = {
+    profile,
+    isShared: true,
+    mailboxes: new Set(refs.keys()),
+    isOther: (accountId) => !refs.has(accountId),
+    localGroupIds: new Set(staying.map(idOf)),
+  };
+  for (const [name, setting] of settingsFor(refs)) {
+    const value = sectionOf(merged, name);
+    const key = setting.keys[0] ?? '';
+    if (setting.keep) setting.keep(profile, value, new Set(ids.keys()));
+    else {
+      const incoming = setting.read(value, { ids, isShared: true }) ?? setting.empty;
+      put(profile, key, setting, setting.write(storedIn(profile, key, setting), incoming, place));
+    }
+  }
+  // Groups that others had before their data began anew go even from a computer without a connected mailbox.
+  if (isReset && refs.size === 0) {
+    put(profile, 'accountGroups', accountGroups, accountGroups.write([], [], place));
+  }
+}
+
+/** Whether every shared setting has left what it was before it was shared behind. */
+export function isMigrated(profile: ProfileDocument, mailboxes: Mailboxes): boolean {
+  return settingsFor(mailboxes).every(([, setting]) => setting.isMigrated?.(profile, mailboxes) ?? true);
+}
+
+/** After a reset of the service's data, the groups that nobody else has ever had stay on this computer. */
+export function resetLocalGroupIds(profile: ProfileDocument, refs: MailboxRefs): Set<string> {
+  const applied = new Set(profile.workspaceSync?.applied.accountGroups?.map(idOf));
+  const isLocal = ({ id, accountIds }: AccountGroup) =>
+    accountIds.some((accountId) => !refs.has(accountId)) || (!applied.has(id) && accountIds.length === 0);
+  return groupsWithAncestors(publicAccountGroups(profile), isLocal);
+}
+
+/** Without a connected mailbox only the look of the program is shared. */
+function settingsFor({ size }: { size: number }): [string, SharedSetting<object>][] {
+  return Object.entries(sharedSettings).filter(([name]) => size > 0 || name === 'appearance');
+}
+
+function project(
+  mailboxes: { size: number },
+  read: (name: string, setting: SharedSetting<object>) => object | undefined,
+): WorkspaceProjection {
+  const sections = settingsFor(mailboxes).map(([name, setting]) => [
+    name,
+    read(name, setting) ?? setting.empty,
+  ]);
+  return Object.fromEntries(sections);
+}
+
+function sectionOf(settings: WorkspaceProjection, name: string): object {
+  return (settings as Record<string, object>)[name] ?? {};
+}
+
+/** Where nothing was stored, nothing empty is. */
+function put(target: JsonRecord, name: string, { empty }: SharedSetting<object>, value: object): void {
+  if (name in target || !sameJson(value, empty)) target[name] = value;
+}
