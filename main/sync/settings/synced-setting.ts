@@ -2,13 +2,13 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MergeTerms, Versions } from './three-way.ts';
 
-/** One setting that travels between computers. All of it that concerns its own form stands in one such entry. */
+/** One setting that travels between computers: all that the two ways of syncing have to know of it. */
 export type SyncedSetting<Value extends object> = {
-  /** Also tells the form: what is stored in another one is damaged. */
+  /** Nothing is set. It also tells whether the setting is a list or an object: anything else is damaged. */
   empty: Value;
-  /** The usable part of a stored value. It names its mailboxes by the ids wanted, and only mailboxes that have one. */
+  /** The usable part of a stored value, as far as it concerns these mailboxes, with their ids translated. */
   read(stored: unknown, mailboxes: Mailboxes): Value | undefined;
-  /** What takes the place of a stored value: the incoming one, and what is none of its business. */
+  /** What takes the place of a stored value: the incoming one, with what belongs to other mailboxes. */
   write(stored: unknown, incoming: Value, place: Place): Value;
 };
 
