@@ -12,6 +12,7 @@ export function focusField(field: HTMLInputElement | null): void {
 }
 
 export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
+const TYPED_INTO = 'textarea, select, input:not([type=checkbox], [type=radio], [type=file])';
 
 /** Where the keyboard begins in a dialog: at its first field, unless it marks another place. */
 export function firstControl(dialog: HTMLElement): HTMLElement | null {
@@ -24,10 +25,26 @@ export function firstControl(dialog: HTMLElement): HTMLElement | null {
   );
 }
 
-/** A control that was disabled just now still has the focus until the screen is drawn. */
+/**
+ * The control that a press or a Tab is giving the focus to. Until it has it, the focus is nowhere, and whoever took it for
+ * lost would pull the keyboard back from where the user goes.
+ */
+let destination: Element | null = null;
+document.addEventListener(
+  'focusout',
+  ({ relatedTarget }) => {
+    destination = relatedTarget instanceof Element ? relatedTarget : null;
+    // It may be gone or disabled before it is reached.
+    if (destination) setTimeout(() => (destination = null));
+  },
+  { capture: true },
+);
+document.addEventListener('focusin', () => (destination = null), { capture: true });
+
+/** Nothing has the focus. A control that was disabled just now still has it until the screen is drawn. */
 export function isFocusLost(): boolean {
   const { activeElement, body } = document;
-  return !activeElement || activeElement === body || activeElement.matches(':disabled');
+  return !destination && (!activeElement || activeElement === body || activeElement.matches(':disabled'));
 }
 
 /** Gives the focus back to the control that had it before everything was disabled. */
@@ -35,7 +52,7 @@ export function useKeptFocus(busy: boolean): void {
   const focused = useRef<Element>(null);
   useLayoutEffect(() => {
     if (busy) {
-      focused.current = document.activeElement;
+      focused.current = destination ?? document.activeElement;
       return;
     }
     if (!(focused.current instanceof HTMLElement) || !isFocusLost()) return;
@@ -63,15 +80,17 @@ const isUsable = (control: HTMLElement) =>
   !control.matches(':disabled') && control.checkVisibility({ visibilityProperty: true });
 
 /**
- * A control that is disabled for a while, such as a button that loads something, gets the focus back. When it goes away,
- * as in a deleted row, the next one near it gets it. Otherwise the keys would reach nothing.
+ * Finds the keyboard a place when the control that it was in is taken away. One that is disabled for a while, such as a
+ * button that loads something, gets the focus back. When it is gone for good, as in a deleted row, the next one near it gets
+ * it. Otherwise the keys would reach nothing. A control that is still there has lost the focus by the user's will.
  */
 export function keepFocusNear(dialog: HTMLElement): () => void {
   let last: { control: HTMLElement; places: Element[]; following: HTMLElement[] } | undefined;
+  let isTaken = false;
 
-  function remember() {
-    const control = document.activeElement;
+  function remember(control: Element | null) {
     last = undefined;
+    isTaken = false;
     lastControls.delete(dialog);
     if (!(control instanceof HTMLElement) || control === dialog || !dialog.contains(control)) return;
     lastControls.set(dialog, control);
@@ -85,20 +104,30 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
 
   function restore() {
     if (!last || !isFocusLost()) return;
-    if (last.control.isConnected) return last.control.focus();
-    const place = last.places.find((one) => one.isConnected && controlsIn(one).length > 0);
+    const { control, places, following } = last;
+    if (control.isConnected) {
+      if (!isUsable(control)) isTaken = true;
+      else if (isTaken) control.focus();
+      return;
+    }
+    const place = places.find((one) => one.isConnected && controlsIn(one).length > 0);
     if (!(place instanceof HTMLElement)) return;
+    // Who was typing may still do so: the next key must neither press a button nor write into another field.
+    if (control.matches(TYPED_INTO)) {
+      place.tabIndex = -1;
+      return place.focus();
+    }
     // While all of them are disabled, it waits for the next change.
-    const near = last.following.filter((control) => place.contains(control));
+    const near = following.filter((other) => place.contains(other));
     const first = firstControl(place);
     [...near, ...(first ? [first] : []), ...controlsIn(place)].find(isUsable)?.focus();
   }
 
   const observer = new MutationObserver(restore);
   observer.observe(dialog, { childList: true, subtree: true, attributeFilter: ['disabled'] });
-  dialog.addEventListener('focusin', remember);
+  dialog.addEventListener('focusin', () => remember(document.activeElement));
   // A press beside all controls takes the focus away on purpose. The second one of a double click only meets a control
   // that the first has disabled.
-  dialog.addEventListener('mouseup', ({ detail }) => detail < 2 && remember());
+  dialog.addEventListener('mouseup', ({ detail }) => detail < 2 && remember(document.activeElement));
   return () => observer.disconnect();
 }

@@ -79,6 +79,26 @@ function SlowAction({ work }: { work: Promise<void> }) {
   );
 }
 
+function Form() {
+  const [offers, setOffers] = useState(false);
+  const [isDone, setDone] = useState(false);
+  return (
+    <Modal title="Вход" onClose={() => {}}>
+      <input
+        aria-label="Адрес"
+        onFocus={() => setOffers(true)}
+        onBlur={() => setOffers(false)}
+        onChange={({ target }) => setDone(target.value.endsWith('!'))}
+      />
+      {offers && <ul>Известные адреса</ul>}
+      {!isDone && (
+        <input aria-label="Пароль" onChange={({ target }) => setDone(target.value.endsWith('!'))} />
+      )}
+      <button type="button">Удалить</button>
+    </Modal>
+  );
+}
+
 const dialog = (name: string) => page.getByRole('dialog', { name });
 const button = (name: string) => page.getByRole('button', { name });
 
@@ -132,6 +152,19 @@ test('the keyboard goes on beside a row that was deleted', async () => {
   await expect.element(button('Анна')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(button('Готово')).toHaveFocus();
+});
+
+test('what is typed goes into the field that was clicked, and into no other when that one goes away', async () => {
+  await render(<Form />);
+  const [address, password] = [page.getByLabelText('Адрес'), page.getByLabelText('Пароль')];
+  await userEvent.keyboard('anna');
+  await password.click();
+  await userEvent.keyboard('secret');
+  await expect.element(password).toHaveValue('secret');
+  await userEvent.keyboard('!more');
+  await expect.element(password).not.toBeInTheDocument();
+  await expect.element(address).toHaveValue('anna');
+  await expect.element(button('Удалить')).not.toHaveFocus();
 });
 
 test('a button keeps the focus when a double click meets it busy', async () => {
