@@ -5,6 +5,7 @@ import { carryQueuedChanges } from '../changes/carried-changes.ts';
 import { carryReminders } from '../changes/reminder-places.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { sameSession } from '../sync/session-keeper.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import { cloudError } from './cloud-mail-errors.ts';
 import { cloudAccount, type MailConnection, sameAddress } from './mail-connection.ts';
@@ -134,7 +135,7 @@ export function requireReconnect(
   snapshot: SyncSession,
   { ownerId, id, revision }: Pick<CloudConnection, 'ownerId' | 'id' | 'revision'>,
 ): void {
-  if (profile.sync?.token !== snapshot.token) return;
+  if (!sameSession(profile.sync, snapshot)) return;
   const connection = profile.accounts.find((account) => isLinked(account, ownerId, id))?.cloudConnection;
   if (connection?.revision === revision && connection.status === 'connected') {
     connection.status = 'reconnect_required';

@@ -9,7 +9,7 @@ import { isRecord } from '../../shared/records.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import { isExpired, sameSession } from '../sync/session-keeper.ts';
+import { isUsableSession, sameSession } from '../sync/session-keeper.ts';
 import { createDocumentClient, DocumentRequestError } from '../sync/shared-settings/document-client.ts';
 import type { WorkspaceDocument } from '../sync/shared-settings/sealed-workspace.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -24,40 +24,33 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 
 /** The address book, whose only copy lies sealed on the sync service. Each change is applied to the newest one. */
 export function createAddressBookSync({ load, origin, fetchImpl, onChange }: Dependencies) {
-  const client = createDocumentClient({ origin, fetchImpl });
+  const client = createDocumentClient({ load, origin, fetchImpl });
 
   async function usableSession(owner: unknown): Promise<SyncSession> {
     const { sync = {} } = await load();
-    const { token, userId, vaultKey, credentialVersion, legacyCopy, dataKeyLocked, serverUrl } = sync;
+    const { userId, vaultKey, dataKeyLocked } = sync;
     if (owner !== undefined && owner !== userId) throw addressBookError('ADDRESS_BOOK_OWNER_CHANGED');
-    const isSignedIn = token && userId && serverUrl === origin && !isExpired(sync);
-    if (!isSignedIn || credentialVersion !== 2 || legacyCopy) {
-      throw addressBookError('ADDRESS_BOOK_UNAVAILABLE');
-    }
+    if (!userId || !isUsableSession(sync, origin)) throw addressBookError('ADDRESS_BOOK_UNAVAILABLE');
     if (!vaultKey || dataKeyLocked) throw addressBookError('ADDRESS_BOOK_LOCKED');
     return sync;
   }
 
   async function requireSame(session: SyncSession): Promise<void> {
     const { sync } = await load();
-    const isSame = sync && sameSession(sync, session) && sync.credentialVersion === 2 && !sync.legacyCopy;
-    if (!isSame) throw addressBookError('ADDRESS_BOOK_OWNER_CHANGED');
-    if (sync.dataKeyLocked) throw addressBookError('ADDRESS_BOOK_LOCKED');
+    if (!sameSession(sync, session)) throw addressBookError('ADDRESS_BOOK_OWNER_CHANGED');
+    if (sync?.dataKeyLocked) throw addressBookError('ADDRESS_BOOK_LOCKED');
   }
 
   async function attempt<Result>(
     session: SyncSession,
     work: (document: WorkspaceDocument) => Result,
   ): Promise<Result> {
-    await requireSame(session);
     const { revision, document } = await client.read(session);
-    await requireSame(session);
     // Whoever changes the book puts a new one in its place.
     const before = document.addressBook;
     const result = work(document);
     if (before === document.addressBook || sameJson(before, document.addressBook)) return result;
     await client.write(session, document, revision);
-    await requireSame(session);
     onChange();
     return result;
   }

@@ -6,7 +6,7 @@ import { isPauseOver } from '../kit/pause-over.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { deviceIdPattern, deviceName } from './device-name.ts';
-import { checkSession, isExpired, sameSession } from './session-keeper.ts';
+import { checkSession, isUsableSession, sameSession } from './session-keeper.ts';
 import type { SyncSession } from './sync-session.ts';
 
 const SESSION_RENEW_WINDOW_MS = 7 * 24 * 60 * 60 * 1000;
@@ -15,14 +15,14 @@ const MAX_DEVICES = 100;
 
 /** Keeps this computer's session alive, and shows the user's other ones. */
 export function createDeviceSessions(context: AccountSyncContext) {
-  const { current, usableSession, clearSession, request, mutate } = context;
+  const { current, usableSession, clearSession, request, mutate, origin } = context;
   let sessionRenewal: { token: string | undefined; done: Promise<void> } | undefined;
   let unsupportedDevices: { token: string | undefined; retryAt: number } | undefined;
 
   async function renewDeviceSession(): Promise<void> {
     const session = await current();
-    const { token, deviceId, expiresAt, credentialVersion, legacyCopy } = session;
-    if (!token || isExpired(session) || legacyCopy || credentialVersion !== 2) return;
+    if (!isUsableSession(session, origin)) return;
+    const { token, deviceId, expiresAt } = session;
     const isFresh = Number.isFinite(expiresAt) && Number(expiresAt) > Date.now() + SESSION_RENEW_WINDOW_MS;
     if (deviceId && isFresh) return;
     if (

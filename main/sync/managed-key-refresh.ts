@@ -7,7 +7,7 @@ import { DEVICE_CHECK_RETRY_MS } from './device-sessions.ts';
 import { keepBaselines } from './kept-baselines.ts';
 import type { SaveSession } from './save-session.ts';
 import { checkRemote } from './server-copy.ts';
-import { isExpired, keepDataKey, sameSession } from './session-keeper.ts';
+import { isUsableSession, keepDataKey, sameSession } from './session-keeper.ts';
 import type { SyncSession } from './sync-session.ts';
 
 type Dependencies = {
@@ -62,9 +62,8 @@ export function createManagedKeyRefresh({ context, dataKeys, saveAuthenticatedSe
 
   return async function refreshManagedDataKey(): Promise<void> {
     const session = await current();
-    const { token, userId, credentialVersion, legacyCopy, managedDataKey } = session;
-    const isSettled = !token || !userId || credentialVersion !== 2 || legacyCopy || managedDataKey;
-    if (isSettled || isExpired(session)) return;
+    if (!isUsableSession(session, context.origin) || !session.userId || session.managedDataKey) return;
+    const { token } = session;
     if (legacyKeyProbe?.token === token && !isPauseOver(legacyKeyProbe.retryAt, DEVICE_CHECK_RETRY_MS))
       return;
     if (dataKeyRefresh?.token !== token) {

@@ -1,6 +1,7 @@
 import { type MailRule, mailRules } from '../../../shared/rules/mail-rule.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { sameSession } from '../session-keeper.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { connectedAccounts } from './rule-scopes.ts';
 import { connectionChanged, type createRulesClient, type SharedMailRulesSnapshot } from './rules-client.ts';
@@ -23,7 +24,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     isTaken: boolean,
   ): Promise<void> {
     await mutate((profile) => {
-      if (profile.sync?.token !== session.token) throw connectionChanged();
+      if (!sameSession(profile.sync, session)) throw connectionChanged();
       const present = connectedAccounts(profile);
       const taken = { ...profile.mailRulesCloudAccounts };
       for (const [connectionId, accountId] of mailboxes) {
@@ -41,7 +42,7 @@ export function createRuleHandOver({ load, mutate, client, onHandoff }: Dependen
     snapshot: SharedMailRulesSnapshot,
   ): Promise<SharedMailRulesSnapshot> => {
     const profile = await load();
-    if (profile.sync?.token !== session.token) throw connectionChanged();
+    if (!sameSession(profile.sync, session)) throw connectionChanged();
     const stored = mailRules(profile.mailRules, profile.accounts);
     const rulesOf = (accountId: string) => stored.filter((rule) => rule.accountId === accountId);
     const state = (accountId: string, { revision }: SharedMailRulesSnapshot) =>
@@ -90,7 +91,7 @@ function sharedRules(
 ): MailRule[] {
   const present = connectedAccounts(profile);
   const areSame = mailboxes.every(([connectionId, accountId]) => present.get(connectionId) === accountId);
-  if (profile.sync?.token !== session.token || !areSame) throw connectionChanged();
+  if (!sameSession(profile.sync, session) || !areSame) throw connectionChanged();
   const connections = new Map(mailboxes.map(([connectionId, accountId]) => [accountId, connectionId]));
   return mailRules(profile.mailRules, profile.accounts).flatMap((rule) => {
     const accountId = connections.get(rule.accountId);

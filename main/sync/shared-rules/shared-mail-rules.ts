@@ -8,6 +8,7 @@ import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { storeMailRules } from '../../rules/stored-mail-rules.ts';
 import { isHandedOver } from '../../settings/handed-over-rules.ts';
+import { sameSession } from '../session-keeper.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createRuleHandOver } from './rule-hand-over.ts';
 import { connectedAccounts, localRulesOf, splitRules, visibleRules } from './rule-scopes.ts';
@@ -58,7 +59,7 @@ export function createSharedMailRules(dependencies: Dependencies) {
     const isApplied =
       snapshot.revision > pending.baseRevision && isDeepStrictEqual(checkedRules(snapshot), pending.cloud);
     await changeIf(mutate, (profile) => {
-      if (profile.sync?.token !== session.token) throw connectionChanged();
+      if (!sameSession(profile.sync, session)) throw connectionChanged();
       if (!isDeepStrictEqual(profile.mailRulesPending, pending)) return false;
       delete profile.mailRulesPending;
       if (isApplied) storeMailRules(profile, mailRules(pending.local, profile.accounts));

@@ -31,7 +31,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
   const syncSettings = createSettingsRun({
     load,
     mutate,
-    client: createDocumentClient({ origin, fetchImpl }),
+    client: createDocumentClient({ load, origin, fetchImpl }),
   });
   let active: Promise<void> | undefined;
   let isAskedAgain = false;

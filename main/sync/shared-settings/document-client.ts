@@ -1,8 +1,9 @@
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { readLimited } from '../read-limited.ts';
+import { createSessionRequests } from '../session-requests.ts';
 import { unreadableSettings } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
+import { connectionFailure } from '../transport-problem.ts';
 import type { FetchedDocument } from './merge-plan.ts';
 import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-workspace.ts';
 
@@ -19,35 +20,40 @@ export class DocumentRequestError extends UserError {
   }
 }
 
-type Dependencies = { origin: string; fetchImpl: typeof fetch };
+type Dependencies = Pick<Parameters<typeof createSessionRequests>[0], 'load' | 'origin' | 'fetchImpl'>;
 
 /** Reads and replaces the sealed document. Unlike other requests of the account, none of these ends the session. */
-export function createDocumentClient({ origin, fetchImpl }: Dependencies) {
-  async function request({ token }: SyncSession, body?: object): Promise<unknown> {
-    const response = await fetchImpl(`${origin}/v1/workspace`, {
-      method: body ? 'PUT' : 'GET',
-      headers: { Authorization: `Bearer ${token}`, ...(body && { 'Content-Type': 'application/json' }) },
-      ...(body && { body: JSON.stringify(body) }),
-      redirect: 'error',
-      credentials: 'omit',
-      cache: 'no-store',
-      signal: AbortSignal.timeout(TIMEOUT_MS),
-    });
-    if (response.ok) return readLimited(response, MAX_REPLY_BYTES);
-    await response.body?.cancel().catch(() => {});
-    throw new DocumentRequestError(response.status);
+export function createDocumentClient(dependencies: Dependencies) {
+  const sessionEnded = () => new DocumentRequestError(401);
+  const { request } = createSessionRequests({
+    ...dependencies,
+    needsDataKey: true,
+    failures: {
+      ownerChanged: sessionEnded,
+      unavailable: sessionEnded,
+      unreachable: connectionFailure,
+      unreadable: (cause) => cause,
+    },
+  });
+
+  async function ask(session: SyncSession, body?: object): Promise<unknown> {
+    const method = body ? 'PUT' : 'GET';
+    const options = { method, body, timeoutMs: TIMEOUT_MS, maxBytes: MAX_REPLY_BYTES } as const;
+    const reply = await request(session, '/v1/workspace', options);
+    if (reply.ok) return reply.value;
+    throw new DocumentRequestError(reply.status);
   }
 
   return {
     async read(session: SyncSession): Promise<FetchedDocument> {
-      const reply = await request(session);
+      const reply = await ask(session);
       const document = openWorkspace(reply, session);
       return { revision: Number(isRecord(reply) && reply.revision), document };
     },
     /** Refused with the status 409 when someone else has written since `baseRevision`. */
     async write(session: SyncSession, document: WorkspaceDocument, baseRevision: number): Promise<void> {
       const payload = sealWorkspace(document, session, baseRevision + 1);
-      const reply = await request(session, { baseRevision, payload });
+      const reply = await ask(session, { baseRevision, payload });
       if (!isRecord(reply) || reply.revision !== baseRevision + 1) throw unreadableSettings();
     },
   };
