@@ -3,7 +3,7 @@ import { askService, codeOf, type ServiceReply } from './ask-service.ts';
 import { MAX_RESPONSE_BYTES } from './read-limited.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
-import { transportProblem } from './transport-problem.ts';
+import { connectionFailure, transportProblem } from './transport-problem.ts';
 
 const REQUEST_TIMEOUT_MS = 20_000;
 const RETRY_TIMEOUTS_MS = [8_000, 8_000, 12_000];
@@ -51,7 +51,7 @@ export function createSyncTransport(dependencies: Dependencies) {
         const problem = error instanceof UserError ? undefined : transportProblem(error);
         if (!problem) throw attempt > 0 ? afterLostReply(error) : error;
         if (!problem.canRetry || attempt === deadlines.length - 1) {
-          throw new UserError(problem.text, { code: 'SYNC_NETWORK', cause: error });
+          throw connectionFailure(error);
         }
       }
       await wait(RETRY_DELAYS_MS[attempt] ?? 0);
