@@ -60,7 +60,7 @@ function connect(setZoom = vi.fn()) {
     listen: () => () => {},
     setZoom,
   };
-  const window = {} as { velmora: Required<DesktopBridge> };
+  const window = {} as { velmora: DesktopBridge };
   openBridge(transport, Object.keys(operations), pageEvents, window);
   return window.velmora;
 }

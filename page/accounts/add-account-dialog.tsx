@@ -2,7 +2,7 @@ import { Check, LoaderCircle, Plus } from 'lucide-react';
 import { type FormEvent, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import type { CloudMailCapabilities } from '../../shared/connected/capabilities.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -35,13 +35,10 @@ type Props = {
 
 export default function AccountDialog({ workspace, onClose }: DialogProps<'account'>) {
   const { mailConnections, sync } = useWorkspace().state.snapshot;
-  const connectsOnAllDevices = offers('connectCloudMailbox', 'connectManagedImapMailbox');
   return (
     <AddAccountDialog
-      capabilities={connectsOnAllDevices ? mailConnections : { providers: [] }}
-      onSyncSettings={
-        offers('syncAuth') && !sync.connected ? () => workspace.openSettings('sync') : undefined
-      }
+      capabilities={mailConnections}
+      onSyncSettings={window.velmora && !sync.connected ? () => workspace.openSettings('sync') : undefined}
       onAdded={async () => {
         await workspace.refreshStateSnapshot();
         workspace.raiseReload();

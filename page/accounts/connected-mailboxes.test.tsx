@@ -81,7 +81,7 @@ test('a sign-in that waits in the browser is ended from the dialog, which stays 
 
 test('a look that was changed on another device is loaded before it can be replaced', async () => {
   const changedElsewhere = 'Оформление ящика изменилось на другом устройстве. Откройте сохранённую версию.';
-  const setMailboxAppearance = vi.fn<DesktopBridge['setMailboxAppearance'] & object>();
+  const setMailboxAppearance = vi.fn<DesktopBridge['setMailboxAppearance']>();
   setMailboxAppearance.mockRejectedValueOnce(new Error(changedElsewhere)).mockResolvedValue(undefined);
   const cloudConnection = { id: 'c', status: 'connected' } as const;
   const snapshot = await openSettings(

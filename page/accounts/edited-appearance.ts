@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailboxAppearance } from '../../shared/accounts/mailbox-appearance.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { mailboxAppearancePatch, ownAppearance, shownMailboxAppearance } from './mailbox-appearance.ts';
 
@@ -31,7 +31,7 @@ export function useEditedAppearance(account: PublicMailAccount) {
     patch,
     isChanged: Object.keys(patch).length > 0,
     /** What only this computer shows so far. */
-    own: offers('setMailboxAppearance') ? ownAppearance(shown, base) : {},
+    own: ownAppearance(shown, base),
     reload,
   };
 }

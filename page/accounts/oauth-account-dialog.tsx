@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, type MouseEvent, useState } from 'react';
 import type { Badge } from '../../shared/accounts/badge.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
@@ -98,7 +98,7 @@ export function OAuthAccountDialog(props: Props) {
           {account.authRequired && ' · Требуется повторный вход'}
         </p>
         {!isSwitching && <IdentityFields {...identity.fields} busy={busy} />}
-        {provider && !isSwitching && offers('useMailAppPassword') && (
+        {provider && !isSwitching && (
           <button
             type="button"
             className="link-button"

@@ -149,7 +149,7 @@ export default function ShareMailboxesDialog(props: DialogProps<'shareMailboxes'
 }
 
 /** Also those that were connected although the answer was lost: trying them again says so. */
-async function stillThere(bridge: Required<DesktopBridge>): Promise<{ id: string }[]> {
+async function stillThere(bridge: DesktopBridge): Promise<{ id: string }[]> {
   const shareable = await bridge.listShareableMailboxes();
   const { accounts } = await bridge.getState();
   return [...shareable, ...accounts.filter(({ cloudConnection }) => cloudConnection?.status === 'connected')];

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
@@ -10,7 +10,7 @@ export function useShareableMailboxes(): Shareable | undefined {
   const { demo, dialogs, snapshot } = useWorkspace().state;
   const { accounts, sync } = snapshot;
   const isSharing = dialogs.some(({ key }) => key === 'shareMailboxes');
-  const isOffered = !demo && sync.connected && offers('listShareableMailboxes', 'shareMailboxes');
+  const isOffered = !demo && sync.connected;
   const syncOwner = isOffered && !isSharing ? sync.userId : undefined;
   const [listed, setListed] = useState<Omit<Shareable, 'syncEmail'>>();
 

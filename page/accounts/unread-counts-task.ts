@@ -1,4 +1,4 @@
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { sanitizeUnreadCounts } from '../model/unread-counts.ts';
 import { every, LEAST_GAP_MS, MINUTE, oneAtATime, onReturn, type Task } from '../workspace/task.ts';
 
@@ -7,7 +7,7 @@ export const unreadCounts: Task = {
   reason({ get, view }) {
     const { snapshot, demo, appearance } = get();
     const { feedEnabled, accountsInView } = view();
-    if (demo || appearance.railUnreadIndicator === 'off' || !offers('getInboxUnreadCounts')) return undefined;
+    if (demo || appearance.railUnreadIndicator === 'off') return undefined;
     const covered = new Set(feedEnabled ? accountsInView.map(({ id }) => id) : []);
     const others = snapshot.accounts.map(({ id }) => id).filter((id) => !covered.has(id));
     return others.length > 0 ? others : undefined;

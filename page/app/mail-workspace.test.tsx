@@ -114,7 +114,7 @@ test('a mailbox is worked through with keys: a range is selected, and goes to th
 test('mail that is still locked says so instead of greeting a newcomer, and opens once it can', async () => {
   await page.viewport(1000, 700);
   const answers = [Promise.withResolvers<StateSnapshot>(), Promise.withResolvers<StateSnapshot>()];
-  const bridge = scriptedBridge(messages) as Required<DesktopBridge>;
+  const bridge = scriptedBridge(messages);
   let asked = 0;
   await open({ getState: () => answers[asked++]?.promise ?? bridge.getState() });
   const invitation = page.getByText(/Подключить|Добавить почт/);

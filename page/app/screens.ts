@@ -1,5 +1,4 @@
 import { AlarmClock, Bell, BookUser, Calendar, Clock, ListFilter, Settings, WifiOff } from 'lucide-react';
-import { offers } from '../kit/bridge.ts';
 import type { ScreenEntry } from '../workspace/screen-entry.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
@@ -12,14 +11,14 @@ export const RAIL_SCREENS: ScreenEntry[] = [
     key: 'notificationSettings',
     label: 'Уведомления',
     icon: Bell,
-    offered: (state, view) => connected(state, view) && offers('getNotificationPreferences'),
+    offered: connected,
     open: ({ openModal }) => openModal('notificationSettings', {}),
   },
   {
     key: 'rules',
     label: 'Правила почты',
     icon: ListFilter,
-    offered: (state, view) => connected(state, view) && offers('getMailRules', 'setMailRules'),
+    offered: connected,
     open: ({ openModal }) => openModal('rules', {}),
   },
   {
@@ -45,7 +44,7 @@ export const FOLDER_SCREENS: ScreenEntry[] = [
     key: 'calendar',
     label: 'Календарь',
     icon: Calendar,
-    offered: ({ demo }) => !demo && offers('listCalendarEvents'),
+    offered: ({ demo }) => !demo && window.velmora !== undefined,
     open: ({ openModal }) => openModal('calendar', {}),
   },
   {
@@ -59,7 +58,7 @@ export const FOLDER_SCREENS: ScreenEntry[] = [
     key: 'scheduled',
     label: 'Запланировано',
     icon: Clock,
-    offered: (state, view) => connected(state, view) && offers('listScheduledMail'),
+    offered: connected,
     open: ({ openModal }) => openModal('scheduled', {}),
   },
   {

@@ -15,13 +15,14 @@ export const testAccount: PublicMailAccount = {
 };
 
 const ignore = () => () => {};
+const unanswered = () => new Promise(() => {});
 
-/** A main process that serves one inbox. What a test gives replaces or adds operations. */
+/** A main process that serves one inbox and is slow with all else. What a test gives replaces or adds operations. */
 export function scriptedBridge(
   messages: MessageSummary[],
   served: Partial<DesktopBridge> = {},
 ): DesktopBridge {
-  return {
+  const known: Partial<DesktopBridge> = {
     setInterfaceScale: () => {},
     onOpenNotification: ignore,
     onOpenMailReminderNotification: ignore,
@@ -41,8 +42,10 @@ export function scriptedBridge(
       offlineAccounts: [],
     }),
     readMessage: async (reference) => wholeMessage(reference.uid),
+    startAutomaticSync: async () => {},
     ...served,
   };
+  return new Proxy(known as DesktopBridge, { get: (own, name) => Reflect.get(own, name) ?? unanswered });
 }
 
 export function wholeMessage(uid: number): FormattedMessage {

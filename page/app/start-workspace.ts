@@ -1,5 +1,5 @@
 import { readFavoriteAccounts } from '../accounts/rail/favorite-accounts.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { keepConsistent } from '../workspace/consistency.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -77,13 +77,13 @@ async function load(workspace: Workspace, signal: AbortSignal): Promise<void> {
   if (signal.aborted) return;
   await handOverFavorites(workspace);
   if (signal.aborted) return;
-  if (offers('startAutomaticSync')) await requireDesktopBridge().startAutomaticSync();
+  await requireDesktopBridge().startAutomaticSync();
 }
 
 /** Earlier versions kept the favourites in the page. */
 async function handOverFavorites({ get, refreshStateSnapshot }: Workspace): Promise<void> {
   const { accounts, railFavoriteAccounts } = get().snapshot;
-  if (railFavoriteAccounts || !offers('setRailFavoriteAccounts')) return;
+  if (railFavoriteAccounts) return;
   const favorites = readFavoriteAccounts();
   const accountIds = accounts.map(({ id }) => id).filter((id) => favorites.has(id));
   if (accountIds.length === 0) return;

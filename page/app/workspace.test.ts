@@ -43,7 +43,7 @@ test('what is marked while a letter is loading stays as it was marked', async ()
   const letter = Promise.withResolvers<void>();
   const listed = { ...third, read: true };
   const workspace = await open({
-    listMessages: scriptedBridge([listed]).listMessages as NonNullable<DesktopBridge['listMessages']>,
+    listMessages: scriptedBridge([listed]).listMessages,
     readMessage: async ({ uid }) => {
       await letter.promise;
       return wholeMessage(uid);

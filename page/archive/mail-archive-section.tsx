@@ -1,6 +1,5 @@
 import { LoaderCircle, Pause, Play, RefreshCw } from 'lucide-react';
 import type { ArchiveAccountStatus, MailArchiveStatus } from '../../shared/archive/operations.ts';
-import { offers } from '../kit/bridge.ts';
 import { formatByteSize, formatCount } from '../kit/format.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Setting } from '../kit/setting.tsx';
@@ -37,24 +36,16 @@ export function MailArchiveSection({ archive, accountCount, disabled }: Props) {
           </p>
           {status.diskLow && <InlineError>{diskLowText(status)}</InlineError>}
           <div className="buttons">
-            {offers('setMailArchivePaused') && (
-              <button
-                type="button"
-                className="button"
-                disabled={disabled || pending !== undefined}
-                onClick={() => runAction('pause')}
-              >
-                {pending === 'pause' ? (
-                  <LoaderCircle className="spin" />
-                ) : status.paused ? (
-                  <Play />
-                ) : (
-                  <Pause />
-                )}
-                {pauseLabel(status)}
-              </button>
-            )}
-            {accountCount > 0 && offers('retryMailArchive') && (
+            <button
+              type="button"
+              className="button"
+              disabled={disabled || pending !== undefined}
+              onClick={() => runAction('pause')}
+            >
+              {pending === 'pause' ? <LoaderCircle className="spin" /> : status.paused ? <Play /> : <Pause />}
+              {pauseLabel(status)}
+            </button>
+            {accountCount > 0 && (
               <button
                 type="button"
                 className="button"

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { MailArchiveStatus } from '../../shared/archive/operations.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { useKeptFocus } from '../kit/kept-focus.ts';
 
@@ -21,7 +21,7 @@ export function useMailArchiveStatus(watched: boolean) {
   const [pending, setPending] = useState<ArchiveAction>();
   useKeptFocus(pending !== undefined);
   // An answer from before an action would show what the user has just changed.
-  const asks = watched && !pending && offers('getMailArchiveStatus');
+  const asks = watched && !pending;
 
   useEffect(() => {
     if (!asks) return;

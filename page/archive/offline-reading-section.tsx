@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Setting } from '../kit/setting.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -10,7 +10,7 @@ type Props = { enabled: boolean; disabled: boolean; onChange: () => Promise<unkn
 export function OfflineReadingSection({ enabled, disabled, onChange }: Props) {
   const [cleared, setCleared] = useState(false);
   const { busy, failure, run } = useSingleAction();
-  if (!offers('setOfflineReading')) return null;
+  if (!window.velmora) return null;
 
   function change(wanted: boolean) {
     setCleared(false);

@@ -2,7 +2,7 @@ import { CalendarPlus, Download, Eye, FileText, LoaderCircle, Paperclip } from '
 import { useEffect, useRef } from 'react';
 import type { AttachmentInfo, MessageRef } from '../../shared/mail/message.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { formatAttachmentSize } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -31,7 +31,7 @@ function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
 /** The files of a letter. */
 export function AttachmentList(props: Props) {
   const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
-  const hasZip = available && attachments.length > 1 && offers('saveAttachmentsZip');
+  const hasZip = available && attachments.length > 1;
   return (
     <section className="attachments" aria-label="Вложения">
       <AttachmentListHeading
@@ -53,12 +53,12 @@ export function AttachmentList(props: Props) {
                 </span>
                 <Download />
               </button>
-              {available && offers('getAttachmentPreview') && isPreviewableAttachment(attachment) && (
+              {available && isPreviewableAttachment(attachment) && (
                 <IconButton label={`Просмотреть ${filename}`} onClick={() => onPreview(ref, filename)}>
                   <Eye />
                 </IconButton>
               )}
-              {available && offers('importCalendarAttachment') && isCalendarFile(attachment) && (
+              {available && isCalendarFile(attachment) && (
                 <IconButton
                   label={`Импортировать ${filename} в календарь`}
                   disabled={importing}

@@ -1,6 +1,6 @@
 import { Download } from 'lucide-react';
 import { type ReactNode, useEffect, useState } from 'react';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
@@ -25,7 +25,6 @@ export default function AttachmentPreviewDialog(props: DialogProps<'attachmentPr
     let preview: AttachmentPreview | undefined;
     async function load() {
       try {
-        if (!offers('getAttachmentPreview')) throw new Error('Предпросмотр вложений недоступен.');
         const data = await requireDesktopBridge().getAttachmentPreview(attachment);
         preview = await openAttachmentPreview(data, ended.signal);
         if (ended.signal.aborted) preview.close();

@@ -1,6 +1,5 @@
 import { Calendar, CalendarPlus, ChevronLeft, ChevronRight, Copy, Plus } from 'lucide-react';
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -91,25 +90,21 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
                 <CalendarPlus />
                 Импорт .ics
               </button>
-              {offers('previewCalendarCopy', 'copyLocalCalendar') && (
-                <button type="button" className="button plain" disabled={isBusy} onClick={screen.askToCopy}>
-                  <Copy />
-                  Скопировать локальные события
-                </button>
-              )}
+              <button type="button" className="button plain" disabled={isBusy} onClick={screen.askToCopy}>
+                <Copy />
+                Скопировать локальные события
+              </button>
             </div>
             {progress && <ProgressLine>{progress}</ProgressLine>}
           </>
         }
       >
-        {offers('getGoogleCalendarMonth') && (
-          <GoogleCalendarAgendaCard
-            google={google.calendar}
-            month={month}
-            disabled={isBusy}
-            onOpenSettings={() => workspace.openSettings('calendars', month)}
-          />
-        )}
+        <GoogleCalendarAgendaCard
+          google={google.calendar}
+          month={month}
+          disabled={isBusy}
+          onOpenSettings={() => workspace.openSettings('calendars', month)}
+        />
         <PendingCreations creations={creations} state={google.state} disabled={isBusy} onOpen={forgetNews} />
         {error && <InlineError>{error}</InlineError>}
         {notice && (

@@ -16,7 +16,7 @@ import type { SourceAttachments } from './source-attachments.ts';
 const RELEASED_PER_CALL = 20;
 
 export type ComposeBridge = Pick<
-  Required<DesktopBridge>,
+  DesktopBridge,
   | 'saveDraft'
   | 'sendMessage'
   | 'scheduleDraft'

@@ -1,5 +1,4 @@
 import { type ReactNode, useSyncExternalStore } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { AttachmentRows, SourceAttachmentChoice } from './compose-attachments.tsx';
 import type { ComposeSessionState } from './compose-session.ts';
@@ -27,7 +26,7 @@ export function ComposeAdditions(props: Props) {
   const isOff = running !== undefined || sharedState !== undefined;
   return (
     <div className="compose-additions">
-      {offers('getSignatureSettings') && showsSignature && (
+      {showsSignature && (
         <ComposeSignature
           signature={draft.mailSignature}
           settings={settings}

@@ -33,6 +33,7 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
     }),
     saveDraft: async (input: DraftInput) => ({ ...input, attachments: [] }) as unknown as PublicDraft,
     getComposePreferences: async (accountId) => preferencesOf(accountId),
+    getSignatureSettings: async () => ({ templates: [], accounts: {}, groups: {}, revision: '' }),
     ...served,
   });
   localStorage.clear();
@@ -42,7 +43,7 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
 }
 
 test('Enter in the header sends the letter, and no known address is taken unasked', async () => {
-  const sendMessage = vi.fn<Required<DesktopBridge>['sendMessage']>(() => new Promise(() => {}));
+  const sendMessage = vi.fn<DesktopBridge['sendMessage']>(() => new Promise(() => {}));
   await openComposer({ sendMessage });
   await userEvent.keyboard('{Tab}{Enter}bo');
   await expect.element(page.getByRole('option', { name: 'boris@example.org' })).toBeVisible();

@@ -1,7 +1,6 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
 import type { RecipientTarget } from '../contacts/recipients.ts';
-import { offers } from '../kit/bridge.ts';
 import { Modal } from '../kit/modal.tsx';
 import type { DialogProps, DialogRequests } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -73,7 +72,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const isPicking = isBookOpen && bookOwner !== undefined;
   const isSigning = panel === 'signatures';
   const canLeave = !isOff && account !== undefined && !isSigning && !isPicking && !signature.isPending();
-  const offersSchedule = offers('scheduleDraft') && (!isShared || account?.sharedScheduling === true);
+  const offersSchedule = !isShared || account?.sharedScheduling === true;
 
   function closeSignatures(): void {
     setPanel(undefined);
@@ -204,14 +203,10 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           hasAccount={account !== undefined}
           isContinued={request.draft !== undefined}
           actions={actions}
-          options={
-            offers('getComposePreferences')
-              ? {
-                  isOpen: panel === 'options',
-                  toggle: () => setPanel(panel === 'options' ? undefined : 'options'),
-                }
-              : undefined
-          }
+          options={{
+            isOpen: panel === 'options',
+            toggle: () => setPanel(panel === 'options' ? undefined : 'options'),
+          }}
           schedule={offersSchedule ? { isOpen: isScheduling, toggle: toggleSchedule } : undefined}
         />
       </form>

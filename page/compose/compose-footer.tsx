@@ -16,8 +16,8 @@ type Props = {
   /** It was a draft already when the composer opened. */
   isContinued: boolean;
   actions: ComposeActions;
-  /** Absent when this build doesn't offer it. */
-  options: Toggle | undefined;
+  options: Toggle;
+  /** Absent when this mailbox doesn't offer it. */
   schedule: Toggle | undefined;
 };
 
@@ -58,19 +58,17 @@ export function ComposeFooter(props: Props) {
       <IconButton label="Прикрепить файлы" disabled={!canEdit || isPicking} onClick={actions.attachFiles}>
         {running === 'attach' ? <LoaderCircle className="spin" /> : <Paperclip />}
       </IconButton>
-      {options && (
-        <button
-          type="button"
-          className="button plain"
-          aria-label="Шаблоны и подпись"
-          aria-expanded={options.isOpen}
-          disabled={!canEdit || isPicking || !hasAccount}
-          onClick={options.toggle}
-        >
-          <FileText />
-          {options.isOpen ? 'К письму' : 'Шаблоны'}
-        </button>
-      )}
+      <button
+        type="button"
+        className="button plain"
+        aria-label="Шаблоны и подпись"
+        aria-expanded={options.isOpen}
+        disabled={!canEdit || isPicking || !hasAccount}
+        onClick={options.toggle}
+      >
+        <FileText />
+        {options.isOpen ? 'К письму' : 'Шаблоны'}
+      </button>
       <p role="status" className="note ellipsis">
         {statusText(state, isShared)}
       </p>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 
 /** The templates and remembered addresses of the sending account, loaded anew for every other one. */
@@ -12,7 +12,7 @@ export function useComposePreferences(accountId: string) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: another attempt loads again
   useEffect(() => {
     setFailure('');
-    if (accountId === '' || !offers('getComposePreferences')) return;
+    if (accountId === '') return;
     let isCurrent = true;
     requireDesktopBridge()
       .getComposePreferences(accountId)

@@ -40,7 +40,7 @@ type ComposeClock = {
 };
 
 type Dependencies = ComposeClock & {
-  bridge: () => Pick<Required<DesktopBridge>, 'saveDraft' | 'getSharedDraft'>;
+  bridge: () => Pick<DesktopBridge, 'saveDraft' | 'getSharedDraft'>;
   /** Whether the drafts of an account are kept for all devices. */
   sharesDrafts: (accountId: string) => boolean;
   /** Whether the service that keeps those drafts can be asked at all. */

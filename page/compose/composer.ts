@@ -1,7 +1,7 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../shared/accounts/account-group.ts';
 import { appendRecipients, type RecipientTarget } from '../contacts/recipients.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { browserPage } from '../kit/page-signals.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
@@ -38,7 +38,7 @@ export function createComposer({ draft, action }: DialogRequests['compose'], dep
   const isForward = action?.mode === 'forward';
   const sources = isForward ? createSourceAttachments(action.message, session) : undefined;
   const signature = createDraftSignature(session, {
-    load: offers('getSignatureSettings') ? () => bridge().getSignatureSettings() : undefined,
+    load: () => bridge().getSignatureSettings(),
     accounts,
     groups,
   });

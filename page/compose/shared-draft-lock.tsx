@@ -1,6 +1,5 @@
 import { Clock, TriangleAlert } from 'lucide-react';
 import { useLayoutEffect, useRef } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { isFocusLost } from '../kit/kept-focus.ts';
 import type { ComposeSharedState } from './compose-draft.ts';
 
@@ -36,11 +35,9 @@ export function SharedDraftLock({ state, disabled, onReload, onCopy }: Props) {
         <b>{fact}</b> {advice}
       </p>
       <div className="option-buttons">
-        {offers('getSharedDraft') && (
-          <button type="button" className="button" disabled={disabled} onClick={onReload}>
-            {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
-          </button>
-        )}
+        <button type="button" className="button" disabled={disabled} onClick={onReload}>
+          {isConflict ? 'Загрузить сохранённую версию' : 'Проверить статус'}
+        </button>
         {isConflict && (
           <button type="button" className="button primary" disabled={disabled} onClick={onCopy}>
             Сохранить как копию

@@ -2,7 +2,6 @@ import { BookUser, Check, Pencil, Plus, Trash2, Users } from 'lucide-react';
 import { memo, useCallback, useMemo, useState } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { AddressBookContact, AddressBookGroup } from '../../shared/sync/address-book.ts';
-import { offers } from '../kit/bridge.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { FindField } from '../kit/find-field.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
@@ -130,7 +129,7 @@ function AddressBookDialog({ accounts, syncOwner, onClose, onUnlock }: Props) {
                   <Plus />
                   {texts.add}
                 </button>
-                {tab === 'contacts' && offers('importAddressBookContacts') && (
+                {tab === 'contacts' && (
                   <button type="button" className="button" onClick={() => begin({ do: 'import' })}>
                     Импортировать контакты
                   </button>

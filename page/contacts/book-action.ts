@@ -5,7 +5,7 @@ import { useSingleAction } from '../kit/single-action.ts';
 import { addressBookErrorText, isBookConflict } from './address-book-error.ts';
 import { type ContactChange, mutateWithContactRule } from './change-contact.ts';
 import type { FolderChoice } from './contact-folder-rule.ts';
-import { type OpenBook, offersContactFolders } from './open-book.ts';
+import type { OpenBook } from './open-book.ts';
 
 /** Another device changed the entry too. `fresh` is how it stands there now; null when it was deleted. */
 type Conflict<Entry> = { fresh?: Entry | null };
@@ -56,7 +56,7 @@ export function useBookAction<Entry>(
     ) =>
       act(async () => {
         await mutateWithContactRule(prepare(), choice, {
-          bridge: offersContactFolders() ? requireDesktopBridge() : undefined,
+          bridge: requireDesktopBridge(),
           shownRules: rules.value,
           onRules: rules.set,
           reloadRules: rules.reload,

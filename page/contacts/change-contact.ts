@@ -14,8 +14,7 @@ import {
 export type ContactChange = Extract<AddressBookChange, { kind: 'save-contact' | 'delete-contact' }>;
 
 type Dependencies = {
-  /** Absent when this build has no rules. */
-  bridge: Pick<Required<DesktopBridge>, 'getMailRules' | 'setMailRules' | 'listFolders'> | undefined;
+  bridge: Pick<DesktopBridge, 'getMailRules' | 'setMailRules' | 'listFolders'>;
   /** As the dialog showed them when the user chose. */
   shownRules: readonly MailRule[] | undefined;
   onRules: (rules: MailRule[]) => void;
@@ -39,7 +38,7 @@ export async function mutateWithContactRule(
   const { id } = change.kind === 'save-contact' ? change.contact : change.base;
   const ruleId = formerId ?? id;
   const shown = findContactFolderRule(shownRules, ruleId);
-  if (!bridge || !concernsRule(change, choice, shown)) return apply(change);
+  if (!concernsRule(change, choice, shown)) return apply(change);
 
   if (choice?.path) {
     const folders = await bridge.listFolders(choice.accountId);

@@ -11,7 +11,7 @@ import { ConflictPanel } from './book-parts.tsx';
 import { ContactFolderRouting } from './contact-folder-routing.tsx';
 import { type FolderChoice, findContactFolderRule } from './contact-folder-rule.ts';
 import { useEditedEntry } from './edited-entry.ts';
-import { type OpenBook, offersContactFolders } from './open-book.ts';
+import type { OpenBook } from './open-book.ts';
 
 type Props = {
   openBook: OpenBook;
@@ -70,7 +70,7 @@ export function ContactForm({ openBook, accounts, contact }: Props) {
           disabled={busy}
           onChange={(email) => change({ email })}
         />
-        {offersContactFolders() && accounts.length > 0 && (
+        {accounts.length > 0 && (
           <>
             <hr />
             {rules.value ? (

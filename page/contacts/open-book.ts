@@ -1,6 +1,6 @@
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { AddressBook } from '../../shared/sync/address-book.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { type Loaded, useLoaded } from '../kit/loaded.ts';
 import { addressBookErrorText, upperFailureCode } from './address-book-error.ts';
 
@@ -24,11 +24,9 @@ const loadFailure = (failure: unknown): LoadFailure => ({
   locked: upperFailureCode(failure) === 'ADDRESS_BOOK_LOCKED',
 });
 
-export const offersContactFolders = () => offers('getMailRules', 'setMailRules', 'listFolders');
-
 /** The mail rules, among them those for the folders of contacts. */
 export const useContactRules = (): Loaded<MailRule[]> =>
-  useLoaded(async () => (offersContactFolders() ? requireDesktopBridge().getMailRules() : []));
+  useLoaded(async () => requireDesktopBridge().getMailRules());
 
 /** What the dialogs over the open book work with. */
 export type OpenBook = {

@@ -1,4 +1,3 @@
-import { offers } from '../kit/bridge.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { sidebarFolders } from '../model/sidebar-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
@@ -12,8 +11,6 @@ export function AccountFolders() {
   const { accountId } = scope;
   if (!accountId || state.demo) return null;
   const folders = selectedAccountFolders(state);
-  const actions = folderActions(workspace, accountId);
-  if (folders.length === 0 && !actions.onCreate) return null;
   const resolved = resolveDefaultFolders(folders);
   const openPath = exactFolder ? folder : resolved.get(folder as RealStandardFolderId)?.path;
   return (
@@ -27,7 +24,7 @@ export function AccountFolders() {
         if (standard) workspace.openFolder(standard[0]);
         else workspace.openFolder(path, true);
       }}
-      actions={actions}
+      actions={folderActions(workspace, accountId)}
       messageDropBindings={(path) => workspace.messages.messageDropTarget(path, accountId)}
     />
   );
@@ -37,32 +34,18 @@ function folderActions({ openModal, folders, get }: Workspace, accountId: string
   // The tree shows standard folders under Russian names; a dialog works on the folder as the server names it.
   const real = (path: string) => selectedAccountFolders(get()).find((folder) => folder.path === path);
   return {
-    ...(offers('createMailFolder') && {
-      onCreate: (parent) => openModal('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
-    }),
-    ...(offers('renameMailFolder') && {
-      onRename: (folder) =>
-        openModal('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
-    }),
-    ...(offers('deleteMailFolder') && {
-      onDelete: (folder) => openModal('folder', { kind: 'delete', accountId, folder }),
-    }),
-    ...(offers('moveMailFolder') && {
-      onMove: (folder, parentPath) => folders.moveFolder(accountId, folder, parentPath),
-    }),
-    ...(offers('moveMailFolder') && {
-      onChooseMove: (folder, destinations) =>
-        openModal('folder', { kind: 'move', accountId, folder, destinations }),
-    }),
-    ...(offers('getMailRules', 'setMailRules') && {
-      onRules: ({ path, specialUse }) => {
-        const initialDestination = { accountId, path, spam: specialUse === '\\Junk' };
-        openModal('rules', { initialDestination });
-      },
-    }),
-    ...(offers('setMailFolderAppearance') && {
-      onEditAppearance: (path, appearance, inheritedAppearance) =>
-        openModal('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
-    }),
+    onCreate: (parent) => openModal('folder', { kind: 'create', accountId, ...(parent && { parent }) }),
+    onRename: (folder) =>
+      openModal('folder', { kind: 'rename', accountId, folder: real(folder.path) ?? folder }),
+    onDelete: (folder) => openModal('folder', { kind: 'delete', accountId, folder }),
+    onMove: (folder, parentPath) => folders.moveFolder(accountId, folder, parentPath),
+    onChooseMove: (folder, destinations) =>
+      openModal('folder', { kind: 'move', accountId, folder, destinations }),
+    onRules: ({ path, specialUse }) => {
+      const initialDestination = { accountId, path, spam: specialUse === '\\Junk' };
+      openModal('rules', { initialDestination });
+    },
+    onEditAppearance: (path, appearance, inheritedAppearance) =>
+      openModal('folderAppearance', { accountId, path, appearance, inheritedAppearance }),
   };
 }

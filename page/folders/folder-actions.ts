@@ -1,6 +1,6 @@
 import type { Badge } from '../../shared/accounts/badge.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
 import { type RealStandardFolderId, resolveDefaultFolders } from '../model/standard-folders.ts';
 import type { FolderEditRequest } from '../workspace/dialog-requests.ts';
@@ -42,7 +42,6 @@ export function createFolderActions(workspace: WorkspaceBase) {
   }
 
   async function moveFolder(accountId: string, folder: MailFolder, parentPath?: string): Promise<void> {
-    if (!offers('moveMailFolder')) throw new Error('Перемещение папок недоступно.');
     const { path } = await requireDesktopBridge().moveMailFolder({
       accountId,
       path: folder.path,
@@ -57,7 +56,6 @@ export function createFolderActions(workspace: WorkspaceBase) {
     const { accountId } = request;
     if (request.kind === 'move') return moveFolder(accountId, request.folder, value);
     if (request.kind === 'create') {
-      if (!offers('createMailFolder')) throw new Error('Создание папок недоступно.');
       const parentPath = request.parent?.path;
       const { path } = await requireDesktopBridge().createMailFolder({
         accountId,
@@ -69,7 +67,6 @@ export function createFolderActions(workspace: WorkspaceBase) {
     }
     const { folder } = request;
     if (request.kind === 'rename') {
-      if (!offers('renameMailFolder')) throw new Error('Переименование папок недоступно.');
       const renamed = await requireDesktopBridge().renameMailFolder({
         accountId,
         path: folder.path,
@@ -78,7 +75,6 @@ export function createFolderActions(workspace: WorkspaceBase) {
       followFolderPath(accountId, folder, renamed.path);
       return afterFolderChange('Папка переименована');
     }
-    if (!offers('deleteMailFolder')) throw new Error('Удаление папок недоступно.');
     await requireDesktopBridge().deleteMailFolder({ accountId, path: folder.path });
     if (openPathBelow(accountId, folder.path, folder.delimiter) !== undefined) workspace.openFolder('INBOX');
     await afterFolderChange('Папка удалена');
@@ -89,7 +85,6 @@ export function createFolderActions(workspace: WorkspaceBase) {
     appearance: Badge,
     base: Badge,
   ): Promise<void> {
-    if (!offers('setMailFolderAppearance')) throw new Error('Настройка оформления папок недоступна.');
     await requireDesktopBridge().setMailFolderAppearance({ ...place, ...appearance, base });
     await refreshStateSnapshot();
     workspace.showToast('Оформление папки сохранено');

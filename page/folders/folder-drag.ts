@@ -38,7 +38,7 @@ export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: D
   }
 
   function move({ folder }: FolderNode, parent: FolderNode | undefined) {
-    if (!onMove || !folder) return;
+    if (!folder) return;
     void run(async () => {
       const moved = await onMove(folder, parent?.path);
       if (parent && moved !== false) expand(parent.path);
@@ -46,7 +46,7 @@ export function useFolderDrag({ nodes, onMove, isCollapsed, expand, onStart }: D
   }
 
   const source = (node: FolderNode) =>
-    onMove && isMovableFolder(node)
+    isMovableFolder(node)
       ? {
           draggable: true,
           onDragStart(event: DragEvent) {

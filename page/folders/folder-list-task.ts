@@ -1,4 +1,4 @@
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { inShownOrder } from '../model/known-folders.ts';
 import { every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
@@ -6,7 +6,7 @@ import { every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
 export const folderList: Task = {
   reason({ get }) {
     const { scope, demo, folderReload, reload, snapshot } = get();
-    if (!scope.accountId || demo || !offers('listFolders')) return undefined;
+    if (!scope.accountId || demo) return undefined;
     const account = snapshot.accounts.find(({ id }) => id === scope.accountId);
     return [scope.accountId, folderReload, reload, account?.cloudConnection?.methodEpoch];
   },

@@ -14,31 +14,26 @@ export function folderMenuActions(
   chooseMove: (node: FolderNode) => void,
 ): ContextMenuAction[] {
   const { folder, path } = node;
-  const { onEditAppearance, onRules, onCreate, onRename, onChooseMove, onDelete } = actions;
+  const { onEditAppearance, onRules, onCreate, onRename, onDelete } = actions;
   const changeable = folder && !isProtectedFolder(folder) ? folder : undefined;
   const menu: (ContextMenuAction | undefined)[] = [
-    onEditAppearance && {
-      label: 'Оформление папки',
-      icon: Palette,
-      run: () => onEditAppearance(path, own, inherited),
-    },
-    folder && folder.selectable !== false && onRules
+    { label: 'Оформление папки', icon: Palette, run: () => onEditAppearance(path, own, inherited) },
+    folder && folder.selectable !== false
       ? { label: 'Правила', icon: ListFilter, run: () => onRules(folder) }
       : undefined,
-    folder && canCreateSubfolder(folder) && onCreate
+    folder && canCreateSubfolder(folder)
       ? { label: 'Создать подпапку', icon: FolderPlus, run: () => onCreate(folder) }
       : undefined,
-    changeable && onRename && { label: 'Переименовать папку', icon: Pencil, run: () => onRename(changeable) },
-    isMovableFolder(node) && onChooseMove
+    changeable && { label: 'Переименовать папку', icon: Pencil, run: () => onRename(changeable) },
+    isMovableFolder(node)
       ? { label: 'Переместить папку', icon: FolderInput, run: () => chooseMove(node) }
       : undefined,
-    changeable &&
-      onDelete && {
-        label: 'Удалить папку',
-        icon: Trash2,
-        destructive: true,
-        run: () => onDelete(changeable),
-      },
+    changeable && {
+      label: 'Удалить папку',
+      icon: Trash2,
+      destructive: true,
+      run: () => onDelete(changeable),
+    },
   ];
   return menu.filter((action) => action !== undefined);
 }

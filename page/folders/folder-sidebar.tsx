@@ -1,7 +1,6 @@
 import { CloudAlert, CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
 import { Fragment } from 'react';
 import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
-import { offers } from '../kit/bridge.ts';
 import { formatListDate } from '../kit/format.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
 import { selectedAccountFolders } from '../model/known-folders.ts';
@@ -158,7 +157,7 @@ function SyncStatus() {
   const Icon = conflict ? CloudAlert : synced ? CloudCheck : CloudOff;
   return (
     <footer className="sidebar-foot">
-      {offers('syncAuth') && (
+      {window.velmora && (
         <button type="button" className="sync-status" onClick={() => workspace.openSettings('sync')}>
           <Icon />
           <span>

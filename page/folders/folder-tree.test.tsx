@@ -14,9 +14,18 @@ const folder = (path: string, fields: Partial<MailFolder> = {}): MailFolder => (
   ...fields,
 });
 const folders = [folder('INBOX'), folder('Проекты'), folder('Проекты/Музей'), folder('Счета')];
+const actions: FolderActions = {
+  onCreate() {},
+  onEditAppearance() {},
+  onRename() {},
+  onDelete() {},
+  onMove: async () => {},
+  onChooseMove() {},
+  onRules() {},
+};
 const button = (name: string) => page.getByRole('button', { name, exact: true });
 
-async function renderTree(actions: FolderActions, selectedPath?: string) {
+async function renderTree(own: Partial<FolderActions>, selectedPath?: string) {
   const onOpen = vi.fn();
   await render(
     <FolderTree
@@ -24,7 +33,7 @@ async function renderTree(actions: FolderActions, selectedPath?: string) {
       appearances={{}}
       selectedPath={selectedPath}
       onOpen={onOpen}
-      actions={actions}
+      actions={{ ...actions, ...own }}
       messageDropBindings={undefined}
     />,
   );
@@ -32,7 +41,7 @@ async function renderTree(actions: FolderActions, selectedPath?: string) {
 }
 
 test('a folder is dragged into another one, which opens; a refused move says why', async () => {
-  const onMove = vi.fn<NonNullable<FolderActions['onMove']>>(async () => {});
+  const onMove = vi.fn<FolderActions['onMove']>(async () => {});
   await renderTree({ onMove });
   await button('Свернуть папку «Проекты»').click();
   await button('Счета').dropTo(button('Проекты'));
@@ -55,7 +64,7 @@ test('folders that are read anew stand still while one of them is pressed', asyn
       appearances={{}}
       selectedPath={undefined}
       onOpen={() => {}}
-      actions={{ onMove: async () => {} }}
+      actions={actions}
       messageDropBindings={undefined}
     />
   );
@@ -75,9 +84,8 @@ test('folders that are read anew stand still while one of them is pressed', asyn
 });
 
 test('the menu of a folder offers only what can be done with it', async () => {
-  const onRename = vi.fn();
   const onChooseMove = vi.fn();
-  await renderTree({ onCreate: () => {}, onRename, onChooseMove, onDelete: () => {} });
+  await renderTree({ onChooseMove });
   const openMenu = async (name: string) => {
     (button(name).element() as HTMLElement).focus();
     await userEvent.keyboard('{Shift>}{F10}{/Shift}');
@@ -88,13 +96,20 @@ test('the menu of a folder offers only what can be done with it', async () => {
       .elements()
       .map(({ textContent }) => textContent);
   await openMenu('INBOX');
-  await expect.poll(offered).toEqual(['Создать подпапку']);
+  await expect.poll(offered).toEqual(['Оформление папки', 'Правила', 'Создать подпапку']);
   await userEvent.keyboard('{Escape}');
   await openMenu('Музей');
   await expect
     .poll(offered)
-    .toEqual(['Создать подпапку', 'Переименовать папку', 'Переместить папку', 'Удалить папку']);
-  await userEvent.keyboard('{ArrowDown}{ArrowDown}{Enter}');
+    .toEqual([
+      'Оформление папки',
+      'Правила',
+      'Создать подпапку',
+      'Переименовать папку',
+      'Переместить папку',
+      'Удалить папку',
+    ]);
+  await userEvent.keyboard('{ArrowUp}{ArrowUp}{Enter}');
   expect(onChooseMove).toHaveBeenCalledWith(folders[2], [
     { label: 'Корень аккаунта' },
     { path: 'INBOX', label: 'INBOX' },

@@ -34,16 +34,15 @@ export type MessageDropBindings = {
   onDrop: DragEventHandler;
 };
 
-/** A missing action isn't offered. */
 export type FolderActions = {
-  onCreate?: (parent?: MailFolder) => void;
-  onEditAppearance?: (path: string, appearance: Badge, inherited: Badge) => void;
-  onRename?: (folder: MailFolder) => void;
-  onDelete?: (folder: MailFolder) => void;
+  onCreate: (parent?: MailFolder) => void;
+  onEditAppearance: (path: string, appearance: Badge, inherited: Badge) => void;
+  onRename: (folder: MailFolder) => void;
+  onDelete: (folder: MailFolder) => void;
   /** Answers false when the move was abandoned. */
-  onMove?: (folder: MailFolder, parentPath?: string) => Promise<boolean | void>;
-  onChooseMove?: (folder: MailFolder, destinations: MoveDestination[]) => void;
-  onRules?: (folder: MailFolder) => void;
+  onMove: (folder: MailFolder, parentPath?: string) => Promise<boolean | void>;
+  onChooseMove: (folder: MailFolder, destinations: MoveDestination[]) => void;
+  onRules: (folder: MailFolder) => void;
 };
 
 export type FolderTreeProps = {
@@ -75,12 +74,10 @@ export function FolderTree(props: FolderTreeProps) {
   const { dragged, moving, failure, setFailure } = drag;
   const focusKeeping = useFocusKeptIn<HTMLUListElement>(tree);
 
-  if (tree.roots.length === 0 && !onCreate) return null;
-
   function chooseMove(node: FolderNode) {
     const destinations = moveDestinations(node, tree.nodes);
     setFailure(destinations.length > 0 ? '' : 'Для этой папки нет доступного места перемещения.');
-    if (node.folder && destinations.length > 0) onChooseMove?.(node.folder, destinations);
+    if (node.folder && destinations.length > 0) onChooseMove(node.folder, destinations);
   }
 
   const navigation: FolderTreeNavigation = {
@@ -106,21 +103,17 @@ export function FolderTree(props: FolderTreeProps) {
       aria-label="Папки аккаунта"
       data-dragging={dragged !== undefined || undefined}
     >
-      {(onCreate || onMove) && (
-        <div className="folder-toolbar" {...drag.dropTarget(undefined)}>
-          <span className="ellipsis">{dragged?.parent ? 'В корень аккаунта' : 'Папки аккаунта'}</span>
-          {onCreate && (
-            <IconButton
-              label="Создать папку"
-              className="small"
-              disabled={moving || dragged !== undefined}
-              onClick={() => onCreate()}
-            >
-              <Plus />
-            </IconButton>
-          )}
-        </div>
-      )}
+      <div className="folder-toolbar" {...drag.dropTarget(undefined)}>
+        <span className="ellipsis">{dragged?.parent ? 'В корень аккаунта' : 'Папки аккаунта'}</span>
+        <IconButton
+          label="Создать папку"
+          className="small"
+          disabled={moving || dragged !== undefined}
+          onClick={() => onCreate()}
+        >
+          <Plus />
+        </IconButton>
+      </div>
       {moving && (
         <p className="note" role="status">
           Перемещаем папку…

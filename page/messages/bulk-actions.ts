@@ -1,7 +1,6 @@
 import { Download, ListFilter } from 'lucide-react';
 import { MAIL_BACKUP_MAX } from '../../shared/archive/mail-backup.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { messageRef } from '../model/message-keys.ts';
 import { proposeRuleFromMessages } from '../model/rule-proposal.ts';
@@ -36,8 +35,8 @@ export function bulkActionsFor(workspace: Workspace, selected: readonly MessageS
       ...(destructive && { destructive }),
     };
   });
-  if (!state.demo && offers('getMailRules', 'setMailRules')) actions.push(ruleAction(workspace, selected));
-  if (!state.demo && offers('exportMailBackup')) {
+  if (!state.demo) actions.push(ruleAction(workspace, selected));
+  if (!state.demo) {
     actions.push(backupAction(workspace, selected));
   }
   return actions;

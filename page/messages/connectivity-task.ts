@@ -1,4 +1,4 @@
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { Task } from '../workspace/task.ts';
 
 const CONNECTIVITY_POLL_MS = 30_000;
@@ -15,7 +15,6 @@ export const connectivity: Task = {
       clearTimeout(timer);
       if (!navigator.onLine) return set({ connectivityProblem: 'network' });
       if (get().connectivityProblem === 'network') set({ connectivityProblem: undefined });
-      if (!offers('checkSyncConnectivity')) return;
       const reachable = await requireDesktopBridge()
         .checkSyncConnectivity()
         .catch(() => false);

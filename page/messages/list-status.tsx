@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import { needsSignIn } from '../accounts/connection-status.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorLine } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
@@ -34,7 +34,7 @@ export function ListStatus() {
           {error}
         </StatusLine>
       )}
-      {!state.demo && snapshot.mailMutations.failed > 0 && offers('dismissMailMutationError') && (
+      {!state.demo && snapshot.mailMutations.failed > 0 && (
         <StatusLine
           alert
           action="Закрыть"
@@ -52,7 +52,7 @@ export function ListStatus() {
           {snapshot.sharedDraftError}
         </StatusLine>
       )}
-      {snapshot.workspaceConflict && offers('resolveWorkspaceConflict') && (
+      {snapshot.workspaceConflict && (
         <StatusLine action="Выбрать настройки" onAction={() => workspace.openModal('workspaceConflict', {})}>
           {snapshot.workspaceSyncError}
         </StatusLine>

@@ -1,6 +1,5 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
 import { useRef } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { connectionText, feedFailure, listTitle, listTotal } from '../model/list-texts.ts';
 import { isSelecting } from '../model/selection.ts';
@@ -118,7 +117,7 @@ function ListHeading() {
           <RefreshCw />
         </IconButton>
       )}
-      {view.draftsView && !state.demo && offers('previewDraftImport') && (
+      {view.draftsView && !state.demo && window.velmora && (
         <IconButton label="Перенести черновики" onClick={() => workspace.openModal('draftTransfer', {})}>
           <ArrowRightLeft />
         </IconButton>
@@ -138,7 +137,7 @@ function ListHeading() {
           <X />
         </IconButton>
       )}
-      {!state.demo && offers('restoreMailBackup') && (
+      {!state.demo && window.velmora && (
         <IconButton
           label="Восстановить письма из копии"
           onClick={() => workspace.openModal('mailBackup', {})}

@@ -1,4 +1,4 @@
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { WorkspaceCore } from '../workspace/workspace-core.ts';
 import type { MessageFeed } from './feed/message-feed.ts';
@@ -21,7 +21,7 @@ export function createRefreshMail(workspace: WorkspaceBase, feed: MessageFeed) {
     if (get().scope.accountId) reloadFolders();
     await reporting(
       (async () => {
-        if (offers('retryMailArchive')) await requireDesktopBridge().retryMailArchive();
+        if (window.velmora) await requireDesktopBridge().retryMailArchive();
         if (followsSavedFolder(workspace) && !get().savedSearchWork) await refreshStateSnapshot();
       })(),
     );

@@ -17,7 +17,7 @@ test.each([
 });
 
 test('an appearance chosen before the program kept one is handed over once, then each change in its order', async () => {
-  type Change = Parameters<NonNullable<DesktopBridge['setAppearance']>>[0];
+  type Change = Parameters<DesktopBridge['setAppearance']>[0];
   const sent: Change[] = [];
   let stored = initialStateSnapshot.appearance;
   const bridge = scriptedBridge([], {

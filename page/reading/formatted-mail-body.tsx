@@ -1,5 +1,4 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { type ExternalImageSource, loadExternalImages } from './external-images.ts';
 import type { ShownLetter } from './frame/messages.ts';
@@ -35,7 +34,7 @@ export function FormattedMailBody(props: Props) {
 
   const { accountId, sender, allowForMessage } = externalImages ?? {};
   const allowedKey = allowForMessage && messageKey(allowForMessage);
-  const loadsImages = externalImages !== undefined && offers('loadExternalMailImage');
+  const loadsImages = externalImages !== undefined;
 
   // Its end comes before the frame is taken away, which would look like the end of its process.
   useLayoutEffect(() => {

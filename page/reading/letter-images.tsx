@@ -1,6 +1,5 @@
 import { ShieldCheck } from 'lucide-react';
 import { allowsExternalMailImage, exactSender } from '../../shared/mail/external-images.ts';
-import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -18,8 +17,7 @@ export function loadedImages(message: OpenMessage, state: WorkspaceState): Exter
   const allowed = allowedByRule(message, state);
   const { imageOverride, demo, reading } = state;
   const override = imageOverride?.key === messageKey(message) ? imageOverride.enabled : undefined;
-  if (demo || reading === 'loading' || !offers('loadExternalMailImage') || !(override ?? allowed))
-    return undefined;
+  if (demo || reading === 'loading' || !(override ?? allowed)) return undefined;
   const source = { accountId: message.accountId, sender: message.from.address };
   return allowed ? source : { ...source, allowForMessage: messageRef(message) };
 }
@@ -31,7 +29,7 @@ function allowedByRule({ accountId, from }: OpenMessage, { snapshot }: Workspace
 
 export function ImageLine({ message }: { message: OpenMessage }) {
   const { workspace, state } = useWorkspace();
-  if (state.demo || state.reading === 'loading' || !offers('loadExternalMailImage')) {
+  if (state.demo || state.reading === 'loading') {
     return (
       <p className="letter-note">
         <ShieldCheck />
@@ -48,11 +46,7 @@ export function ImageLine({ message }: { message: OpenMessage }) {
       sender={exactSender(message.from.address)}
       preferences={state.snapshot.externalImagePreferences[message.accountId]}
       onToggle={() => workspace.reading.overrideImages(message, !enabled)}
-      onRule={
-        offers('getExternalImagePreferences', 'setExternalImagePreferences')
-          ? (kind) => workspace.reading.toggleImageRule(message, kind)
-          : undefined
-      }
+      onRule={(kind) => workspace.reading.toggleImageRule(message, kind)}
     />
   );
 }

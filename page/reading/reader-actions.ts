@@ -1,7 +1,7 @@
 import { type ExternalImagePreferences, exactSender } from '../../shared/mail/external-images.ts';
 import type { AttachmentRef } from '../../shared/mail/operations.ts';
 import { formatCalendarImportSummary } from '../calendar/import-summary.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { messageKey } from '../model/message-keys.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
@@ -51,7 +51,7 @@ export function createReaderActions(workspace: WorkspaceBase) {
   async function toggleImageRule(message: OpenMessage, kind: 'sender' | 'domain'): Promise<void> {
     const { accountId } = message;
     const sender = exactSender(message.from.address);
-    if (!sender || !offers('getExternalImagePreferences', 'setExternalImagePreferences')) return;
+    if (!sender) return;
     const bridge = requireDesktopBridge();
     const base = await bridge.getExternalImagePreferences(accountId);
     const [list, entry] =

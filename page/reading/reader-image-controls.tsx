@@ -11,8 +11,8 @@ type Props = {
   sender: { address: string; domain: string } | undefined;
   preferences: ExternalImagePreferences | undefined;
   onToggle: () => void;
-  /** Absent when the rules can't be changed. Fails with the text to show. */
-  onRule: ((kind: 'sender' | 'domain') => Promise<void>) | undefined;
+  /** Fails with the text to show. */
+  onRule: (kind: 'sender' | 'domain') => Promise<void>;
 };
 
 /** Whether the pictures of this letter load, and whose pictures always do. */
@@ -42,7 +42,7 @@ export function ReaderImageControls(props: Props) {
         <ShieldCheck />
         Скрипты заблокированы
       </span>
-      {sender && onRule && <RuleMenu sender={sender} preferences={preferences} onRule={onRule} />}
+      {sender && <RuleMenu sender={sender} preferences={preferences} onRule={onRule} />}
     </div>
   );
 }

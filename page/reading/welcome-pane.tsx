@@ -1,6 +1,5 @@
 import { LockKeyhole, Mails, MonitorSmartphone } from 'lucide-react';
 import { BrandLockup } from '../kit/brand.tsx';
-import { offers } from '../kit/bridge.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 
 const FEATURES = [
@@ -13,7 +12,7 @@ const SYNC_FEATURE = { icon: MonitorSmartphone, text: 'Синхронизаци�
 export function WelcomePane() {
   const { workspace, view } = useWorkspace();
   const connected = view.accounts.length > 0;
-  const features = offers('syncAuth') ? [...FEATURES, SYNC_FEATURE] : FEATURES;
+  const features = window.velmora ? [...FEATURES, SYNC_FEATURE] : FEATURES;
   return (
     <div className="welcome-pane">
       {connected ? (

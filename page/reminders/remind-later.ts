@@ -1,5 +1,4 @@
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
-import { offers } from '../kit/bridge.ts';
 import { messageRef } from '../model/message-keys.ts';
 import type { DialogRequests } from '../workspace/dialog-requests.ts';
 import type { OpenMessage, WorkspaceState } from '../workspace/workspace-state.ts';
@@ -12,7 +11,7 @@ export function reminderFor(
   { accounts, syncOwner, reminderOwners }: WorkspaceView,
 ): Omit<DialogRequests['mailReminder'], 'id'> | undefined {
   const account = accounts.find(({ id }) => id === message.accountId);
-  if (!account || reading === 'loading' || !offers('createMailReminder')) {
+  if (!account || reading === 'loading') {
     return undefined;
   }
   const { cloudConnection, provider } = account;

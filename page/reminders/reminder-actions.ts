@@ -1,5 +1,5 @@
 import type { ReminderNotice } from '../../shared/bridge/desktop-bridge.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import type { MessageOperations } from '../messages/message-operations.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import { EMPTY_SEARCH } from '../workspace/workspace-state.ts';
@@ -9,7 +9,6 @@ export function createReminderActions(workspace: WorkspaceBase, { openMessage }:
 
   /** Shows the message that a reminder points at. Fails with the text to show. */
   async function openReminderMessage({ syncOwner, id }: ReminderNotice): Promise<void> {
-    if (!offers('openMailReminder')) throw new Error('Напоминания недоступны.');
     const active = () => workspace.view().reminderOwners.includes(syncOwner);
     const known = (accountId: string) =>
       workspace.get().snapshot.accounts.some((account) => account.id === accountId);

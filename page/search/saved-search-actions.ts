@@ -1,5 +1,5 @@
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import {
   criteriaKey,
@@ -75,7 +75,6 @@ export function createSavedSearchActions(workspace: WorkspaceBase) {
 
   /** Saves what the view shows under a name. A failure goes back to the control. */
   async function saveSearch(name: string): Promise<void> {
-    if (!offers('saveMailSearch')) return;
     const { criteria } = view();
     const saved = await changeSavedSearches('save', () =>
       requireDesktopBridge().saveMailSearch({ name, criteria }),
@@ -98,7 +97,6 @@ export function createSavedSearchActions(workspace: WorkspaceBase) {
   }
 
   async function removeSearch(id: string): Promise<void> {
-    if (!offers('removeMailSearch')) return;
     try {
       await changeSavedSearches(id, () => requireDesktopBridge().removeMailSearch(id));
       const { activeSearchId, globalSearch } = get();

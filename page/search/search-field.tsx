@@ -1,6 +1,5 @@
 import { Search, SlidersHorizontal, X } from 'lucide-react';
 import { type ReactNode, useLayoutEffect } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { focusHome } from '../kit/kept-focus.ts';
 import { SHORTCUT_MODIFIER_LABEL } from '../kit/platform.ts';
@@ -67,16 +66,13 @@ export function SearchField() {
           <SlidersHorizontal />
         </IconButton>
       )}
-      {view.liveList &&
-        !view.emptyGlobalSearch &&
-        offers('saveMailSearch') &&
-        hasSearchCriteria(view.criteria) && (
-          <SaveSearchControl
-            suggestedName={defaultSavedSearchName(view.criteria)}
-            onSave={workspace.search.saveSearch}
-            disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
-          />
-        )}
+      {view.liveList && !view.emptyGlobalSearch && hasSearchCriteria(view.criteria) && (
+        <SaveSearchControl
+          suggestedName={defaultSavedSearchName(view.criteria)}
+          onSave={workspace.search.saveSearch}
+          disabled={state.savedSearchWork !== undefined && state.savedSearchWork !== 'save'}
+        />
+      )}
     </div>
   );
 }

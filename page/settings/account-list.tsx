@@ -5,7 +5,7 @@ import { useShareableMailboxes } from '../accounts/shareable-mailboxes.ts';
 import { MailArchiveSection } from '../archive/mail-archive-section.tsx';
 import { useMailArchiveStatus } from '../archive/mail-archive-status.ts';
 import { OfflineReadingSection } from '../archive/offline-reading-section.tsx';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { SectionIntro, Setting } from '../kit/setting.tsx';
 import { UpdateSettingsSection } from '../update/update-settings-section.tsx';
@@ -20,7 +20,7 @@ export function AccountList({ busy, run }: SettingsSectionProps) {
   const { accounts, drafts, mailMutations } = state.snapshot;
   const [removing, setRemoving] = useState<string>();
   const disabled = state.demo || busy;
-  const showsArchive = !state.demo && offers('getMailArchiveStatus');
+  const showsArchive = !state.demo && window.velmora !== undefined;
   const shareable = useShareableMailboxes();
   const archive = useMailArchiveStatus(showsArchive && state.dialogs.at(-1)?.key === 'settings');
 

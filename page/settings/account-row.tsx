@@ -7,7 +7,6 @@ import { applyMailboxAppearance } from '../accounts/mailbox-appearance.ts';
 import { RailChip } from '../accounts/rail/account-entry.tsx';
 import { archiveProgress } from '../archive/mail-archive-section.tsx';
 import type { useMailArchiveStatus } from '../archive/mail-archive-status.ts';
-import { offers } from '../kit/bridge.ts';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -47,15 +46,13 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
       }
       actions={
         <>
-          {offers('updateAccount') && (
-            <IconButton
-              label={`Настроить аккаунт ${email}`}
-              disabled={disabled}
-              onClick={() => workspace.openModal('accountSettings', { accountId: id })}
-            >
-              <Settings />
-            </IconButton>
-          )}
+          <IconButton
+            label={`Настроить аккаунт ${email}`}
+            disabled={disabled}
+            onClick={() => workspace.openModal('accountSettings', { accountId: id })}
+          >
+            <Settings />
+          </IconButton>
           {hasSenderName(account, sync) && (
             <IconButton
               label={`Имя отправителя для ${email}`}
@@ -65,16 +62,14 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
               <Signature />
             </IconButton>
           )}
-          {offers('getExternalImagePreferences', 'setExternalImagePreferences') && (
-            <IconButton
-              label={`Внешние изображения для ${email}`}
-              disabled={disabled}
-              onClick={() => workspace.openModal('externalImages', { accountId: id })}
-            >
-              <ImageIcon />
-            </IconButton>
-          )}
-          {offers('removeAccount') && !account.cloudConnection && (
+          <IconButton
+            label={`Внешние изображения для ${email}`}
+            disabled={disabled}
+            onClick={() => workspace.openModal('externalImages', { accountId: id })}
+          >
+            <ImageIcon />
+          </IconButton>
+          {!account.cloudConnection && (
             <IconButton
               label={`Удалить аккаунт ${email}`}
               className="danger"
@@ -128,7 +123,6 @@ function hasSenderName({ cloudConnection }: PublicMailAccount, sync: SyncPublicS
     cloudConnection.status !== 'disconnected' &&
     sync.connected &&
     !sync.dataKeyLocked &&
-    !sync.dataKeyUnavailable &&
-    offers('setSenderDisplayName')
+    !sync.dataKeyUnavailable
   );
 }

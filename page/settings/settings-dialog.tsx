@@ -1,5 +1,4 @@
 import { Activity, useState } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
@@ -11,7 +10,7 @@ import { type OwnWork, SETTINGS_SECTIONS } from './settings-sections.ts';
 
 export default function SettingsDialog({ workspace, request, onClose }: DialogProps<'settings'>) {
   const { state } = useWorkspace();
-  const sections = SETTINGS_SECTIONS.filter(({ needs }) => !needs || offers(needs));
+  const sections = SETTINGS_SECTIONS.filter(({ needsDesktop }) => !needsDesktop || window.velmora);
   const [tab, setTab] = useState(
     sections.some((known) => known.tab === request.tab) ? request.tab : 'accounts',
   );

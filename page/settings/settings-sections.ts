@@ -1,5 +1,4 @@
 import type { ComponentType } from 'react';
-import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { GoogleCalendarSettings } from '../calendar/google/google-calendar-settings.tsx';
 import { SyncSection } from '../sync/sync-section.tsx';
 import type { SettingsTab } from '../workspace/dialog-requests.ts';
@@ -24,13 +23,13 @@ type SettingsSection = {
   tab: SettingsTab;
   label: string;
   Content: ComponentType<SettingsSectionProps>;
-  /** An operation without which there is nothing to set here. */
-  needs?: keyof DesktopBridge;
+  /** Without one there is nothing to set here. */
+  needsDesktop?: true;
 };
 
 /** The sections of the settings in the order of their tabs. A feature joins with its one line. */
 export const SETTINGS_SECTIONS: readonly SettingsSection[] = [
-  { tab: 'sync', label: 'Синхронизация и резервная копия', Content: SyncSection, needs: 'syncAuth' },
+  { tab: 'sync', label: 'Синхронизация и резервная копия', Content: SyncSection, needsDesktop: true },
   { tab: 'accounts', label: 'Почтовые аккаунты', Content: AccountList },
   { tab: 'calendars', label: 'Календари', Content: GoogleCalendarSettings },
   { tab: 'appearance', label: 'Темы и оформление', Content: AppearanceSettings },

@@ -1,6 +1,6 @@
 import { RefreshCw, Upload } from 'lucide-react';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Setting } from '../kit/setting.tsx';
@@ -35,13 +35,11 @@ export function DataAccess({ control, sync, onRecover }: Props & { onRecover: ()
             Прежняя зашифрованная копия сохранена. Откройте Velmora Mail на устройстве, где данные ещё
             доступны, или используйте исходный пароль или код восстановления по ссылке из письма.
           </InlineError>
-          {offers('requestSyncPasswordRecovery') && (
-            <div className="buttons">
-              <button type="button" className="button" disabled={control.disabled} onClick={onRecover}>
-                Восстановить доступ
-              </button>
-            </div>
-          )}
+          <div className="buttons">
+            <button type="button" className="button" disabled={control.disabled} onClick={onRecover}>
+              Восстановить доступ
+            </button>
+          </div>
         </>
       )}
     </Setting>
@@ -51,8 +49,7 @@ export function DataAccess({ control, sync, onRecover }: Props & { onRecover: ()
 /** The copy on the service is of an earlier kind, which only a computer with the mailboxes can renew. */
 export function LegacyCopy({ control, sync }: Props) {
   const { workspace, state } = useWorkspace();
-  const renews =
-    !sync.managedDataKeys && state.snapshot.accounts.length > 0 && offers('syncReplaceLegacyCopy');
+  const renews = !sync.managedDataKeys && state.snapshot.accounts.length > 0;
 
   async function replace() {
     const question =

@@ -1,6 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useId, useState } from 'react';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { focusField } from '../kit/kept-focus.ts';
 import type { SyncControl } from './sync-control.tsx';
 import { SyncEmailField } from './sync-email-field.tsx';
 
@@ -36,7 +37,13 @@ export function PasswordRecovery({ control, email, signedIn, onEmail, onBack }: 
           также папку «Спам».
         </p>
       ) : (
-        <SyncEmailField value={email} disabled={busy} readOnly={signedIn} onChange={onEmail} />
+        <SyncEmailField
+          ref={focusField}
+          value={email}
+          disabled={busy}
+          readOnly={signedIn}
+          onChange={onEmail}
+        />
       )}
       <div className="buttons">
         {!sent && (

@@ -19,7 +19,7 @@ async function open(change: Partial<StateSnapshot>, served: Partial<DesktopBridg
 
 test('settings that differ in the browser are chosen between; a conflict that moved on can be settled again', async () => {
   const answer = Promise.withResolvers<void>();
-  const resolveWorkspaceConflict = vi.fn<DesktopBridge['resolveWorkspaceConflict'] & object>();
+  const resolveWorkspaceConflict = vi.fn<DesktopBridge['resolveWorkspaceConflict']>();
   resolveWorkspaceConflict.mockReturnValueOnce(answer.promise).mockImplementation(async () => {
     delete snapshot.workspaceConflict;
   });

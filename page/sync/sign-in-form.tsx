@@ -1,6 +1,6 @@
 import { LoaderCircle } from 'lucide-react';
 import { type FormEvent, useState } from 'react';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { ChoiceGroup } from '../kit/choice-group.tsx';
 import { TextField } from '../kit/text-field.tsx';
 import { useWorkspace } from '../workspace/workspace.ts';
@@ -35,7 +35,7 @@ export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
 
   /** The service prefers its own page; only without one is the account made here. */
   async function register() {
-    if (state.demo || !offers('openSyncWebRegistration')) return setMode('register');
+    if (state.demo) return setMode('register');
     await control.take('registration', async () => {
       const opened = await requireDesktopBridge().openSyncWebRegistration();
       setMode(opened ? 'login' : 'register');
@@ -85,7 +85,7 @@ export function SignInForm({ control, email, onEmail, onForgotten }: Props) {
           {step === 'auth' && <LoaderCircle className="spin" />}
           {registers ? 'Создать аккаунт' : 'Войти в аккаунт'}
         </button>
-        {!registers && offers('requestSyncPasswordRecovery') && (
+        {!registers && (
           <button type="button" className="link-button" disabled={control.disabled} onClick={onForgotten}>
             Забыли пароль?
           </button>

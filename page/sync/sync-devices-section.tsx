@@ -1,7 +1,7 @@
 import { Monitor } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { SyncDevice } from '../../shared/sync/operations.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { confirmStep } from '../kit/confirm.tsx';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
@@ -58,8 +58,7 @@ export function SyncDevicesSection({ disabled }: { disabled: boolean }) {
               title={<span title={device.name}>{device.name}</span>}
               detail={`${device.current ? 'Этот ПК · ' : ''}Сессия до ${sessionEnd.format(device.expiresAt)}`}
               actions={
-                !device.current &&
-                offers('revokeSyncDevice') && (
+                !device.current && (
                   <button
                     type="button"
                     className="button plain"

@@ -1,9 +1,11 @@
+import type { Ref } from 'react';
 import { TextField } from '../kit/text-field.tsx';
 
 type Props = {
   value: string;
   disabled: boolean;
   readOnly?: boolean;
+  ref?: Ref<HTMLInputElement>;
   onChange: (email: string) => void;
 };
 

@@ -122,7 +122,7 @@ test('recovering the password keeps to the address that is signed in, and the fo
 
 test('a conflict is settled by reviewing the copy: nothing is taken over unseen', async () => {
   const applyTransfer = vi
-    .fn<DesktopBridge['applyTransfer'] & object>()
+    .fn<DesktopBridge['applyTransfer']>()
     .mockRejectedValueOnce(new Error('Данные изменились.'))
     .mockResolvedValue({ added: 1, replaced: 1, kept: 0 });
   const discardTransfer = vi.fn(async () => {});
@@ -170,7 +170,7 @@ test('a conflict is settled by reviewing the copy: nothing is taken over unseen'
 test('the accounts file: a wrong password can be tried again, no chosen file leads back, accounts are reviewed first', async () => {
   const { settings, ...accountsOnly } = PREVIEW;
   const importVault = vi
-    .fn<DesktopBridge['importVault'] & object>()
+    .fn<DesktopBridge['importVault']>()
     .mockRejectedValueOnce(new Error('Не удалось расшифровать хранилище.'))
     .mockResolvedValueOnce(null)
     .mockResolvedValue(accountsOnly);

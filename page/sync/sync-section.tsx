@@ -1,7 +1,6 @@
 import { FileDown, FileUp } from 'lucide-react';
 import { useEffect, useEffectEvent, useState } from 'react';
 import type { TransferPreview } from '../../shared/sync/operations.ts';
-import { offers } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { SectionIntro, Setting } from '../kit/setting.tsx';
 import type { SettingsSectionProps } from '../settings/settings-sections.ts';
@@ -87,7 +86,7 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
           )}
         </div>
       </Setting>
-      {!state.demo && sync.connected && !sync.legacyCopy && offers('listSyncDevices') && (
+      {!state.demo && sync.connected && !sync.legacyCopy && (
         <SyncDevicesSection key={sync.email} disabled={busy} />
       )}
       {sync.connected && keyMissing && !recovering && (
@@ -97,30 +96,28 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
       {sync.connected && !keyMissing && !sync.legacyCopy && (
         <AutomaticSync control={control} sync={sync} onPreview={setPreview} />
       )}
-      {offers('exportVault', 'importVault') && (
-        <Setting name="Локальный файл с почтовыми аккаунтами">
-          <div className="buttons">
-            <button
-              type="button"
-              className="button"
-              disabled={control.disabled}
-              onClick={() => openFile('export')}
-            >
-              <FileDown />
-              Экспорт файла
-            </button>
-            <button
-              type="button"
-              className="button"
-              disabled={control.disabled}
-              onClick={() => openFile('import')}
-            >
-              <FileUp />
-              Импорт файла
-            </button>
-          </div>
-        </Setting>
-      )}
+      <Setting name="Локальный файл с почтовыми аккаунтами">
+        <div className="buttons">
+          <button
+            type="button"
+            className="button"
+            disabled={control.disabled}
+            onClick={() => openFile('export')}
+          >
+            <FileDown />
+            Экспорт файла
+          </button>
+          <button
+            type="button"
+            className="button"
+            disabled={control.disabled}
+            onClick={() => openFile('import')}
+          >
+            <FileUp />
+            Импорт файла
+          </button>
+        </div>
+      </Setting>
       {file && <AccountsFileDialog mode={file} onPreview={setPreview} onClose={() => setFile(undefined)} />}
       {preview && (
         <TransferReviewDialog

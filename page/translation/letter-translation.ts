@@ -1,7 +1,7 @@
 import type { MailTranslationResult } from '../../shared/translation/operations.ts';
 import { mailTranslationError } from '../../shared/translation/translation-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { createStore } from '../kit/store.ts';
 import type { ModelStage } from './device-translator.ts';
 import { translateOnDevice } from './translate-on-device.ts';
@@ -75,7 +75,7 @@ export function createLetterTranslation(context: TranslationContext) {
         },
       });
     }
-    if (!syncOwner || !offers('translateMail')) {
+    if (!syncOwner) {
       return Promise.reject(mailTranslationError('mail_translation_unavailable'));
     }
     return requireDesktopBridge().translateMail({ ...letter, syncOwner });

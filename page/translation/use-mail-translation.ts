@@ -1,5 +1,4 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import { offers } from '../kit/bridge.ts';
 import { messageKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
@@ -15,8 +14,7 @@ export function useMailTranslation(message: OpenMessage) {
   const { syncOwner } = view;
   const { subject, text = '' } = message;
   const canTranslate = !state.demo && state.reading !== 'loading' && `${subject}${text}`.trim() !== '';
-  const offered =
-    syncOwner && offers('translateMail') ? state.snapshot.mailConnections.mailTranslation : undefined;
+  const offered = syncOwner ? state.snapshot.mailConnections.mailTranslation : undefined;
   const languages = offered?.languages.join(' ') ?? '';
   const device = canCreate(deviceTranslationEnvironment().translators);
   const key = messageKey(message);

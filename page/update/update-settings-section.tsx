@@ -1,7 +1,7 @@
 import { LoaderCircle } from 'lucide-react';
 import { useEffect, useRef, useState } from 'react';
 import type { UpdateOffer, UpdateStatus } from '../../shared/update/operations.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Setting } from '../kit/setting.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
@@ -17,7 +17,7 @@ export function UpdateSettingsSection({ disabled }: { disabled: boolean }) {
   const result = useRef<HTMLParagraphElement>(null);
 
   useEffect(() => {
-    if (!offers('getUpdateStatus')) return;
+    if (!window.velmora) return;
     requireDesktopBridge()
       .getUpdateStatus()
       .then(setStatus, () => {});

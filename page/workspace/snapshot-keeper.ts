@@ -1,6 +1,6 @@
 import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
-import { offers, requireDesktopBridge } from '../kit/bridge.ts';
+import { requireDesktopBridge } from '../kit/bridge.ts';
 import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../model/appearance.ts';
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
@@ -58,7 +58,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
 
   /** Hands a customised appearance over once, when the main process has none yet. */
   async function initializeMainAppearance(): Promise<AppearancePreferences | undefined> {
-    if (appearanceStored || !offers('setAppearance') || !hasCustomAppearance(seed)) return undefined;
+    if (appearanceStored || !window.velmora || !hasCustomAppearance(seed)) return undefined;
     seeding ??= requireDesktopBridge().setAppearance({ preferences: seed, initialize: true });
     try {
       return await seeding;
@@ -71,7 +71,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
   function changeAppearance(change: Partial<LocalAppearance>): void {
     set({ appearance: { ...get().appearance, ...change } });
     const { scale, ...preferences } = change;
-    if (Object.keys(preferences).length === 0 || !offers('setAppearance')) return;
+    if (Object.keys(preferences).length === 0 || !window.velmora) return;
     lastSave += 1;
     const save = lastSave;
     const step = saves.then(async () => {

@@ -5,7 +5,6 @@ import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MailListQuery } from '../../shared/mail/listing.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE } from '../../shared/reminders/mail-reminder.ts';
 import type { SavedSearch, SearchCriteria } from '../../shared/search/saved-search.ts';
-import { offers } from '../kit/bridge.ts';
 import { memoizeLast } from '../kit/memoize.ts';
 import { collectGroupAccountIds } from '../model/account-groups.ts';
 import { matchesDemoFilter } from '../model/demo-mailbox.ts';
@@ -71,7 +70,7 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
     const emptyGlobalSearch = globalSearch !== undefined && !hasSearchCriteria(narrowing);
     const liveList = !demo && !draftsView && inAccounts.length > 0;
     const listed = !emptyGlobalSearch && !searchTyping;
-    const feedEnabled = liveList && listed && offers('listMessages');
+    const feedEnabled = liveList && listed;
 
     const listedMessages = demo
       ? demoListOf(state.demoMessages, listQuery, scope.accountId)
@@ -85,8 +84,6 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
 
     const drafts = demo ? NO_DRAFTS : draftsOf(snapshot);
     const syncOwner = snapshot.sync.connected ? snapshot.sync.userId : undefined;
-    const remindersServed =
-      !demo && offers('listMailReminders', 'openMailReminder', 'updateMailReminder', 'deleteMailReminder');
     return {
       accounts,
       groups,
@@ -119,10 +116,10 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
       /** A selection, a menu or a drag of another view is void. */
       signature: viewSignature(listQuery, demo, inAccounts),
       syncOwner,
-      addressBookAvailable: !demo && offers('getAddressBook', 'mutateAddressBook'),
+      addressBookAvailable: !demo && window.velmora !== undefined,
       reminderOwners: ownersOf(
-        remindersServed && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
-        remindersServed && snapshot.localMailReminders ? LOCAL_MAIL_REMINDER_SCOPE : undefined,
+        !demo && snapshot.mailConnections.mailReminders ? syncOwner : undefined,
+        !demo && snapshot.localMailReminders ? LOCAL_MAIL_REMINDER_SCOPE : undefined,
       ),
     };
   }

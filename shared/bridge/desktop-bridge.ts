@@ -9,11 +9,11 @@ type Unsubscribe = () => void;
 /** Reached through the three sign-in wrappers instead of their own names. */
 type WrappedOperation = 'connectMailOAuth' | 'reconnectMailOAuth' | 'cancelMailOAuth';
 
-/** The page's global `velmora`. An operation that this build does not serve is absent. */
-export type DesktopBridge = Partial<Omit<OperationTable, WrappedOperation>> & {
-  accountConnectMailOAuth?: (provider: 'gmail' | 'yandex') => Promise<PublicMailAccount>;
-  accountReconnectMailOAuth?: (accountId: string) => Promise<PublicMailAccount>;
-  accountCancelMailOAuth?: () => Promise<void>;
+/** The page's global `velmora`. */
+export type DesktopBridge = Omit<OperationTable, WrappedOperation> & {
+  accountConnectMailOAuth: (provider: 'gmail' | 'yandex') => Promise<PublicMailAccount>;
+  accountReconnectMailOAuth: (accountId: string) => Promise<PublicMailAccount>;
+  accountCancelMailOAuth: () => Promise<void>;
   /** A whole percentage from 80 to 125; anything else is ignored. */
   setInterfaceScale(percent: number): void;
   onOpenNotification(listener: (message: MessageSummary) => void): Unsubscribe;

@@ -2,7 +2,7 @@ import { Moon, Sun } from 'lucide-react';
 import type { ReactNode } from 'react';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { BrandMark } from '../../kit/brand.tsx';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { accountInitials } from '../../kit/format.ts';
 import { memoizeLast } from '../../kit/memoize.ts';
 import { effectiveTheme, isDarkTheme } from '../../model/appearance.ts';
@@ -43,7 +43,7 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
           unreadMode={appearance.railUnreadIndicator}
           favoriteAccountIds={demo ? undefined : snapshot.railFavoriteAccounts}
           onFavoriteChange={
-            !demo && !starting && offers('setRailFavoriteAccounts')
+            !demo && !starting
               ? (change) => workspace.reporting(changeFavorite(workspace, change))
               : undefined
           }
@@ -51,14 +51,10 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
           onOpenGroup={(groupId) => workspace.openMailScope({ groupId })}
           onEditGroup={(group) => workspace.openModal('group', { group })}
           onEditAccount={
-            !demo && offers('updateAccount')
-              ? ({ id }) => workspace.openModal('accountSettings', { accountId: id })
-              : undefined
+            !demo ? ({ id }) => workspace.openModal('accountSettings', { accountId: id }) : undefined
           }
           onCopyEmail={demo ? undefined : (account) => copyEmail(workspace, account)}
-          onCreateGroup={
-            !demo && offers('saveAccountGroup') ? () => workspace.openModal('group', {}) : undefined
-          }
+          onCreateGroup={!demo && window.velmora ? () => workspace.openModal('group', {}) : undefined}
           onAddAccount={() => {
             if (demo) workspace.showToast('Выйдите из демо, чтобы подключить аккаунт.');
             else workspace.openAddAccount();
@@ -80,7 +76,7 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
             onClick={() => open(workspace)}
           />
         ))}
-        {offers('syncAuth') && (
+        {window.velmora && (
           <button
             type="button"
             className="rail-entry rail-profile"
@@ -136,10 +132,9 @@ async function changeFavorite(workspace: Workspace, change: FavoriteChange) {
   await workspace.refreshStateSnapshot();
 }
 
-async function copyEmail(workspace: Workspace, { id, email }: PublicMailAccount) {
+async function copyEmail(workspace: Workspace, { id }: PublicMailAccount) {
   try {
-    if (offers('copyAccountEmail')) await requireDesktopBridge().copyAccountEmail(id);
-    else await navigator.clipboard.writeText(email);
+    await requireDesktopBridge().copyAccountEmail(id);
     workspace.showToast('Email скопирован');
   } catch {
     workspace.showToast('Не удалось скопировать email');

@@ -1,5 +1,4 @@
 import type { GoogleCalendarEvent, GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
-import { offers } from '../../kit/bridge.ts';
 
 /** Names the connection through which events can be made and deleted, if there is one. */
 export function eventConnection(state: GoogleCalendarState | undefined): string | undefined {
@@ -15,4 +14,4 @@ export function canWriteGoogleEvent(
 }
 
 export const canEditGoogleEvent = (event: GoogleCalendarEvent, state: GoogleCalendarState): boolean =>
-  event.editRef !== undefined && canWriteGoogleEvent(event, state) && offers('updateGoogleCalendarEvent');
+  event.editRef !== undefined && canWriteGoogleEvent(event, state);

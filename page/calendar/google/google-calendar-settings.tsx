@@ -1,7 +1,6 @@
 import { Calendar } from 'lucide-react';
 import { useEffect, useRef, useState, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
-import { offers } from '../../kit/bridge.ts';
 import { confirmStep } from '../../kit/confirm.tsx';
 import { InlineError } from '../../kit/inline-error.tsx';
 import type { SettingsSectionProps } from '../../settings/settings-sections.ts';
@@ -18,7 +17,7 @@ type Props = Pick<SettingsSectionProps, 'onOwnWork'>;
 
 /** The settings of Google Calendar: the account, and which of its calendars are shown. */
 export function GoogleCalendarSettings({ onOwnWork }: Props) {
-  if (offers('getGoogleCalendarState')) return <ConnectionSettings onOwnWork={onOwnWork} />;
+  if (window.velmora) return <ConnectionSettings onOwnWork={onOwnWork} />;
   return (
     <section className="google-settings" aria-label="Google Календарь">
       <p className="note">Подключение календарей доступно в настольном приложении.</p>

@@ -3,7 +3,7 @@ import type {
   GoogleCalendarState,
   GoogleCalendarTarget,
 } from '../../../shared/calendar/google-calendar.ts';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import { createStore } from '../../kit/store.ts';
 
@@ -60,7 +60,7 @@ export function createGoogleCalendar(firstMonth?: string) {
   }
 
   async function load(known: { target?: GoogleCalendarTarget } = {}): Promise<void> {
-    if (get().working || !offers(month ? 'getGoogleCalendarMonth' : 'getGoogleCalendarState')) return;
+    if (get().working) return;
     newestLoad += 1;
     const number = newestLoad;
     const own = month;
@@ -129,7 +129,7 @@ export function createGoogleCalendar(firstMonth?: string) {
 
   const openSync = () => {
     const { syncOwner } = get().state ?? {};
-    if (!syncOwner || !offers('openGoogleCalendarInBrowser')) return;
+    if (!syncOwner) return;
     void run('connect-sync', () => requireDesktopBridge().openGoogleCalendarInBrowser({ syncOwner }));
   };
 
@@ -206,4 +206,4 @@ export function monthOf({ state, result, ...view }: View, month: string) {
 
 /** What the user may do here, in words. */
 export const rightsText = ({ canEdit }: GoogleCalendarState): string =>
-  canEdit === true && offers('updateGoogleCalendarEvent') ? 'Редактирование разрешено' : 'Только чтение';
+  canEdit === true ? 'Редактирование разрешено' : 'Только чтение';

@@ -5,7 +5,7 @@ import type {
   GoogleCalendarState,
 } from '../../../shared/calendar/google-calendar.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { createStore } from '../../kit/store.ts';
 import { type CalendarEventForm, fromEventForm, newEventForm } from '../event-form.ts';
 import { singleRun } from '../single-run.ts';
@@ -222,10 +222,7 @@ export const pendingIn = (pending: readonly PendingCreate[], chosen: Chosen | un
 
 /** The calendars in which a new event can be made. */
 export function writableCalendars(state: GoogleCalendarState | undefined): GoogleCalendarInfo[] {
-  const mayCreate =
-    eventConnection(state) !== undefined &&
-    state?.canEdit === true &&
-    offers('createGoogleCalendarEvent', 'getGoogleCalendarCreateStatus');
+  const mayCreate = eventConnection(state) !== undefined && state?.canEdit === true;
   if (!state || !mayCreate) return [];
   return state.calendars.filter(({ id, canEdit }) => canEdit && state.selectedIds.includes(id));
 }

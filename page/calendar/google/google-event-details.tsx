@@ -5,7 +5,7 @@ import type {
   GoogleCalendarState,
   GoogleInvitationAnswer,
 } from '../../../shared/calendar/google-calendar.ts';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { errorMessage } from '../../kit/error-message.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { Modal } from '../../kit/modal.tsx';
@@ -28,8 +28,7 @@ export function GoogleEventDetailsDialog({ events, event, state }: Props) {
   const { needsFresh, isBusy, error, notice } = useSyncExternalStore(events.subscribe, events.get);
   const [browserFailure, setBrowserFailure] = useState('');
   const { title, calendarId, calendarName, location, description, webUrl, invitation } = event;
-  const mayRespond =
-    !needsFresh && canWriteGoogleEvent(event, state) && offers('respondToGoogleCalendarEvent');
+  const mayRespond = !needsFresh && canWriteGoogleEvent(event, state);
   const failure = error || browserFailure;
 
   function openPage(address: string) {
@@ -129,8 +128,7 @@ function DeleteButton({ events, event, state }: Props) {
   const mayDelete =
     connectionId !== undefined &&
     connectionId === eventConnection(state) &&
-    canWriteGoogleEvent(event, state) &&
-    offers('deleteGoogleCalendarEvent', 'getGoogleCalendarDeleteStatus');
+    canWriteGoogleEvent(event, state);
   if (!mayDelete || !deleteRef) return null;
   const isUnconfirmed = unconfirmed.some((input) =>
     isSameRemoval(input, { connectionId, calendarId, eventId: deleteRef.eventId }),

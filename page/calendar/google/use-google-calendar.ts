@@ -1,7 +1,6 @@
 import { useCallback, useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
 import { colorAt } from '../../accounts/account-colors.ts';
-import { offers } from '../../kit/bridge.ts';
 import { createGoogleCalendar, monthOf } from './google-calendar.ts';
 
 /** A calendar has one colour wherever its name stands. */
@@ -16,7 +15,7 @@ export function googleCalendarColor(
 export function useGoogleCalendar(month: string) {
   const [calendar] = useState(() => createGoogleCalendar(month));
   const view = useSyncExternalStore(calendar.subscribe, calendar.get);
-  useEffect(() => (offers('getGoogleCalendarMonth') ? calendar.follow() : undefined), [calendar]);
+  useEffect(() => calendar.follow(), [calendar]);
   useEffect(() => calendar.showMonth(month), [calendar, month]);
   const calendars = view.state?.calendars;
   const colorOf = useCallback(

@@ -18,7 +18,7 @@ test('a letter that another device has moved meanwhile keeps the time typed here
     ...{ sendAt: inHours(5).toISOString(), scheduleRevision: 1 },
     ...{ shared: true, operationId: 'job', revision: 3 },
   };
-  const rescheduleScheduledMail = vi.fn<DesktopBridge['rescheduleScheduledMail'] & object>(async (change) => {
+  const rescheduleScheduledMail = vi.fn<DesktopBridge['rescheduleScheduledMail']>(async (change) => {
     if (change.scheduleRevision === letter.scheduleRevision) return;
     throw new UserError('Черновик изменён.', { code: 'draft_conflict' });
   });

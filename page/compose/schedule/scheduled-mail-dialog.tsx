@@ -1,7 +1,6 @@
 import { Check, CircleX, Clock, LoaderCircle, type LucideIcon, TriangleAlert } from 'lucide-react';
 import { useEffect, useState, useSyncExternalStore } from 'react';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
-import { offers } from '../../kit/bridge.ts';
 import { DateField } from '../../kit/date-field.tsx';
 import { EmptyState } from '../../kit/empty-state.tsx';
 import { EntryRow } from '../../kit/entry-row.tsx';
@@ -82,7 +81,7 @@ function Letter({ row, letters }: { row: ScheduledMailView; letters: ScheduledLe
       }
       actions={
         <>
-          {canChangeTime(row) && offers('rescheduleScheduledMail') && (
+          {canChangeTime(row) && (
             <button
               type="button"
               className="button plain"

@@ -11,8 +11,7 @@ import {
 } from './signature-template.ts';
 
 type Dependencies = {
-  /** Absent when this build keeps no signatures. */
-  load: (() => Promise<RevisedSignatureSettings>) | undefined;
+  load: () => Promise<RevisedSignatureSettings>;
   accounts: () => readonly PublicMailAccount[];
   groups: () => readonly AccountGroup[];
 };
@@ -26,7 +25,6 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
   let lastLoad = 0;
 
   async function loadSettings(): Promise<void> {
-    if (!load) return;
     lastLoad += 1;
     const request = lastLoad;
     set({ settings: undefined, error: '' });
@@ -72,7 +70,7 @@ export function createDraftSignature(session: ComposeSession, { load, accounts, 
 
     /** The letter can't leave yet: nobody knows how it is to be signed. */
     isPending(): boolean {
-      return load !== undefined && !get().settings && session.get().draft.mailSignature?.choice !== null;
+      return !get().settings && session.get().draft.mailSignature?.choice !== null;
     },
 
     choose(choice: string | null | undefined): void {

@@ -37,7 +37,7 @@ test('each draft of a file is decided on, and a refused import can be changed an
   ];
   const discardDraftImport = vi.fn(async () => {});
   const applyDraftImport = vi
-    .fn<DesktopBridge['applyDraftImport'] & object>()
+    .fn<DesktopBridge['applyDraftImport']>()
     .mockRejectedValueOnce(new Error('Недостаточно места.'))
     .mockResolvedValue({ count: 2, replaced: 0, copies: 1 });
   const { workspace, onClose, unmount, end } = await openModal(0, {
@@ -84,7 +84,7 @@ test('of more drafts than a file takes the first are chosen, and no other can jo
 test('a draft that moved to all devices can be brought back to this computer', async () => {
   const entry = { id: 'moved', accountId: 'a', subject: 'Смета', updatedAt: UPDATED, attachmentCount: 2 };
   const restoreDraftRecovery = vi
-    .fn<DesktopBridge['restoreDraftRecovery'] & object>()
+    .fn<DesktopBridge['restoreDraftRecovery']>()
     .mockRejectedValueOnce(new Error('Подключите почтовый ящик.'))
     .mockResolvedValue(undefined);
   const listDraftRecovery = async () => [entry];

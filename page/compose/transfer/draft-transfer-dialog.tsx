@@ -1,7 +1,7 @@
 import { type ReactNode, useEffect, useState } from 'react';
 import type { DraftRecoveryEntry } from '../../../shared/compose/draft.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { ChoiceGroup } from '../../kit/choice-group.tsx';
 import { errorMessage } from '../../kit/error-message.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
@@ -43,7 +43,6 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
   const { busy, failure, setFailure, run } = useSingleAction();
 
   useEffect(() => {
-    if (!offers('listDraftRecovery')) return;
     requireDesktopBridge()
       .listDraftRecovery()
       .then(setRecovery, (error: unknown) => setFailure(errorMessage(error)));

@@ -8,7 +8,7 @@ import type {
 } from '../../../shared/sync/address-book.ts';
 import { withoutDirectionMarks } from '../../../shared/text.ts';
 import { PROVIDER_GRID } from '../../accounts/provider-presets.ts';
-import { offers, requireDesktopBridge } from '../../kit/bridge.ts';
+import { requireDesktopBridge } from '../../kit/bridge.ts';
 import { InlineError } from '../../kit/inline-error.tsx';
 import { useKeptFocus } from '../../kit/kept-focus.ts';
 import { LongList } from '../../kit/long-list.tsx';
@@ -33,13 +33,6 @@ type Props = {
 };
 
 const NO_CONTACTS: ContactFields[] = [];
-const offersProviders = () =>
-  offers(
-    'getAddressBookImportProviders',
-    'startAddressBookProviderImport',
-    'getAddressBookProviderImport',
-    'cancelAddressBookProviderImport',
-  );
 
 /** Shows who was found in a file or at a mail provider, and adds those whom the book doesn't have. */
 export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSaved }: Props) {
@@ -52,7 +45,7 @@ export function ContactsImportDialog({ syncOwner, book, onClose, onRefresh, onSa
   const fresh = useMemo(() => (found ? newContacts(found.preview, book) : NO_CONTACTS), [found, book]);
   useKeptFocus(isBusy);
   useEffect(() => {
-    if (offersProviders()) void importing.loadProviders();
+    void importing.loadProviders();
     return () => importing.close();
   }, [importing]);
 

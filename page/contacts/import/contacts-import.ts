@@ -41,7 +41,7 @@ export type ContactsImportState = {
 type Attempt = { controller: AbortController; id?: string };
 
 export type ContactsImportBridge = Pick<
-  Required<DesktopBridge>,
+  DesktopBridge,
   | 'getAddressBook'
   | 'importAddressBookContacts'
   | 'getAddressBookImportProviders'
