@@ -3,13 +3,14 @@ import { sameJson } from '../../kit/json-document.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { mailboxAppearances } from '../../settings/mailbox-appearances.ts';
+import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import { sharedSettings } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { createDocumentClient, DocumentRequestError } from './document-client.ts';
 import { createMailboxSettings } from './mailbox-settings.ts';
 import type { Resolution } from './merge-plan.ts';
-import { canShareSettings, createSettingsRun, isSameUser } from './settings-run.ts';
+import { canShareSettings, createSettingsRun } from './settings-run.ts';
 
 const REFRESH_INTERVAL_MS = 30_000;
 /** A change of any of these is one for the other devices. */
@@ -44,7 +45,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
       if (result !== 'interrupted') note(session, undefined, result === 'changed');
       else if (resolution) throw staleChoice();
     } catch (error) {
-      const isCurrent = isSameUser((await load()).sync, session);
+      const isCurrent = sameDataKey((await load()).sync, session);
       if (isCurrent) note(session, error, false);
       if (resolution) throw new UserError((isCurrent && outcome?.error) || STALE_CHOICE, { cause: error });
     } finally {
@@ -86,12 +87,12 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     const { sync } = profile;
     if (!sync || !canShareSettings(profile)) return;
     const isRecent = !isPauseOver(nextRefresh, REFRESH_INTERVAL_MS);
-    const isFresh = outcome !== undefined && isSameUser(outcome.session, sync) && isRecent;
+    const isFresh = outcome !== undefined && sameDataKey(outcome.session, sync) && isRecent;
     if (isForced || !isFresh) await runAndNote(sync);
   }
 
   const outcomeFor = (profile: ProfileDocument) =>
-    canShareSettings(profile) && isSameUser(outcome?.session, profile.sync) ? outcome : undefined;
+    canShareSettings(profile) && sameDataKey(outcome?.session, profile.sync) ? outcome : undefined;
 
   return {
     refresh,
@@ -104,7 +105,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
     /** After every change of the profile. */
     localChanged(before: ProfileDocument, after: ProfileDocument): void {
       if (!canShareSettings(after) || !sameJson(before.workspaceSync, after.workspaceSync)) return;
-      const isNewSession = !canShareSettings(before) || !isSameUser(before.sync, after.sync);
+      const isNewSession = !canShareSettings(before) || !sameDataKey(before.sync, after.sync);
       if (isNewSession || SHARED_KEYS.some((key) => !sameJson(before[key], after[key]))) void refresh(true);
     },
 
@@ -127,7 +128,7 @@ export function createDesktopWorkspace(dependencies: Dependencies) {
         const profile = await load();
         const { sync } = profile;
         const isSame =
-          !active && seen?.conflict && outcome?.conflict === seen.conflict && isSameUser(seen.session, sync);
+          !active && seen?.conflict && outcome?.conflict === seen.conflict && sameDataKey(seen.session, sync);
         if (!isSame || !sync || !canShareSettings(profile)) throw staleChoice();
         const resolving = runAndNote(sync, { side, fingerprint: seen.conflict ?? '' });
         void track(resolving);

@@ -9,9 +9,10 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { storedMailboxAppearance } from '../../settings/mailbox-appearances.ts';
 import { accountRefs, withSharedEntry } from '../../settings/mailbox-scope.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
+import { sameDataKey } from '../session-keeper.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 import type { SyncSession } from '../sync-session.ts';
-import { canShareSettings, isSameUser } from './settings-run.ts';
+import { canShareSettings } from './settings-run.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   onChange(): void;
@@ -38,7 +39,7 @@ export function createMailboxSettings({ load, mutate, onChange, carry, conflictT
   ): void {
     const isSame =
       canShareSettings(profile) &&
-      isSameUser(profile.sync, session) &&
+      sameDataKey(profile.sync, session) &&
       accountRefs(profile).get(accountId) === connectionId;
     if (!isSame) throw new UserError('Подключение ящика изменилось. Откройте настройки заново.');
   }

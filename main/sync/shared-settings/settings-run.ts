@@ -1,5 +1,6 @@
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { sameDataKey } from '../session-keeper.ts';
 import { SharedSettingsConflict } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { type DocumentClient, DocumentRequestError } from './document-client.ts';
@@ -17,7 +18,7 @@ export function createSettingsRun({ load, mutate, client }: Dependencies) {
   /** Undefined when the profile changed too much meanwhile. */
   async function attempt(session: SyncSession, resolution?: Resolution): Promise<RunResult | undefined> {
     const isCurrent = (profile: ProfileDocument) =>
-      canShareSettings(profile) && isSameUser(profile.sync, session);
+      canShareSettings(profile) && sameDataKey(profile.sync, session);
     const fetched = await client.read(session);
     const profile = await load();
     if (!isCurrent(profile)) return 'interrupted';
@@ -57,8 +58,4 @@ export function canShareSettings({ sync, workspaceSync }: ProfileDocument): bool
   if (!sync?.token || !sync.userId || !sync.vaultKey || sync.dataKeyLocked) return false;
   const isPresentForm = sync.credentialVersion === 2 && !sync.legacyCopy;
   return isPresentForm && (!sync.remoteNeedsPull || workspaceSync?.ownerId === sync.userId);
-}
-
-export function isSameUser(one: SyncSession | undefined, other: SyncSession | undefined): boolean {
-  return one?.token === other?.token && one?.userId === other?.userId && one?.vaultKey === other?.vaultKey;
 }
