@@ -9,10 +9,10 @@ import { createNotificationPreferenceOperations } from './notices/notification-p
 import { createReleasePoll } from './notices/release-poll.ts';
 import { createRuleOutcomes } from './notices/rule-outcomes.ts';
 import type { ProfileStore } from './profile/profile-document.ts';
-import { createDesktopMailReminders, type GmailReminders } from './reminders/desktop-mail-reminders.ts';
 import { createLocalMailReminders } from './reminders/local-mail-reminders.ts';
 import { createMailReminders } from './reminders/mail-reminders.ts';
 import type { MailReminderNotice } from './reminders/reminder-poll.ts';
+import { createDesktopMailReminders, type GmailReminders } from './reminders/service-mail-reminders.ts';
 import { createMailRuleSaving } from './rules/mail-rule-saving.ts';
 import { createMailRuleView } from './rules/mail-rule-view.ts';
 import type { AccountSync } from './sync/account-sync.ts';

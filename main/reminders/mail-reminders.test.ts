@@ -1,9 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
-import { createDesktopMailReminders } from './desktop-mail-reminders.ts';
 import { createLocalMailReminders } from './local-mail-reminders.ts';
 import { createMailReminders } from './mail-reminders.ts';
+import { createDesktopMailReminders } from './service-mail-reminders.ts';
 
 test('a reminder that falls due while the program ends is announced by the next start', async () => {
   const account = validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' });

@@ -4,9 +4,9 @@ import { isRecord } from '../../shared/records.ts';
 import { LOCAL_MAIL_REMINDER_SCOPE, type RemindedMessage } from '../../shared/reminders/mail-reminder.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
-import type { createDesktopMailReminders } from './desktop-mail-reminders.ts';
 import type { createLocalMailReminders } from './local-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
+import type { createDesktopMailReminders } from './service-mail-reminders.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   local: ReturnType<typeof createLocalMailReminders>;

@@ -29,7 +29,7 @@ const DIALOGS: { [Key in DialogKey]?: ComponentType<DialogProps<Key>> } = {
   scheduled: onDemand(() => import('../compose/schedule/scheduled-mail-dialog.tsx')),
   settings: onDemand(() => import('../settings/settings-dialog.tsx')),
   shareMailboxes: onDemand(() => import('../accounts/share-mailboxes-dialog.tsx')),
-  workspaceConflict: onDemand(() => import('../sync/workspace-conflict-dialog.tsx')),
+  workspaceConflict: onDemand(() => import('../sync/settings-conflict-dialog.tsx')),
 };
 
 export function hasModal(key: DialogKey): boolean {

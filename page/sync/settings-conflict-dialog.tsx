@@ -6,7 +6,7 @@ import { useSingleAction } from '../kit/single-action.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 
 /** Settings were changed in the browser and here, each in another way. The user says which version stays. */
-export default function WorkspaceConflictDialog({ workspace, onClose }: DialogProps<'workspaceConflict'>) {
+export default function SettingsConflictDialog({ workspace, onClose }: DialogProps<'workspaceConflict'>) {
   const { busy, failure, run } = useSingleAction();
 
   const keep = (side: 'browser' | 'windows') =>

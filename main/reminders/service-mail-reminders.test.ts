@@ -5,8 +5,8 @@ import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
-import { createDesktopMailReminders, type GmailReminders } from './desktop-mail-reminders.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
+import { createDesktopMailReminders, type GmailReminders } from './service-mail-reminders.ts';
 
 const HOUR = 3_600_000;
 const ID = '00000000-0000-4000-8000-000000000001';
