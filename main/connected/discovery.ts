@@ -4,6 +4,7 @@ import { isIdentifier } from '../../shared/text.ts';
 import { readMailTranslationCapabilities } from '../../shared/translation/capabilities.ts';
 import { copyJson, sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { changeUnasked } from '../sync/own-changes.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
@@ -107,7 +108,7 @@ export function createDiscovery({ load, mutate, client, accountsChanged }: Depen
     if (copy.sync?.userId !== loaded.sync?.userId || !sameJson(copy.accounts, loaded.accounts)) {
       await mutate((profile) => {
         client.checkSession(profile, snapshot, ownerId);
-        apply(profile);
+        changeUnasked(profile, () => apply(profile));
       });
     }
     return active;

@@ -83,6 +83,8 @@ export type ProfileDocument = {
   syncBaselines?: KeptBaselines;
   /** Copies on the sync service that may have arrived without an answer, the newest last. */
   syncCopiesWritten?: WrittenCopy[];
+  /** The seals of the copies that this computer has agreed with, the newest last. */
+  syncCopiesSeen?: string[];
   /** What this computer and the document on the sync service last agreed on. */
   workspaceSync?: SharedSettingsRecord;
   sharedSettingsUnanswered?: UnansweredWrites;

@@ -1,9 +1,10 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import { baselinesOf, firstBaselines, keepBaselines } from './kept-baselines.ts';
 import type { AutomaticRuns } from './save-session.ts';
 import { checkSession } from './session-keeper.ts';
-import { AUTO_INTERVAL_MS, createSyncAttempt, localSyncBaseline, setAuto } from './sync-attempt.ts';
+import { AUTO_INTERVAL_MS, createSyncAttempt, setAuto } from './sync-attempt.ts';
 import { syncFailure } from './sync-failures.ts';
 
 const MAILBOX_SYNC_WAIT_MS = 3_000;
@@ -53,7 +54,6 @@ export function createAutomaticSync(dependencies: Dependencies) {
     isStarted: () => isStarted,
     settled: async () => autoJob?.catch(() => {}),
     runForced: () => runAuto(true),
-    firstState: localSyncBaseline,
   };
 
   return {
@@ -88,14 +88,13 @@ export function createAutomaticSync(dependencies: Dependencies) {
         const generation = counters.autoGeneration;
         if (!enabled) {
           await mutate((profile) => {
+            // A mailbox that is changed during the pause must not give way to the service's version after it.
+            keepBaselines(profile, profile.sync ?? {});
             delete profile.sync?.auto;
-            delete profile.syncCopiesWritten;
-            delete profile.syncBaselines;
           });
           return;
         }
         const session = await usableSession({ requireDataKey: true });
-        const { base, settingsBase, lastSynced } = session.auto ?? {};
         await mutate((profile) => {
           checkSession(profile.sync, session);
           if (
@@ -105,11 +104,9 @@ export function createAutomaticSync(dependencies: Dependencies) {
             throw syncFailure('AUTO_SYNC_INTERRUPTED');
           }
           setAuto(profile, {
-            ...localSyncBaseline(profile, session),
+            ...(session.auto?.base ? baselinesOf(session.auto) : firstBaselines(profile, session)),
             status: 'ready',
-            ...(base && { base }),
-            ...(settingsBase && { settingsBase }),
-            ...(lastSynced && { lastSynced }),
+            ...(session.auto?.lastSynced && { lastSynced: session.auto.lastSynced }),
           });
         });
         await runs.settled();

@@ -1,31 +1,61 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import type { AutoSyncState } from './planner/account-auto-sync.ts';
+import { type AutoSyncState, fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSession } from './sync-session.ts';
 
-/** What this computer and the server copy last agreed on, in a session that has ended. */
-export type KeptBaselines = Pick<AutoSyncState, 'base' | 'settingsBase'> & {
+/** What this computer and the server copy last agreed on. Nothing: they have never met. */
+export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
+
+/** Those of a session that has ended, or that the user has put on hold. */
+export type KeptBaselines = Baselines & {
   ownerId: string;
   dataGeneration?: string;
+  revision?: number;
 };
 
 /** Without them the next sign-in would take the service's version of a mailbox that was changed here meanwhile. */
 export function keepBaselines(profile: ProfileDocument, session: SyncSession): void {
-  const { userId, auto, dataGeneration } = session;
+  const { userId, auto, dataGeneration, revision } = session;
   if (!userId || !auto?.base) return;
   profile.syncBaselines = {
+    ...baselinesOf(auto),
     ownerId: userId,
     ...(dataGeneration !== undefined && { dataGeneration }),
-    base: auto.base,
-    ...(auto.settingsBase && { settingsBase: auto.settingsBase }),
+    ...(revision !== undefined && { revision }),
   };
 }
 
-/** Those that still hold for a new session: the data on the service have not begun anew. */
-export function keptBaselines(
-  { syncBaselines: kept }: ProfileDocument,
-  { userId, dataGeneration }: SyncSession,
-): KeptBaselines | undefined {
-  if (dataGeneration === undefined || kept?.ownerId !== userId) return undefined;
-  // A registration doesn't tell the generation.
-  return (kept?.dataGeneration ?? dataGeneration) === dataGeneration ? kept : undefined;
+/** What a new session starts from. `revision` is that of the copy on the service. */
+export function firstBaselines(
+  profile: ProfileDocument,
+  { userId, dataGeneration, revision = 0 }: SyncSession,
+): Baselines {
+  const { workspaceSync, syncBaselines } = profile;
+  const kept = syncBaselines?.ownerId === userId ? syncBaselines : undefined;
+  const shared = workspaceSync?.ownerId === userId ? workspaceSync : undefined;
+  const known = kept?.dataGeneration ?? shared?.dataGeneration;
+  const isLower = kept !== undefined && revision < (kept.revision ?? 0);
+  // An older service doesn't tell the generation, nor does a registration; then only the number shows that data began anew.
+  const isReset = dataGeneration !== undefined && (known === undefined ? isLower : known !== dataGeneration);
+  if (isReset) return resetBaselines(profile);
+  // The service has lost its newest copies. Where they differ, nobody knows what is newer: the user decides.
+  if (isLower) return { base: { local: {}, remote: {} }, settingsBase: { local: {}, remote: {} } };
+  return kept ? baselinesOf(kept) : {};
+}
+
+/** The data on the service began anew: its version wins, and what is only here waits for its next change. */
+function resetBaselines(profile: ProfileDocument): Baselines {
+  return {
+    base: { local: fingerprints(profile.accounts), remote: {} },
+    settingsBase: settingsBaseline(captureSyncSettings(profile), undefined),
+    published: true,
+  };
+}
+
+export function baselinesOf({ base, settingsBase, published }: Baselines): Baselines {
+  return {
+    ...(base && { base }),
+    ...(settingsBase && { settingsBase }),
+    ...(published && { published }),
+  };
 }

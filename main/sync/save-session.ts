@@ -1,8 +1,6 @@
 import { UserError } from '../../shared/user-error.ts';
-import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import { keepBaselines, keptBaselines } from './kept-baselines.ts';
-import type { AutoSyncState } from './planner/account-auto-sync.ts';
+import { baselinesOf, firstBaselines, keepBaselines } from './kept-baselines.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { isExpired } from './session-keeper.ts';
 import { activateSyncProfile } from './sync-profiles.ts';
@@ -22,8 +20,6 @@ export type AutomaticRuns = {
   /** Settles when the running attempt has ended. */
   settled(): Promise<void>;
   runForced(): Promise<void>;
-  /** What the first comparison of this profile starts from. */
-  firstState(profile: ProfileDocument, session: SyncSession): Partial<AutoSyncState>;
 };
 
 type Dependencies = {
@@ -47,10 +43,10 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       if (!isCurrent() || isExpired(session) || isReplaced) {
         throw new UserError('Вход в аккаунт синхронизации прерван. Повторите вход.');
       }
-      const isSame = isSameData(previous, session);
+      // An older service names nobody, and then nothing is kept under a name.
+      const isGoingOn = !previous.userId && previous.auto && isSameData(previous, session);
       keepBaselines(profile, previous);
       activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
-      const kept = isSame && previous.auto ? previous.auto : keptBaselines(profile, session);
       profile.syncProfileOrigin = origin;
       if (session.managedDataKey) delete profile.syncRecoveryKey;
       profile.sync = {
@@ -60,10 +56,10 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       };
       if (!session.legacyCopy && !isHeldBack) {
         profile.sync.auto = {
-          ...automatic.firstState(profile, session),
+          ...(isGoingOn && previous.auto
+            ? baselinesOf(previous.auto)
+            : firstBaselines(profile, profile.sync)),
           status: 'ready',
-          ...(kept?.base !== undefined && { base: kept.base }),
-          ...(kept?.settingsBase !== undefined && { settingsBase: kept.settingsBase }),
         };
       }
       return (

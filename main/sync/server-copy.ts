@@ -35,10 +35,21 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
   };
 }
 
-/** The settings that travel in the server copy. Others are in the document that the browser shares, too. */
-export function vaultOnlySettings(profile: ProfileDocument, settings: SyncSettings): SyncSettings {
+/** No two sealed copies have the same. */
+export const sealOf = (payload: unknown) => (isRecord(payload) ? payload.tag : undefined);
+
+/**
+ * The settings that travel in the server copy. Others are in the document that the browser shares, too. What a copy still
+ * has of them may be long out of date: a computer that `isFirst` waits for the document.
+ */
+export function vaultOnlySettings(
+  profile: ProfileDocument,
+  settings: SyncSettings,
+  isFirst = false,
+): SyncSettings {
   const { managedDataKey, userId } = profile.sync ?? {};
-  if (!managedDataKey || !userId || profile.workspaceSync?.ownerId !== userId) return settings;
+  const isShared = isFirst || profile.workspaceSync?.ownerId === userId;
+  if (!managedDataKey || !userId || !isShared) return settings;
   const hasConnected = profile.accounts.some((account) => account.cloudConnection?.ownerId === userId);
   const elsewhere = new Set<object>(
     hasConnected ? Object.values(sharedSettings) : [sharedSettings.appearance],

@@ -1,9 +1,10 @@
 import { isDeepStrictEqual } from 'node:util';
-import { isRecord, withoutAbsent } from '../../shared/records.ts';
+import { withoutAbsent } from '../../shared/records.ts';
 import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import type { Baselines } from './kept-baselines.ts';
 import {
   type AutoSyncPlan,
   type AutoSyncState,
@@ -16,6 +17,7 @@ import {
   settingsBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
+import { isSeenBefore, noteSeenCopy } from './seen-copies.ts';
 import {
   checkRemote,
   decryptRemoteVault,
@@ -23,9 +25,11 @@ import {
   type OpenedCopy,
   pauseFirstArchive,
   type ServerCopy,
+  sealOf,
   vaultOnlySettings,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
+import { joinSettings } from './settings/first-meeting.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
@@ -34,15 +38,16 @@ import type { SyncSession } from './sync-session.ts';
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
+/** So often in a row is something planned that is outdated before it is done. */
+const MAX_ROUNDS = 3;
 /** Of copies that never arrive, the last few tell enough. */
 const MAX_WRITTEN = 4;
 
 /** What one attempt started from. Nothing of it is stored once any of this has changed. */
 type Attempt = { session: SyncSession; auto: AutoSyncState; generation: number };
 type Local = { accounts: Record<string, string>; settings: SyncSettings };
-type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase'>;
 /** A server copy of this computer's, and what it agrees with. */
-export type WrittenCopy = Baselines & { seal: string };
+export type WrittenCopy = Omit<Baselines, 'published'> & { seal: string };
 
 type Dependencies = {
   context: AccountSyncContext;
@@ -74,18 +79,27 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   }
 
   async function attempt(forced: boolean): Promise<void> {
-    const session = await current();
-    const auto = session.auto;
-    if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
-    const isPaused = !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS);
-    if (!forced && (auto.status === 'conflict' || isPaused)) return;
-    if (isExpired(session)) return clearSession(session);
-    const started: Attempt = { session, auto, generation: counters.autoGeneration };
-    try {
-      await reconcile(started);
-    } catch (error) {
-      await noteFailure(started, error);
+    for (let count = 1; ; count += 1) {
+      const session = await current();
+      const auto = session.auto;
+      if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
+      const isPaused = !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS);
+      if (!forced && (auto.status === 'conflict' || isPaused)) return;
+      if (isExpired(session)) return clearSession(session);
+      const started: Attempt = { session, auto, generation: counters.autoGeneration };
+      try {
+        return await reconcile(started);
+      } catch (error) {
+        if (count === MAX_ROUNDS || !canRepeat(error, started, forced)) return noteFailure(started, error);
+      }
     }
+  }
+
+  /** Another computer was faster, or the user who waits has changed something meanwhile: it is looked at right away. */
+  function canRepeat(error: unknown, { generation }: Attempt, forced: boolean): boolean {
+    const isOutdated = forced && errorCode(error) === 'AUTO_SYNC_INTERRUPTED';
+    const isCurrent = counters.autoGeneration === generation;
+    return isCurrent && (isOutdated || errorCode(error) === 'SYNC_COPY_CHANGED');
   }
 
   async function reconcile(started: Attempt): Promise<void> {
@@ -99,16 +113,27 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     requireUnchanged(profile, started);
     const written = profile.syncCopiesWritten?.find(({ seal }) => seal === sealOf(read.payload));
     // A service that lost its newest copy has not changed anything: where it differs, the user decides.
-    const isOlder = read.revision < (session.revision ?? 0);
+    const isOlder = read.revision < (session.revision ?? 0) || isSeenBefore(profile, read);
     const known: Baselines = isOlder ? {} : (written ?? auto);
-    const plan = planAutoSync(profile.accounts, remote.accounts, known.base);
-    const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
-    const settings = planSyncSettings(
-      vaultOnlySettings(profile, local.settings),
-      remote.settings && vaultOnlySettings(profile, remote.settings),
-      known.settingsBase,
-      session.dataGeneration !== undefined,
+    const isFirst = !isOlder && !known.base;
+    const isPublished = Boolean(written ?? auto.published);
+    const plan = planAutoSync(
+      profile.accounts,
+      remote.accounts,
+      isFirst ? { local: fingerprints(profile.accounts), remote: {} } : known.base,
+      isPublished,
     );
+    const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
+    const ours = vaultOnlySettings(profile, local.settings, isFirst);
+    const theirs = vaultOnlySettings(profile, remote.settings ?? {}, isFirst);
+    const settings = isFirst
+      ? joinSettings(ours, theirs, plan.remoteAfter)
+      : planSyncSettings(
+          ours,
+          theirs,
+          known.settingsBase,
+          session.dataGeneration !== undefined && isPublished,
+        );
     if (plan.conflicts.length > 0 || settings.conflicts.length > 0) {
       await mutate((changed) => {
         requireUnchanged(changed, started);
@@ -136,6 +161,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   };
   type NextCopy = {
     revision: number;
+    seal: unknown;
     settings: SyncSettings | undefined;
     /** Given when this run has written the copy. */
     written?: WrittenCopy;
@@ -146,7 +172,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   ): Promise<NextCopy> {
     const { started, read, remote, profile, known, plan, settings, local } = planned;
     const { session } = started;
-    const nextSettings = settingsAfterPush(profile, remote, plan, settings.push);
+    const nextSettings = settingsAfterPush(profile, remote, plan, settings);
     if (plan.needsPush || !isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {})) {
       const payload = await encryptedRemoteVault(plan.remoteAfter, nextSettings, session.vaultKey ?? '');
       const written: WrittenCopy = {
@@ -159,7 +185,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         settingsBase: withoutPulled(
           settingsBaseline(local.settings, nextSettings),
           known.settingsBase,
-          Object.keys(settings.pull),
+          Object.keys({ ...settings.pull, ...settings.joined }),
         ),
       };
       // Noted first: the profile may change or the program end before the answer comes, or the answer be lost. Our own
@@ -171,19 +197,19 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       });
       const body = { baseRevision: read.revision, payload };
       const { revision } = checkRemote(await request(session, '/v1/vault', { method: 'PUT', body }));
-      return { revision, settings: nextSettings, written };
+      return { revision, seal: payload.tag, settings: nextSettings, written };
     }
-    if (plan.pull.length > 0 || Object.keys(settings.pull).length > 0) {
+    if (plan.pull.length > 0 || Object.keys({ ...settings.pull, ...settings.joined }).length > 0) {
       const again = checkRemote(await request(session, '/v1/vault'));
       if (again.revision !== read.revision || !isDeepStrictEqual(again.payload, read.payload)) {
-        throw new UserError('Серверная копия изменилась.');
+        throw new UserError('Серверная копия изменилась.', { code: 'SYNC_COPY_CHANGED' });
       }
     }
-    return { revision: read.revision, settings: nextSettings };
+    return { revision: read.revision, seal: sealOf(read.payload), settings: nextSettings };
   }
 
   async function commit({ started, remote, plan, settings, local, next }: Planned & { next: NextCopy }) {
-    const sections = Object.keys(settings.pull);
+    const sections = Object.keys({ ...settings.pull, ...settings.joined });
     const isComplete = await mutate((profile) => {
       requireUnchanged(profile, started);
       if (next.written && !isSameLocal(profile, local)) {
@@ -191,7 +217,12 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         const { base, settingsBase } = next.written;
         const { lastSynced } = started.auto;
         Object.assign(profile.sync ?? {}, { revision: next.revision });
-        setAuto(profile, { ...withoutAbsent({ base, settingsBase, lastSynced }), status: 'ready' });
+        setAuto(profile, {
+          ...withoutAbsent({ base, settingsBase, lastSynced }),
+          status: 'ready',
+          published: true,
+        });
+        noteSeenCopy(profile, next.seal);
         delete profile.syncCopiesWritten;
         return false;
       }
@@ -199,7 +230,9 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       const countBefore = profile.accounts.length;
       profile.accounts = mergeLocalAccounts(profile.accounts, plan.pull);
       pauseFirstArchive(profile, countBefore);
-      if (sections.length > 0) applySyncSettings(profile, settings.pull, remote.accounts);
+      applySyncSettings(profile, settings.pull, remote.accounts);
+      applySyncSettings(profile, sectionsOf(next.settings, settings.joined), plan.remoteAfter);
+      noteSeenCopy(profile, next.seal);
       const lastSynced = new Date().toISOString();
       Object.assign(profile.sync ?? {}, { revision: next.revision, remoteNeedsPull: false, lastSynced });
       const base = { local: fingerprints(profile.accounts), remote: fingerprints(plan.remoteAfter) };
@@ -248,15 +281,6 @@ function isSameLocal(profile: ProfileDocument, { accounts, settings }: Local): b
   );
 }
 
-/** With it the service's version wins the first comparison, and what is only here waits for its next change. */
-export function localSyncBaseline(profile: ProfileDocument, { dataGeneration }: SyncSession): Baselines {
-  if (dataGeneration === undefined) return {};
-  return {
-    base: { local: fingerprints(profile.accounts), remote: {} },
-    settingsBase: settingsBaseline(captureSyncSettings(profile), undefined),
-  };
-}
-
 /** What is still to be taken over here stays a change of the other side. */
 function withoutPulled(
   { local, remote }: Baseline,
@@ -273,9 +297,9 @@ function settingsAfterPush(
   profile: ProfileDocument,
   remote: OpenedCopy,
   { remoteAfter }: AutoSyncPlan,
-  push: SyncSettings,
+  { push, joined }: SettingsPlan,
 ): SyncSettings | undefined {
-  if (Object.keys(push).length === 0) return remote.settings;
+  if (Object.keys({ ...push, ...joined }).length === 0) return remote.settings;
   const { configuredComposeAccounts } = profile;
   const scratch: ProfileDocument = {
     accounts: structuredClone(remoteAfter),
@@ -283,11 +307,14 @@ function settingsAfterPush(
   };
   if (remote.settings) applySyncSettings(scratch, remote.settings, remote.accounts);
   applySyncSettings(scratch, push, profile.accounts);
+  applySyncSettings(scratch, joined, remoteAfter);
   return captureSyncSettings(scratch);
 }
 
-/** No two sealed copies have the same. */
-const sealOf = (payload: unknown) => (isRecord(payload) ? payload.tag : undefined);
+/** Those of the settings that `wanted` has, too. */
+function sectionsOf(settings: SyncSettings | undefined, wanted: SyncSettings): SyncSettings {
+  return Object.fromEntries(Object.entries(settings ?? {}).filter(([section]) => section in wanted));
+}
 
 export function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {
   if (sync) sync.auto = state;

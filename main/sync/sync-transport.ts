@@ -134,10 +134,12 @@ const STATUS_TEXTS: Record<number, string> = {
 function conflict(code: string): Error {
   if (code === 'legacy_credentials') return syncFailure('SYNC_LEGACY_CREDENTIALS');
   if (code === 'account_exists') return syncFailure('SYNC_ACCOUNT_EXISTS');
+  if (code === 'recovery_client_update_required') {
+    return new UserError('Обновите Velmora Mail, чтобы войти с восстановленным доступом.');
+  }
   return new UserError(
-    code === 'recovery_client_update_required'
-      ? 'Обновите Velmora Mail, чтобы войти с восстановленным доступом.'
-      : 'На сервере уже есть более новая версия. Получите её и проверьте изменения перед загрузкой.',
+    'На сервере уже есть более новая версия. Получите её и проверьте изменения перед загрузкой.',
+    { code: 'SYNC_COPY_CHANGED' },
   );
 }
 

@@ -17,7 +17,14 @@ import {
   settingsBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
-import { checkRemote, decryptRemoteVault, encryptedRemoteVault, pauseFirstArchive } from './server-copy.ts';
+import { noteSeenCopy } from './seen-copies.ts';
+import {
+  checkRemote,
+  decryptRemoteVault,
+  encryptedRemoteVault,
+  pauseFirstArchive,
+  sealOf,
+} from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
@@ -87,6 +94,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         checkSession(sync, session);
         if (!sync) return;
         delete changed.syncCopiesWritten;
+        noteSeenCopy(changed, payload.tag);
         sync.revision = Math.max(sync.revision ?? 0, revision);
         sync.lastSynced = new Date().toISOString();
         if (!sync.auto) return;
@@ -226,6 +234,7 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
   });
   // What was agreed on before the review counts no more.
   delete profile.syncCopiesWritten;
+  noteSeenCopy(profile, sealOf(remote.payload));
   if (!sync.auto) return;
   const incoming = transfer.entries.map(({ account }) => account);
   const base = reviewedBaseline(sync.auto.base, accounts, incoming);
@@ -238,7 +247,9 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
     if (hash === undefined) delete settingsBase?.local[section];
     else if (settingsBase) settingsBase.local[section] = hash;
   }
+  const { published } = sync.auto;
   sync.auto = synced(sync.auto, base, sync.lastSynced ?? '', settingsBase);
+  if (!published) delete sync.auto.published;
 }
 
 async function readVaultFile(path: string): Promise<unknown> {

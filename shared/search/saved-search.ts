@@ -24,6 +24,7 @@ export type SearchCriteria = {
 export type SavedSearch = { id: string; name: string; criteria: SearchCriteria };
 
 export const MAX_SEARCHES = 30;
+export const MAX_SEARCH_NAME = 80;
 const FLAGS = ['exactFolder', 'allFolders', 'unreadOnly', 'attachmentsOnly'] as const;
 const TEXTS = {
   query: { label: 'поисковый запрос', max: 300 },
@@ -44,7 +45,7 @@ export function publicSavedSearches(value: unknown): SavedSearch[] {
 }
 
 export function searchName(value: unknown): string {
-  const name = readText(value, 'название поиска', 80);
+  const name = readText(value, 'название поиска', MAX_SEARCH_NAME);
   if (!name) throw new UserError('Введите название поиска.');
   return name;
 }

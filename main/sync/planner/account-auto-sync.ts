@@ -13,6 +13,8 @@ export type AutoSyncState = {
   status: 'ready' | 'conflict' | 'error';
   base?: Baseline;
   settingsBase?: Baseline;
+  /** What only this computer had has gone out, or is not to. From then on only its changes do. */
+  published?: true;
   lastSynced?: string;
   /** With a conflict: the addresses of accounts, and the labels of sections, that both sides changed. */
   conflicts?: string[];
@@ -41,6 +43,8 @@ export type AutoSyncPlan = {
 export type SettingsPlan = {
   pull: SyncSettings;
   push: SyncSettings;
+  /** Made of both sides' at their first meeting, and to be taken over by both. */
+  joined: SyncSettings;
   conflicts: (keyof SyncSettings)[];
 };
 
@@ -51,7 +55,7 @@ export function synced(
   lastSynced: string,
   settingsBase: Baseline | undefined = state.settingsBase,
 ): AutoSyncState {
-  return { status: 'ready', base, lastSynced, ...(settingsBase && { settingsBase }) };
+  return { status: 'ready', base, published: true, lastSynced, ...(settingsBase && { settingsBase }) };
 }
 
 /** A hash for every address, of all that a user sets up for an account. */
@@ -63,10 +67,12 @@ export function fingerprints(accounts: readonly MailAccount[]): Record<string, s
   return Object.fromEntries(entries);
 }
 
+/** Unless `keepsUnchanged`, an account that was never on the server is published although nothing changed in it. */
 export function planAutoSync(
   localAccounts: readonly MailAccount[],
   serverAccounts: readonly MailAccount[],
   base: Baseline = { local: {}, remote: {} },
+  keepsUnchanged = true,
 ): AutoSyncPlan {
   const localBefore = fingerprints(localAccounts);
   const remoteBefore = fingerprints(serverAccounts);
@@ -80,12 +86,13 @@ export function planAutoSync(
     const ours = local.get(address);
     const theirs = remote.get(address);
     if (localBefore[address] === remoteBefore[address]) continue;
-    const isNewHere = base.local[address] === undefined && base.remote[address] === undefined;
+    const isNewThere = base.remote[address] === undefined;
+    const isNewHere = base.local[address] === undefined && isNewThere;
     const weChanged = localBefore[address] !== base.local[address];
     const theyChanged = remoteBefore[address] !== base.remote[address];
     if (ours && theirs && weChanged && theyChanged) conflicts.push(ours.email);
     // What was removed on one side stays removed there, and stays on the other.
-    else if (ours && weChanged && (theirs || base.remote[address] === undefined)) {
+    else if (ours && (theirs ? weChanged : isNewThere && (weChanged || !keepsUnchanged))) {
       remote.set(address, { ...withoutAccountGrant(ours), id: theirs?.id ?? randomUUID() });
       needsPush = true;
     } else if (theirs && (ours ? theyChanged : isNewHere)) pull.push([address, theirs]);
@@ -102,7 +109,7 @@ export function planSyncSettings(
 ): SettingsPlan {
   const ours = settingHashes(local);
   const theirs = settingHashes(remote);
-  const plan: SettingsPlan = { pull: {}, push: {}, conflicts: [] };
+  const plan: SettingsPlan = { pull: {}, push: {}, joined: {}, conflicts: [] };
   const sections = new Set([...Object.keys(ours), ...Object.keys(theirs)]) as Set<keyof SyncSettings>;
   for (const section of sections) {
     const isHere = section in ours;

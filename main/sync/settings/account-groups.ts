@@ -38,23 +38,25 @@ export const accountGroups: CopiedAndShared<AccountGroup[]> = {
     const previous = profile ? publicAccountGroups(profile) : (stored as AccountGroup[]);
     const known = new Map(previous.map((group) => [group.id, group]));
     const ids = new Set(incoming.map(idOf));
-    const staying = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));
+    // They hold mailboxes that the deciding side never saw in them.
+    const held = previous.filter(
+      ({ id, accountIds }) => !ids.has(id) && !localGroupIds.has(id) && accountIds.some(isOther),
+    );
+    if (held.length > 0 && !profile) throw new SharedSettingsConflict(false);
+    const local = [...localGroupIds].flatMap((id) => (ids.has(id) ? [] : (known.get(id) ?? [])));
+    const staying = [...local, ...held];
     for (const { id } of staying) ids.add(id);
-    // Removing it from here would take it from mailboxes that the deciding side never saw in it.
-    if (previous.some((group) => !ids.has(group.id) && group.accountIds.some(isOther))) {
-      throw new SharedSettingsConflict(false);
-    }
     const groups = incoming.map((group) => {
       const members = known.get(group.id)?.accountIds ?? [];
       return { ...group, accountIds: withOtherEntries(members, group.accountIds, isOther, isShared) };
     });
     // A group of this computer alone outlives the one that it was put into.
-    const local = staying.map((group) => ({
+    const own = staying.map((group) => ({
       ...group,
       parentId: group.parentId !== null && ids.has(group.parentId) ? group.parentId : null,
       accountIds: group.accountIds.filter(isOther),
     }));
-    return [...groups, ...local];
+    return [...groups, ...own];
   },
 };
 

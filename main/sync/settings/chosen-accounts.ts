@@ -10,7 +10,7 @@ import {
   translateIds,
   withOtherEntries,
 } from './synced-setting.ts';
-import { members } from './three-way.ts';
+import { fieldsOf, members } from './three-way.ts';
 
 export const railFavoriteAccounts: CopiedAndShared<string[]> = {
   label: 'Избранные аккаунты',
@@ -30,8 +30,11 @@ export const notificationPreferences: CopiedSetting<NotificationPreferences> = {
     const preferences = cleanPreferences(stored, accountsOf(mailboxes));
     return { ...preferences, accountIds: translateIds(preferences.accountIds, mailboxes) };
   },
+  merge: (versions, terms) => mergePreferences(versions, terms) ?? versions.own,
   write(stored, incoming, { profile, isOther }: ProfilePlace) {
     const { accountIds } = cleanPreferences(stored, profile.accounts);
     return { ...incoming, accountIds: withOtherEntries(accountIds, incoming.accountIds, isOther) };
   },
 };
+
+const mergePreferences = fieldsOf<NotificationPreferences>({ accountIds: members });

@@ -1,3 +1,4 @@
+import { hash } from 'node:crypto';
 import type { ComposePreferences, ComposeTemplate } from '../../../shared/compose/compose-preferences.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { validatePreferences } from '../../settings/valid-compose-preferences.ts';
@@ -85,10 +86,21 @@ const mergeFields = fieldsOf<PortableComposePreferences>({
 const mergeEntries = listOf<PortableComposePreferences>(
   (versions, terms) => {
     const merged = mergeFields(versions, terms);
-    return merged && { accountId: merged.accountId, ...validatePreferences(merged) };
+    if (!merged) return undefined;
+    const { accountId, signature, templates } = merged;
+    const displaced = terms.isFirst ? versions.own?.signature : undefined;
+    const isKept = !displaced || displaced === signature || templates.some(({ text }) => text === displaced);
+    const all = isKept ? templates : [...templates, asTemplate(displaced)];
+    return { accountId, ...validatePreferences({ signature, templates: all }) };
   },
   ({ accountId }) => accountId,
 );
+
+/** A mailbox has one signature. The text that gives way is a letter template from then on. */
+function asTemplate(signature: string): ComposeTemplate {
+  // The same after every attempt, whose answer may be lost.
+  return { id: hash('sha256', signature).slice(0, 32), name: 'Подпись', subject: '', text: signature };
+}
 
 function inOrderOfAccounts<Entry extends { accountId: string }>(entries: readonly Entry[]): Entry[] {
   return entries.toSorted((one, other) => (one.accountId < other.accountId ? -1 : 1));

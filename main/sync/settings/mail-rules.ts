@@ -8,11 +8,13 @@ import {
   translateEntries,
   withOtherEntries,
 } from './synced-setting.ts';
+import { listOf, whole } from './three-way.ts';
 
 export const mailRules: CopiedSetting<MailRule[]> = {
   label: 'Почтовые правила',
   empty: [],
   read: (stored, mailboxes) => translateEntries(cleanRules(stored, accountsOf(mailboxes)), mailboxes),
+  merge: listOf<MailRule>(whole, idOf),
   write(stored, incoming, { profile, isOther }: ProfilePlace) {
     const ids = new Set(incoming.map(idOf));
     const stays = ({ id, accountId }: MailRule) => isOther(accountId) && !ids.has(id);

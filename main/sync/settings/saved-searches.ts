@@ -1,4 +1,5 @@
 import {
+  MAX_SEARCH_NAME,
   MAX_SEARCHES,
   publicSavedSearches,
   type SavedSearch,
@@ -32,7 +33,9 @@ export const savedSearches: CopiedAndShared<SavedSearch[]> = {
   },
   merge(versions, terms) {
     const searches = listOf<SavedSearch>(whole, idOf)(versions, terms);
-    const merged = withoutEqualNames(searches, versions, terms.preferred);
+    const merged = terms.isFirst
+      ? withOwnNames(searches)
+      : withoutEqualNames(searches, versions, terms.preferred);
     if (merged.length > MAX_SEARCHES) throw new SharedSettingsConflict(false);
     return merged;
   },
@@ -63,6 +66,22 @@ function withoutEqualNames(
     else if (!preferred) throw new SharedSettingsConflict(true);
     else if (favored.has(earlier.id) === favored.has(search.id)) throw new SharedSettingsConflict(false);
     else if (favored.has(search.id)) kept[index] = search;
+  }
+  return kept;
+}
+
+/** Both computers had searches before they met: a second one of the same name is told apart by a number. */
+function withOwnNames(searches: readonly SavedSearch[]): SavedSearch[] {
+  const kept: SavedSearch[] = [];
+  const find = (name: string) => kept.find((other) => sameSearchName(other.name, name));
+  for (const search of searches) {
+    if (sameJson(find(search.name)?.criteria, search.criteria)) continue;
+    let { name } = search;
+    for (let number = 2; find(name); number += 1) {
+      const ending = ` (${number})`;
+      name = search.name.slice(0, MAX_SEARCH_NAME - ending.length) + ending;
+    }
+    kept.push({ ...search, name });
   }
   return kept;
 }

@@ -58,7 +58,7 @@ export function applySyncSettings(
 }
 
 /** The same for an address on every computer, and of no use for finding the address out of a short list. */
-function refFor({ email }: Pick<MailAccount, 'email'>): string {
+export function refFor({ email }: Pick<MailAccount, 'email'>): string {
   return hash('sha256', email.toLowerCase());
 }
 

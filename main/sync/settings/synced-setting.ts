@@ -8,6 +8,8 @@ export type SyncedSetting<Value extends object> = {
   empty: Value;
   /** The usable part of a stored value, as far as it concerns these mailboxes, with their ids translated. */
   read(stored: unknown, mailboxes: Mailboxes): Value | undefined;
+  /** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
+  merge(versions: Versions<Value>, terms: MergeTerms): Value;
   /** What takes the place of a stored value: the incoming one, with what belongs to other mailboxes. */
   write(stored: unknown, incoming: Value, place: Place): Value;
 };
@@ -24,8 +26,6 @@ export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
   keys: readonly (keyof ProfileDocument & string)[];
   /** What the profile has to share, by account id, when that isn't simply its first member. */
   own?(profile: ProfileDocument, participants: Participants): unknown;
-  /** What both sides get. Fails with a conflict where both changed the same and no side is preferred. */
-  merge(versions: Versions<Value>, terms: MergeTerms): Value;
   /**
    * Ours without what is left from before it was shared, where the service already knows better: an old value that
    * nobody touched must not win over one that was chosen in another client.

@@ -17,6 +17,8 @@ export type MergeTerms = {
   /** Wins where both sides changed the same. */
   preferred: Side | undefined;
   mailboxes: ReadonlySet<string>;
+  /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
+  isFirst?: boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 

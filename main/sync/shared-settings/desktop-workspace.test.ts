@@ -222,6 +222,8 @@ test('after a reset of the data the service decides, and groups of this computer
     profile.railFavoriteAccounts = ['a-own', 'a-1'];
     const settingsBase = { local: { savedSearches: 'old' }, remote: { savedSearches: 'old' } };
     Object.assign(profile.sync ?? {}, { dataGeneration: 'new', auto: { status: 'ready', settingsBase } });
+    const ownerId = profile.sync?.userId ?? '';
+    profile.workspaceSync = { ownerId, applied: { appearance: {} }, dataGeneration: 'old' };
   });
   await here.settings.refresh(true);
   const profile = await here.load();

@@ -1,11 +1,13 @@
 import { createHash } from 'node:crypto';
+import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
+import { changeUnasked } from '../own-changes.ts';
 import { settingsBaseline } from '../planner/account-auto-sync.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
-import type { MailboxRefs } from '../settings/synced-setting.ts';
+import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 import { versionsOf, type Written } from '../settings/three-way.ts';
 import {
@@ -72,7 +74,9 @@ export function planMerge(
   const versions = { ...versionsOf(base, own, web), unanswered };
 
   function settle(preferred?: Side) {
-    const merged = isReset ? web : mergeShared(versions, mailboxes, preferred);
+    // Whoever joins the others takes their version where only one can stand.
+    const terms = record ? { preferred } : { preferred: 'browser' as const, isFirst: true };
+    const merged = isReset ? web : mergeShared(versions, mailboxes, terms);
     const next = isReset ? document : remoteState(document, merged, mailboxes);
     // What can't be stored here must not reach the others either.
     applyNative({ ...profile }, merged, participants);
@@ -165,17 +169,21 @@ export function commitMerge(
       throw error;
     }
   }
-  applyNative(profile, merged, participants);
+  changeUnasked(profile, () => applyNative(profile, merged, participants));
   if (isReset && sync.auto?.settingsBase) {
     const { local } = settingsBaseline(captureSyncSettings(profile), {});
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local };
   }
+  // Those that the others deleted stay for the mailboxes that only this computer has.
+  const decided = new Set(merged.accountGroups?.map(idOf));
+  const staying = mailboxes.size > 0 ? publicAccountGroups(profile).map(idOf) : [];
+  const own = new Set([...localGroupIds, ...staying.filter((id) => !decided.has(id))]);
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
     revision: plan.revision,
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
-    ...(localGroupIds.size > 0 && { localGroupIds: [...localGroupIds] }),
+    ...(own.size > 0 && { localGroupIds: [...own] }),
   };
   delete profile.sharedSettingsUnanswered;
   return true;
@@ -224,7 +232,8 @@ function isFromBeforeReset(
   dataGeneration: string,
   revision: number,
 ): boolean {
-  if (!record) return true;
+  // A computer that has never shared anything brings what it has.
+  if (!record) return false;
   const { dataGeneration: known, revision: newest } = record;
   return known === undefined && newest !== undefined ? revision < newest : known !== dataGeneration;
 }

@@ -3,7 +3,7 @@ import type { JsonRecord } from '../../../shared/records.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountGroups, groupsWithAncestors } from '../settings/account-groups.ts';
-import { type Side, unreadableSettings } from '../settings/settings-conflict.ts';
+import { unreadableSettings } from '../settings/settings-conflict.ts';
 import {
   idOf,
   isOfForm,
@@ -14,7 +14,7 @@ import {
   storedIn,
 } from '../settings/synced-setting.ts';
 import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
-import { createChoice, eachVersion, type Versions } from '../settings/three-way.ts';
+import { createChoice, eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
 import type { WorkspaceDocument } from './sealed-workspace.ts';
 
 type Mailboxes = ReadonlySet<string>;
@@ -59,9 +59,9 @@ export function withoutSupersededLegacySettings(
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
   mailboxes: Mailboxes,
-  preferred?: Side,
+  { preferred, isFirst = false }: Partial<Pick<MergeTerms, 'preferred' | 'isFirst'>> = {},
 ): WorkspaceProjection {
-  const terms = { choose: createChoice(preferred), preferred, mailboxes };
+  const terms = { choose: createChoice(preferred), preferred, mailboxes, isFirst };
   return project(mailboxes, (name, setting) =>
     setting.merge(
       eachVersion(versions, (settings) => sectionOf(settings, name)),

@@ -1,0 +1,147 @@
+import fc from 'fast-check';
+import { expect, test, vi } from 'vitest';
+import { randomSettings } from '../../tests/random-settings.ts';
+import { lost, refused } from '../../tests/stand-ins/plays.ts';
+import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
+import { createSyncService } from '../../tests/sync-service/sync-service.ts';
+import { validateAccount } from '../accounts/mail-account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { fingerprints } from './planner/account-auto-sync.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
+
+// Stretching passwords is slow on purpose, and would be all that these tests do.
+vi.mock('node:crypto', async (original) => {
+  const crypto = await original<typeof import('node:crypto')>();
+  const scrypt = (phrase: string, salt: Uint8Array, length: number, _cost: object, done: Done) =>
+    done(null, Buffer.from(crypto.hkdfSync('sha256', phrase, salt, '', length)));
+  return { ...crypto, scrypt };
+});
+type Done = (error: null, key: Buffer) => void;
+
+const ADDRESSES = ['home@mail.ru', 'work@mail.ru', 'club@mail.ru'];
+
+/** Mailboxes and settings of somebody who has used one computer for years. */
+const usedComputer = (name: string) =>
+  fc
+    .tuple(fc.subarray(ADDRESSES, { minLength: 1 }), fc.constantFrom('Анна', 'Анна Линд'))
+    .chain(([addresses, displayName]) => {
+      const accounts = addresses.map((email, index) =>
+        validateAccount({ id: `${name}${index}`, provider: 'mailru', email, displayName, password: 'x' }),
+      );
+      return randomSettings(accounts.map(({ id }) => id)).map(
+        (settings): ProfileDocument => ({ accounts, ...settings }),
+      );
+    });
+
+/** What a person misses when it is gone, in the words that all computers have for it. */
+function belongings(profile: ProfileDocument): string[] {
+  const settings = captureSyncSettings(profile);
+  const ids = (kind: string, list: readonly { id: string }[] = []) => list.map(({ id }) => `${kind} ${id}`);
+  return [
+    ...profile.accounts.map(({ email }) => `mailbox ${email}`),
+    ...ids('rule', settings.mailRules),
+    ...ids('group', settings.accountGroups),
+    ...ids('search', settings.savedSearches),
+    ...ids('signature', settings.mailSignatures?.templates),
+    ...(settings.railFavoriteAccounts ?? []).map((id) => `favorite ${id}`),
+    ...(settings.notificationPreferences?.accountIds ?? []).map((id) => `notified ${id}`),
+    ...Object.keys(settings.externalImagePreferences ?? {}).map((id) => `pictures ${id}`),
+    ...Object.entries(settings.folderAppearances ?? {}).flatMap(([id, marks]) =>
+      Object.keys(marks).map((path) => `mark ${id} ${path}`),
+    ),
+    ...(settings.composePreferences ?? []).flatMap(({ accountId, signature, templates }) =>
+      [signature, ...templates.map(({ text }) => text)]
+        .filter((text) => text !== '')
+        .map((text) => `text ${accountId} ${text}`),
+    ),
+  ];
+}
+
+const NETWORK = {
+  good: undefined,
+  'copy lost': ['PUT /v1/vault', lost],
+  'settings lost': ['PUT /v1/workspace', lost],
+  busy: ['PUT /v1/vault', refused(409, { error: 'newer' })],
+  down: ['GET /v1/vault', refused(503)],
+} as const;
+
+async function settle(computers: readonly SyncComputer[]) {
+  for (let round = 0; round < 4; round += 1) for (const computer of computers) await computer.sync();
+}
+
+test('whoever signs in first, all computers end with the mailboxes and settings of all', async () => {
+  const computers = fc
+    .tuple(usedComputer('a'), usedComputer('b'), usedComputer('c'))
+    .chain((profiles) => fc.shuffledSubarray(profiles, { minLength: 2 }));
+  const network = fc.array(fc.constantFrom(...(Object.keys(NETWORK) as (keyof typeof NETWORK)[])), {
+    minLength: 3,
+    maxLength: 3,
+  });
+  await fc.assert(
+    fc.asyncProperty(computers, network, async (profiles, weather) => {
+      const service = createSyncService();
+      const devices: SyncComputer[] = [];
+      for (const [index, profile] of profiles.entries()) {
+        const device = createSyncComputer(service, profile);
+        devices.push(device);
+        const [route, play] = NETWORK[weather[index] ?? 'good'] ?? [];
+        if (route) service.next(route, play);
+        // Who is refused tries again.
+        await device.signIn(index === 0 ? 'register' : 'login').catch(() => device.signIn());
+      }
+      await settle(devices);
+
+      const found = await Promise.all(devices.map(async ({ load }) => belongings(await load())));
+      const all = [...new Set(profiles.flatMap(belongings))];
+      for (const [index, own] of found.entries()) {
+        expect([index, all.filter((thing) => !own.includes(thing))]).toEqual([index, []]);
+      }
+      for (const device of devices) expect(await device.trouble()).toEqual([]);
+
+      const requests = service.requests.length;
+      for (const device of devices) await device.sync();
+      const routes = service.requests.slice(requests).map(({ route }) => route);
+      expect(routes.filter((route) => route.startsWith('PUT'))).toEqual([]);
+      expect(service.malformed).toEqual([]);
+    }),
+    { numRuns: Number(process.env.RUNS ?? 40) },
+  );
+});
+
+const mailbox = (email: string, displayName = 'Анна') =>
+  validateAccount({ id: email.split('@')[0], provider: 'mailru', email, displayName, password: 'x' });
+const addresses = async ({ load }: SyncComputer) => (await load()).accounts.map(({ email }) => email).sort();
+
+test('after a reset of the data an old computer brings nothing back but what is changed there', async () => {
+  const service = createSyncService();
+  const old = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  await old.signIn('register');
+  service.resetData(service.user('anna@example.org'));
+  await old.signIn();
+  const fresh = createSyncComputer(service, { accounts: [mailbox('work@mail.ru')] });
+  await fresh.signIn();
+  await settle([old, fresh]);
+  expect([await addresses(old), await addresses(fresh)]).toEqual([
+    ['home@mail.ru', 'work@mail.ru'],
+    ['work@mail.ru'],
+  ]);
+  await old.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { displayName: 'Дом' }));
+  await settle([old, fresh]);
+  expect(await addresses(fresh)).toEqual(['home@mail.ru', 'work@mail.ru']);
+});
+
+test('a mailbox that an earlier version of the program kept to its computer reaches the others', async () => {
+  const service = createSyncService();
+  const first = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  await first.signIn('register');
+  await first.mutate(({ accounts, sync }) => {
+    accounts.push(mailbox('work@mail.ru'));
+    const { base, published, ...auto } = sync?.auto ?? { status: 'ready' };
+    const local = fingerprints(accounts);
+    Object.assign(sync ?? {}, { auto: { ...auto, base: { local, remote: { ...base?.remote } } } });
+  });
+  const second = createSyncComputer(service);
+  await second.signIn();
+  await settle([first, second]);
+  expect(await addresses(second)).toEqual(['home@mail.ru', 'work@mail.ru']);
+});

@@ -1,0 +1,33 @@
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { type Baseline, fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
+
+/**
+ * Carries out a change that the program makes by itself. The next run must not take it for the user's: what was agreed on
+ * with the server copy before still counts as agreed on.
+ */
+export function changeUnasked<Result>(profile: ProfileDocument, change: () => Result): Result {
+  const { base, settingsBase } = profile.sync?.auto ?? {};
+  if (!base && !settingsBase) return change();
+  const before = hashesOf(profile);
+  const result = change();
+  const after = hashesOf(profile);
+  const auto = profile.sync?.auto;
+  if (auto && base) auto.base = followed(base, before.accounts, after.accounts);
+  if (auto && settingsBase) auto.settingsBase = followed(settingsBase, before.settings, after.settings);
+  return result;
+}
+
+type Hashes = Record<string, string>;
+
+function hashesOf(profile: ProfileDocument): { accounts: Hashes; settings: Hashes } {
+  return {
+    accounts: fingerprints(profile.accounts),
+    settings: settingsBaseline(captureSyncSettings(profile), undefined).local,
+  };
+}
+
+function followed({ local, remote }: Baseline, before: Hashes, after: Hashes): Baseline {
+  const next = Object.entries(after).filter(([name]) => before[name] === local[name]);
+  return { local: { ...local, ...Object.fromEntries(next) }, remote };
+}

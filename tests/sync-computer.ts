@@ -1,0 +1,69 @@
+import { createCloudMail } from '../main/connected/cloud-mail.ts';
+import type { ProfileDocument } from '../main/profile/profile-document.ts';
+import { createAccountSync } from '../main/sync/account-sync.ts';
+import { createDesktopWorkspace } from '../main/sync/shared-settings/desktop-workspace.ts';
+import { createProfileInMemory } from './profile-in-memory.ts';
+import type { SyncService } from './sync-service/sync-service.ts';
+
+const EMAIL = 'anna@example.org';
+const PASSWORD = 'очень длинный пароль';
+
+/** One computer of a person with all that a sign-in sets going, put together as the program does it. */
+export function createSyncComputer(service: SyncService, initial: Partial<ProfileDocument> = {}) {
+  const store = createProfileInMemory(initial);
+  const { load, mutate } = store;
+  const origin = service.origin;
+  const settings = createDesktopWorkspace({
+    load,
+    mutate,
+    origin,
+    fetchImpl: service.fetch,
+    onChange: () => {},
+  });
+  const cloudMail = createCloudMail({
+    load,
+    mutate,
+    fetchImpl: service.fetch,
+    syncOrigin: origin,
+    accountsChanged: () => {},
+    openExternal: async () => {},
+    testConnection: async () => {},
+    invalidateSession: (session) => accountSync.clearSession(session),
+  });
+  const accountSync = createAccountSync({
+    load,
+    mutate,
+    fetchImpl: service.fetch,
+    syncOrigin: origin,
+    openExternal: async () => {},
+    dialogs: { open: async () => [], save: async () => undefined },
+    async refreshConnectedMail({ refreshWorkspace = false } = {}) {
+      await cloudMail.refresh().catch(() => {});
+      if (refreshWorkspace) await settings.refresh(true);
+    },
+  });
+  const { operations, publicState } = accountSync;
+  return {
+    store,
+    load,
+    mutate,
+    operations,
+    publicState,
+    settings,
+    signIn: (mode: 'login' | 'register' = 'login', email = EMAIL) =>
+      operations.syncAuth({ mode, email, password: PASSWORD }),
+    /** What "Синхронизировать сейчас" does. */
+    async sync() {
+      await operations.syncRunAuto();
+      await cloudMail.refresh().catch(() => {});
+      await settings.refresh(true);
+    },
+    /** What a choice is offered for, or what failed. */
+    async trouble() {
+      const { auto } = await publicState();
+      const { conflicts = [], settingsConflicts = [], error } = auto ?? {};
+      return [...conflicts, ...settingsConflicts, error, settings.error(await load())].filter(Boolean);
+    },
+  };
+}
+export type SyncComputer = ReturnType<typeof createSyncComputer>;
