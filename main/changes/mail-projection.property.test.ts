@@ -305,12 +305,21 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
+/** The page marks a letter that it still shows where a move brought it, while another takes it on. */
+const movedOnBeforeMarked: Step[] = [
+  { do: 'move', folder: 0, message: 0, to: 10, stale: false },
+  { do: 'crash' },
+  { do: 'work', jobs: 2 },
+  { do: 'move', folder: 2, message: 0, to: 0, stale: false },
+  { do: 'flag', folder: 2, message: 15, to: 1, stale: true },
+];
+
 test.each(['told', 'untold', 'stable'] as const)(
   'listings show at once what the server has later (new UIDs are %s)',
   async (uids) => {
     await fc.assert(
       fc.asyncProperty(fc.array(step, { maxLength: 14 }), (steps) => play(steps, uids)),
-      { numRuns: Number(process.env.RUNS ?? 150) },
+      { numRuns: Number(process.env.RUNS ?? 150), examples: [[movedOnBeforeMarked]] },
     );
   },
 );

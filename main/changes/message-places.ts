@@ -42,12 +42,23 @@ export function createPlaceFinder(jobs: readonly MailMutationJob[]): (ref: Messa
     return { ...ref, folder };
   }
 
+  function moveFrom(place: MessagePlace, after: number): Move | undefined {
+    return bySource.get(placeKey(place))?.find(({ position }) => position > after);
+  }
+
+  /** A later move may name the message as the server does, and the page still as it was called before the server knew. */
+  function moveFromReal(place: MessagePlace, after: number): Move | undefined {
+    const brought = isKnown(place) ? undefined : byTarget.get(placeKey(place))?.at(-1);
+    const real = brought?.message.real;
+    return brought && real && moveFrom(withLatestPath(real), Math.max(after, brought.position));
+  }
+
   /** The place where listings show the message when every job is done. */
   function lastPlace(ref: MessagePlace): MessagePlace {
     let place = withLatestPath(ref);
     let position = -1;
     for (;;) {
-      const move = bySource.get(placeKey(place))?.find((move) => move.position > position);
+      const move = moveFrom(place, position) ?? moveFromReal(place, position);
       if (!move) return place;
       position = move.position;
       place = move.lastPlace;
