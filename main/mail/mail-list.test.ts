@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
 import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
@@ -5,9 +6,10 @@ import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts'
 import type { StoredMessage } from '../../tests/mail-servers/maildir.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
+import { createImapClient } from './imap/imap-client.ts';
 import { listAcrossFolders, listMessages } from './mail-list.ts';
 import type { ListingOptions, MessagePage } from './mail-provider.ts';
-import { mailServiceContext } from './mail-service-context.ts';
+import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const context = mailServiceContext();
@@ -229,6 +231,33 @@ test('every folder gives its own page and goes on from its own position', async 
   expect(byPath.get('Paging')).toEqual({ path: 'Paging', position: null });
   expect(byPath.get('Спам')?.page?.messages).toMatchObject([{ subject: 'Выигрыш', folderRole: '\\Junk' }]);
   expect(byPath.get('INBOX')?.page).toMatchObject({ messages: [], next: null });
+});
+
+test.each([
+  { others: 'help', helps: true },
+  { others: 'are refused', helps: false },
+])('of a slow server every folder is listed once when further connections $others', async ({ helps }) => {
+  await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
+  let opened = 0;
+  const slow = mailServiceContext({
+    createImap(settings, provider) {
+      opened += 1;
+      const client = createImapClient(settings, provider);
+      const { openMailbox } = client;
+      client.openMailbox = async (...folder) => {
+        await pause(300);
+        return openMailbox(...folder);
+      };
+      if (opened > 1 && !helps) client.connect = () => Promise.reject(new Error('Too many connections'));
+      return client;
+    },
+  });
+  const listed = async (context: MailServiceContext) => {
+    const { pages } = await listAcrossFolders(context, account, { positionFor: () => undefined });
+    return pages.map(({ path, page }) => [path, page?.messages.map(({ uid }) => uid)].join()).toSorted();
+  };
+  expect(await listed(slow)).toEqual(await listed(context));
+  expect(opened).toBeGreaterThan(1);
 });
 
 test.each([

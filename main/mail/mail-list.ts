@@ -2,7 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { cleanString, fail, folderName } from '../kit/mail-input.ts';
-import type { FetchedMessage, ImapClient, SearchCriteria } from './imap/imap-client.ts';
+import { pagesOfFolders } from './folder-pages.ts';
+import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
 import { readHeader } from './letter/letter-header.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
@@ -62,23 +63,20 @@ export async function listAcrossFolders(
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const folders = await client.listFolders();
     const spam = findSpamFolder(folders);
-    const pages: FolderPage[] = [];
-    for (const folder of folders.filter(isSelectableFolder)) {
-      signal.throwIfAborted();
+    async function pageOf(client: ImapClient, folder: ImapFolder): Promise<FolderPage> {
       const { path, specialUse } = folder;
       const position = positionFor(path);
-      if (position === null) {
-        pages.push({ path, position });
-        continue;
-      }
+      if (position === null) return { path, position };
       const folderRole = folder === spam ? '\\Junk' : specialUse;
       const scope = { folder: path, ...(folderRole && { folderRole }), ...(position && { position }) };
       try {
-        pages.push({ path, position, page: await listPage(client, direct, { ...request, ...scope }) });
+        return { path, position, page: await listPage(client, direct, { ...request, ...scope }) };
       } catch (error) {
-        pages.push({ path, position, error });
+        return { path, position, error };
       }
     }
+    const selectable = folders.filter(isSelectableFolder);
+    const pages = await pagesOfFolders({ context, account, client, folders: selectable, pageOf, signal });
     return { pages, inboxUnread: options.inboxStatus ? await countInboxUnread(client) : null };
   };
   return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, disconnect);
