@@ -48,7 +48,7 @@ import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/d
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
 import { createSyncConnectivity } from './sync/connectivity.ts';
-import { createDesktopWorkspace } from './sync/shared-settings/desktop-workspace.ts';
+import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
 import { createWriting } from './writing.ts';

@@ -1,7 +1,7 @@
 import { createCloudMail } from '../main/connected/cloud-mail.ts';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
 import { createAccountSync } from '../main/sync/account-sync.ts';
-import { createDesktopWorkspace } from '../main/sync/shared-settings/desktop-workspace.ts';
+import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 

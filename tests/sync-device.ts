@@ -1,6 +1,6 @@
 import { validateAccount } from '../main/accounts/mail-account.ts';
 import type { ProfileDocument } from '../main/profile/profile-document.ts';
-import { createDesktopWorkspace } from '../main/sync/shared-settings/desktop-workspace.ts';
+import { createDesktopWorkspace } from '../main/sync/shared-settings/shared-settings.ts';
 import { createProfileInMemory } from './profile-in-memory.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 

@@ -11,7 +11,7 @@ import { sameJson } from '../kit/json-document.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { isUsableSession, sameSession } from '../sync/session-keeper.ts';
 import { createDocumentClient, DocumentRequestError } from '../sync/shared-settings/document-client.ts';
-import type { WorkspaceDocument } from '../sync/shared-settings/sealed-workspace.ts';
+import type { WorkspaceDocument } from '../sync/shared-settings/sealed-settings.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 
 const MAX_ATTEMPTS = 3;

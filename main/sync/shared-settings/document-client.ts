@@ -5,7 +5,7 @@ import { unreadableSettings } from '../settings/settings-conflict.ts';
 import type { SyncSession } from '../sync-session.ts';
 import { connectionFailure } from '../transport-problem.ts';
 import type { FetchedDocument } from './merge-plan.ts';
-import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-workspace.ts';
+import { openWorkspace, sealWorkspace, type WorkspaceDocument } from './sealed-settings.ts';
 
 const TIMEOUT_MS = 6_000;
 /** The longest sealed document, with its revision. */

@@ -20,7 +20,7 @@ import {
   resetLocalGroupIds,
   withoutSupersededLegacySettings,
 } from './projections.ts';
-import type { WorkspaceDocument } from './sealed-workspace.ts';
+import type { WorkspaceDocument } from './sealed-settings.ts';
 import type { SharedSettingsRecord } from './shared-settings-record.ts';
 
 /** Of writes that never arrive, the last few tell enough. */

@@ -15,7 +15,7 @@ import {
 } from '../settings/synced-setting.ts';
 import { sharedSettings, type WorkspaceProjection } from '../settings/synced-settings.ts';
 import { createChoice, eachVersion, type MergeTerms, type Versions } from '../settings/three-way.ts';
-import type { WorkspaceDocument } from './sealed-workspace.ts';
+import type { WorkspaceDocument } from './sealed-settings.ts';
 
 type Mailboxes = ReadonlySet<string>;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { openWorkspace, sealWorkspace } from './sealed-workspace.ts';
+import { openWorkspace, sealWorkspace } from './sealed-settings.ts';
 
 const owner = { userId: 'u', vaultKey: Buffer.alloc(32, 1).toString('base64url') };
 const otherKey = Buffer.alloc(32, 2).toString('base64url');
