@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { ImapClient, ImapFolder } from './imap/imap-client.ts';
-import { withClient } from './mail-connection.ts';
+import { whileWanted, withClient } from './mail-connection.ts';
 import type { FolderPage } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
@@ -35,9 +35,10 @@ export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
     const connecting = new AbortController();
     const giveUp = () => connecting.abort();
     isEnough.signal.addEventListener('abort', giveUp);
-    const work = async (helper: ImapClient) => {
+    const work = async (lent: ImapClient) => {
+      const helper = whileWanted(lent, signal);
       isEnough.signal.removeEventListener('abort', giveUp);
-      for (let folder = waiting.pop(); folder; folder = waiting.pop()) {
+      for (let folder = waiting.pop(); folder && !signal.aborted; folder = waiting.pop()) {
         const page = await pageOf(helper, folder);
         if (page.error && !helper.isOpen) {
           waiting.push(folder);
@@ -46,9 +47,8 @@ export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
         pages.set(folder, page);
       }
     };
-    const options = { signal: AbortSignal.any([signal, connecting.signal]), onlyReads: true };
     // The server may allow no further connection.
-    await withClient(context, account, work, options).catch(() => {});
+    await withClient(context, account, work, { signal: connecting.signal, onlyReads: true }).catch(() => {});
   }
 
   const timer = setTimeout(() => {

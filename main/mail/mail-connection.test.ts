@@ -1,7 +1,8 @@
 import { expect, test, vi } from 'vitest';
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
+import { UserError } from '../../shared/user-error.ts';
 import { type Script, startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
-import { createImapClient } from './imap/imap-client.ts';
+import { createImapClient, type ImapClient } from './imap/imap-client.ts';
 import { type ImapSettings, withClient, withListClient } from './mail-connection.ts';
 import { type MailServiceContext, mailServiceContext } from './mail-service-context.ts';
 
@@ -72,6 +73,25 @@ test('a listing ends at its deadline although the server never answers', async (
   await using server = await scripted({ SELECT: null });
   const listing = withListClient(server.context, withPassword, (client) => client.openMailbox('INBOX'), 200);
   await expect(listing).rejects.toMatchObject({ code: 'MAIL_LIST_TIMEOUT' });
+});
+
+test('a cancelled listing sends nothing more, and its connection serves the next one', async () => {
+  await using server = await scripted({});
+  const cancelled = new AbortController();
+  const open = async (client: ImapClient) => {
+    await client.openMailbox('INBOX');
+    cancelled.abort(new UserError('Список больше не нужен.'));
+    await client.openMailbox('Work');
+  };
+  const listing = withListClient(server.context, withPassword, open, 5_000, cancelled.signal);
+  await expect(listing).rejects.toThrow('Список больше не нужен.');
+  await withListClient(server.context, withPassword, (client) => client.openMailbox('Next'), 5_000);
+  const told = server.commands.filter((command) => /^(LOGIN|SELECT)/.test(command));
+  expect(told.map((command) => command.split(' ').slice(0, 2).join(' '))).toEqual([
+    expect.stringMatching('LOGIN'),
+    'SELECT INBOX',
+    'SELECT Next',
+  ]);
 });
 
 test('a server that ignores the goodbye delays a finished operation only for a moment', async () => {

@@ -139,29 +139,43 @@ function accessFailure(
   });
 }
 
-/** Like `withClient`, but answers at the deadline or the cancellation even when the server never does. */
+/**
+ * Like `withClient`, but answers at the deadline or the cancellation even when the server never does. A cancelled
+ * operation sends nothing more, and its connection serves the next one.
+ */
 export async function withListClient<Result>(
   context: MailServiceContext,
   account: MailAccount,
   operation: ListOperation<Result>,
   timeoutMs: number,
-  disconnect?: AbortSignal,
+  cancelled?: AbortSignal,
 ): Promise<Result> {
-  disconnect?.throwIfAborted();
+  cancelled?.throwIfAborted();
   const deadline = new AbortController();
-  const signal = disconnect ? AbortSignal.any([deadline.signal, disconnect]) : deadline.signal;
+  const signal = cancelled ? AbortSignal.any([deadline.signal, cancelled]) : deadline.signal;
   const timer = setTimeout(() => {
     deadline.abort(new UserError('Mail list request timed out', { code: 'MAIL_LIST_TIMEOUT' }));
   }, timeoutMs);
-  try {
-    const work = withClient(context, account, (client, direct) => operation(client, direct, signal), {
-      signal,
-      onlyReads: true,
-    });
-    return await orCancelled(work, signal);
-  } finally {
-    clearTimeout(timer);
-  }
+  const listing = async (client: ImapClient, direct: DirectAccount) =>
+    operation(whileWanted(client, signal), direct, signal);
+  const work = withClient(context, account, listing, { signal: deadline.signal, onlyReads: true }).finally(
+    () => clearTimeout(timer),
+  );
+  return orCancelled(work, signal);
+}
+
+/** The same connection, which takes no further command once the signal says so. */
+export function whileWanted(client: ImapClient, signal: AbortSignal): ImapClient {
+  return new Proxy(client, {
+    get(target, name) {
+      const member: unknown = Reflect.get(target, name);
+      if (typeof member !== 'function') return member;
+      return (...args: unknown[]) => {
+        signal.throwIfAborted();
+        return member.apply(target, args);
+      };
+    },
+  });
 }
 
 /** True when a lent token was refused, and so was handed back. */

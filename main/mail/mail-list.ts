@@ -54,7 +54,7 @@ export async function listAcrossFolders(
   context: MailServiceContext,
   account: MailAccount,
   { positionFor, folderPositions, ...options }: AcrossFoldersOptions,
-  disconnect?: AbortSignal,
+  signal?: AbortSignal,
 ): Promise<FolderPages> {
   const snippetBudget = newSnippetBudget();
   const shared = { ...options, stable: true, exactFolder: true, limit: LIMIT_PER_FOLDER, snippetBudget };
@@ -79,7 +79,7 @@ export async function listAcrossFolders(
     const pages = await pagesOfFolders({ context, account, client, folders: selectable, pageOf, signal });
     return { pages, inboxUnread: options.inboxStatus ? await countInboxUnread(client) : null };
   };
-  return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, disconnect);
+  return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, signal);
 }
 
 /** A page that starts below the last UID of the page before it, so that new mail shifts nothing. */
