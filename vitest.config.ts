@@ -43,7 +43,7 @@ export default defineConfig({
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],
-          setupFiles: [patientWaits, 'page/kit/fresh-page.ts'],
+          setupFiles: [patientWaits, 'page/testing/fresh-page.ts'],
           // One page at a time has the focus, which dragging and typing need. It is also faster than several.
           fileParallelism: false,
           ...patience,

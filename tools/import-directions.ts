@@ -55,6 +55,7 @@ const LAYERS: Record<string, readonly string[]> = {
     'update',
     'settings',
     'app',
+    'testing',
   ],
 };
 /** What each half may import from beside itself. Neither knows the other, not even its types. */

@@ -6,7 +6,7 @@ import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailboxShareResult } from '../../shared/connected/operations.ts';
 import type { CursorListing } from '../../shared/mail/listing.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
+import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });

@@ -5,10 +5,10 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
-import { shownText } from '../reading/shown-letter.ts';
+import { scriptedBridge } from '../testing/scripted-bridge.ts';
+import { shownText } from '../testing/shown-letter.ts';
+import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
-import { scriptedBridge } from './scripted-bridge.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });

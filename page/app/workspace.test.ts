@@ -4,12 +4,18 @@ import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
-import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
 import { connectionText, errorLine } from '../model/list-texts.ts';
+import {
+  openWorkspace,
+  scriptedBridge,
+  testAccount,
+  until,
+  wholeMessage,
+} from '../testing/scripted-bridge.ts';
+import { listedMessage } from '../testing/simulated-mailbox.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { EMPTY_SEARCH, initialStateSnapshot } from '../workspace/workspace-state.ts';
-import { openWorkspace, scriptedBridge, testAccount, until, wholeMessage } from './scripted-bridge.ts';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const [third, second, first] = messages as [MessageSummary, MessageSummary, MessageSummary];

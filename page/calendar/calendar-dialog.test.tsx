@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import type { GoogleCalendarState } from '../../shared/calendar/google-calendar.ts';
-import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
+import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import CalendarDialog from './calendar-dialog.tsx';
 

@@ -6,7 +6,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
 import type { DraftInput, PublicDraft } from '../../shared/compose/draft.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
+import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });

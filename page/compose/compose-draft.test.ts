@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
-import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { createComposeDraft } from './compose-draft.ts';
 
 const account = (id: string, email: string): PublicMailAccount => ({

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import type { DraftInput, PublicDraft, SendMessageInput } from '../../shared/compose/draft.ts';
-import { listedMessage, VirtualTime } from '../messages/feed/simulated-mailbox.ts';
+import { listedMessage, VirtualTime } from '../testing/simulated-mailbox.ts';
 import { type ComposeBridge, createComposeActions } from './compose-actions.ts';
 import { createComposeDraft } from './compose-draft.ts';
 import { ComposeSession } from './compose-session.ts';

@@ -5,7 +5,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { applyAddressBookChange, readAddressBook } from '../../shared/contacts/address-book.ts';
 import type { AddressBookContact } from '../../shared/sync/address-book.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
+import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const syncOwner = 'u1';

@@ -1,5 +1,5 @@
 /** Where a key belongs to the text or the menu that it is pressed in. */
-export const FIELDS =
+export const KEY_OWNERS =
   'input:not([type=checkbox]), textarea, select, [contenteditable], [role=textbox], [role=menu]';
 
 export const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey;

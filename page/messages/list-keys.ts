@@ -1,5 +1,5 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { FIELDS, isCommand, isIn, isLetter, take } from '../kit/key-events.ts';
+import { isCommand, isIn, isLetter, KEY_OWNERS, take } from '../kit/key-events.ts';
 import { isCollecting, isSelecting } from '../model/selection.ts';
 import { isInStandardFolder } from '../model/standard-folders.ts';
 import type { Workspace } from '../workspace/workspace.ts';
@@ -35,7 +35,7 @@ function handleSelectionKey(workspace: Workspace, event: KeyboardEvent): boolean
   const { selection, busy } = workspace.get();
   const { modalOpen, listInteractive, messages, signature } = workspace.view();
   if (modalOpen || !listInteractive || busy || isCollecting(selection)) return false;
-  if (event.altKey || isIn(event, FIELDS)) return false;
+  if (event.altKey || isIn(event, KEY_OWNERS)) return false;
   if (isCommand(event)) {
     const all = isLetter(event, 'a') && !event.shiftKey && messages.length > 0;
     return take(event, all && (() => workspace.selection.selectAll(true)));

@@ -1,10 +1,10 @@
 import { afterEach, expect, test } from 'vitest';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { openWorkspace, scriptedBridge, until, wholeMessage } from '../app/scripted-bridge.ts';
 import { shownGroups } from '../model/grouping.ts';
 import { handleReadingKey } from '../reading/reading-keys.ts';
-import { listedMessage } from './feed/simulated-mailbox.ts';
+import { openWorkspace, scriptedBridge, until, wholeMessage } from '../testing/scripted-bridge.ts';
+import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { handleListKey } from './list-keys.ts';
 import { readingPosition } from './reading-sequence.ts';
 

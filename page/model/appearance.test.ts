@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { openWorkspace, scriptedBridge, until } from '../app/scripted-bridge.ts';
+import { openWorkspace, scriptedBridge, until } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { APPEARANCE_STORAGE_KEY, DEFAULT_APPEARANCE, loadAppearance, saveAppearance } from './appearance.ts';
 

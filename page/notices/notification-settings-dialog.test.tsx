@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
-import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
+import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import NotificationSettingsDialog from './notification-settings-dialog.tsx';
 

@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { page } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { MailDocumentAppearance, MailDocumentNode } from '../../shared/mail/document.ts';
+import { letterFrame, mailFrame, shownLetter, shownText } from '../testing/shown-letter.ts';
 import { MessageBody, type MessageBodyProps } from './message-body.tsx';
-import { letterFrame, mailFrame, shownLetter, shownText } from './shown-letter.ts';
 
 const openLink = vi.fn();
 

@@ -1,4 +1,4 @@
-import { FIELDS, isCommand, isIn, take } from '../kit/key-events.ts';
+import { isCommand, isIn, KEY_OWNERS, take } from '../kit/key-events.ts';
 import { readingPosition } from '../messages/reading-sequence.ts';
 import { selectedMessages } from '../messages/selection-actions.ts';
 import { isCollecting } from '../model/selection.ts';
@@ -11,7 +11,7 @@ const ARROW_USERS =
 
 /** Keys for what is read or selected, wherever the focus is. They go before the shortcuts of the window. */
 export function handleReadingKey(workspace: Workspace, event: KeyboardEvent): boolean {
-  if (workspace.view().modalOpen || event.altKey || isIn(event, FIELDS)) return false;
+  if (workspace.view().modalOpen || event.altKey || isIn(event, KEY_OWNERS)) return false;
   if (event.key === 'Escape') {
     const { selection } = workspace.get();
     return take(event, selection?.sender && workspace.selection.clearSelection);

@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import { type ExternalImagePreferences, IMAGE_POLICY_CHANGED } from '../../shared/mail/external-images.ts';
-import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
+import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import ExternalImageSettingsDialog from './external-image-settings-dialog.tsx';
 

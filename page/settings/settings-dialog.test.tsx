@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { GoogleCalendarState } from '../../shared/calendar/google-calendar.ts';
-import { openWorkspace, scriptedBridge } from '../app/scripted-bridge.ts';
+import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import SettingsDialog from './settings-dialog.tsx';
 

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
+import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });

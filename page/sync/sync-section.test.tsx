@@ -6,7 +6,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { SyncDevice, TransferPreview } from '../../shared/sync/operations.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../app/scripted-bridge.ts';
+import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });

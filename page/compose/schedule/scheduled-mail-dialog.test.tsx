@@ -4,8 +4,8 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
-import { openWorkspace, scriptedBridge } from '../../app/scripted-bridge.ts';
 import { toLocalDateTimeInput } from '../../kit/local-date-time.ts';
+import { openWorkspace, scriptedBridge } from '../../testing/scripted-bridge.ts';
 import ScheduledMailDialog from './scheduled-mail-dialog.tsx';
 
 const HOUR = 3_600_000;

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { RevisedSignatureSettings } from '../../../shared/compose/signature.ts';
-import { testAccount } from '../../app/scripted-bridge.ts';
+import { testAccount } from '../../testing/scripted-bridge.ts';
 import { SignatureSettingsEditor } from './signature-settings-editor.tsx';
 
 test('a new signature is edited at once and used by nobody until it is chosen', async () => {

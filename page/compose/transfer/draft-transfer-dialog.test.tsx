@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../../shared/bridge/desktop-bridge.ts';
 import type { DraftImportItem } from '../../../shared/compose/operations.ts';
-import { openWorkspace, scriptedBridge, testAccount } from '../../app/scripted-bridge.ts';
+import { openWorkspace, scriptedBridge, testAccount } from '../../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../../workspace/workspace.ts';
 import { initialStateSnapshot } from '../../workspace/workspace-state.ts';
 import DraftTransferDialog from './draft-transfer-dialog.tsx';

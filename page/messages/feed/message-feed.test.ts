@@ -2,9 +2,9 @@ import fc from 'fast-check';
 import { expect, test } from 'vitest';
 import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import { messageKey } from '../../model/message-keys.ts';
+import { listedMessage, SimulatedMailbox } from '../../testing/simulated-mailbox.ts';
 import { keepUnchanged } from './feed-merge.ts';
 import { MessageFeed } from './message-feed.ts';
-import { listedMessage, SimulatedMailbox } from './simulated-mailbox.ts';
 
 const account = (id: string): PublicMailAccount => ({
   id,

@@ -2,10 +2,10 @@ import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { listedMessage } from '../messages/feed/simulated-mailbox.ts';
+import { createWorkspace, type Workspace } from '../app/create-workspace.ts';
+import { startWorkspace } from '../app/start-workspace.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
-import { createWorkspace, type Workspace } from './create-workspace.ts';
-import { startWorkspace } from './start-workspace.ts';
+import { listedMessage } from './simulated-mailbox.ts';
 
 export const testAccount: PublicMailAccount = {
   id: 'a',
@@ -43,6 +43,7 @@ export function scriptedBridge(
     }),
     readMessage: async (reference) => wholeMessage(reference.uid),
     startAutomaticSync: async () => {},
+    retryMailArchive: async () => {},
     ...served,
   };
   return new Proxy(known as DesktopBridge, { get: (own, name) => Reflect.get(own, name) ?? unanswered });

@@ -1,5 +1,5 @@
 import { beforeEach } from 'vitest';
-import './look.css';
+import '../kit/look.css';
 
 // Each test finds the page as a newcomer does: nothing stored, and no main process until the test gives it one.
 beforeEach(() => {

@@ -1,8 +1,8 @@
-import type { ListPosition, MailListQuery } from '../../../shared/mail/listing.ts';
-import type { MessageSummary } from '../../../shared/mail/message.ts';
-import { EMPTY_FEED, type MailFeed } from '../../model/feed-state.ts';
-import type { FeedReply } from './feed-merge.ts';
-import type { FeedDependencies } from './message-feed.ts';
+import type { ListPosition, MailListQuery } from '../../shared/mail/listing.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
+import type { FeedReply } from '../messages/feed/feed-merge.ts';
+import type { FeedDependencies } from '../messages/feed/message-feed.ts';
+import { EMPTY_FEED, type MailFeed } from '../model/feed-state.ts';
 
 /** Time that passes only when a test lets it: no test waits, and every order of events can be had. */
 export class VirtualTime {

@@ -1,5 +1,5 @@
 /**
- * For tests: what the open letter shows, in the document that draws letters. In the program that one lies at an address
+ * What the open letter shows, in the document that draws letters. In the program that one lies at an address
  * of its own, and no script of the page could look into it.
  */
 export const mailFrame = () => document.querySelector('.mail-frame') as HTMLIFrameElement;
