@@ -32,16 +32,18 @@ export function DraftImportForm(props: TransferForm) {
     );
   }
 
-  function submit(event: FormEvent) {
+  async function submit(event: FormEvent) {
     event.preventDefault();
-    run('Открываем файл черновиков…', async () => {
+    let opened: DraftImportPreview | null = null;
+    await run('Открываем файл черновиков…', async () => {
       try {
-        const opened = await requireDesktopBridge().previewDraftImport({ passphrase: phrase });
-        if (opened) setPreview(opened);
+        opened = await requireDesktopBridge().previewDraftImport({ passphrase: phrase });
       } finally {
         setPhrase('');
       }
     });
+    // Not before all controls can be used again: the keyboard goes to the first of them.
+    if (opened) setPreview(opened);
   }
 
   return (
@@ -58,6 +60,9 @@ export function DraftImportForm(props: TransferForm) {
     </form>
   );
 }
+
+/** The `ref` of the review: what was typed into has gone with the phrase. */
+const focusFirstChoice = (form: HTMLFormElement | null) => form?.querySelector('select')?.focus();
 
 type ReviewProps = TransferForm & { preview: DraftImportPreview; onOtherFile: () => void };
 
@@ -91,7 +96,7 @@ function DraftReview({ busy, status, run, onDone, preview, onOtherFile }: Review
   }
 
   return (
-    <form onSubmit={submit}>
+    <form ref={focusFirstChoice} onSubmit={submit}>
       <p>Выберите, какие версии сохранить на этом компьютере.</p>
       <ul className="transfer-drafts">
         {items.map((item) => (

@@ -19,7 +19,7 @@ import './draft-transfer.css';
 export type TransferForm = {
   busy: boolean;
   status: ReactNode;
-  run: (progress: string, work: () => Promise<void>) => void;
+  run: (progress: string, work: () => Promise<void>) => Promise<void>;
   /** The transfer is done; the text tells the user. */
   onDone: (text: string) => void;
   clearFailure: () => void;
@@ -62,7 +62,7 @@ export default function DraftTransferDialog({ workspace, onClose }: DialogProps<
     ),
     run(text, work) {
       setProgress(text);
-      void run(work);
+      return run(work);
     },
     onDone(text) {
       onClose();
