@@ -62,16 +62,14 @@ export function createAutomation(dependencies: Dependencies) {
     origin,
     onHandoff: () => notifier.wake(),
   });
-  const notifier = createPeriodicLoop(
-    createNotificationPoll({
-      readState: sharedRules.notificationState,
-      mail: mailbox.notificationMail,
-      notify: desktop.showNewMail,
-      reportRule: ruleOutcomes.report,
-      mailError,
-    }),
-    60_000,
-  );
+  const pollNewMail = createNotificationPoll({
+    readState: sharedRules.notificationState,
+    mail: mailbox.notificationMail,
+    notify: desktop.showNewMail,
+    reportRule: ruleOutcomes.report,
+    mailError,
+  });
+  const notifier = createPeriodicLoop(pollNewMail, 60_000);
   const ruleView = createMailRuleView({
     load,
     readRules: sharedRules.read,
@@ -123,6 +121,11 @@ export function createAutomation(dependencies: Dependencies) {
 
   return {
     wakeNewMail: notifier.wake,
+    /** Somebody else has found new mail in this account. */
+    newMailArrived(accountId: string) {
+      const isCurrent = notifier.current();
+      if (isCurrent()) pollNewMail(isCurrent, accountId).catch(() => {});
+    },
     wakeReminders: reminderNotifier.wake,
     wakeAnnouncements: announcementNotifier.wake,
     start() {

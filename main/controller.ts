@@ -37,6 +37,7 @@ import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import { forgetConnections } from './mail/forget-connections.ts';
 import { KeptConnections } from './mail/imap/kept-connections.ts';
 import { createMailServiceOnUse } from './mail/mail-service-on-use.ts';
+import { watchArrivals } from './mail/watch-arrivals.ts';
 import { createMailbox } from './mailbox/mailbox.ts';
 import { createMailboxRoutes } from './mailbox/mailbox-route.ts';
 import { createWebLinks } from './mailbox/web-links.ts';
@@ -162,7 +163,11 @@ export function createController(options: ControllerOptions): Controller {
     gatewayMail: createGatewayMail(cloudMail.operation),
     gmailMail: gmail.mail,
   });
-  const { remoteMail } = routes;
+  const remoteMail = watchArrivals(routes.remoteMail, (accountId, finder) => {
+    if (finder !== 'notices') automation.newMailArrived(accountId);
+    if (finder === 'notices' || finder === 'list') archiveSync.wake(accountId, 'INBOX');
+    if (finder === 'notices' || finder === 'archive') accountsChanged();
+  });
   const localArchive = createLocalArchive({
     load,
     current: store.current,
@@ -189,6 +194,7 @@ export function createController(options: ControllerOptions): Controller {
   });
   const mailbox = createMailbox({
     ...routes,
+    remoteMail,
     store,
     calendar,
     localArchive,

@@ -1,4 +1,10 @@
-type PeriodicLoop = { start(): void; wake(): void; stop(): void };
+type PeriodicLoop = {
+  start(): void;
+  wake(): void;
+  stop(): void;
+  /** For work beside the loop: says whether that is out of date, as a run of the loop is told. */
+  current(): () => boolean;
+};
 
 /**
  * Does one piece of background work again and again, never twice at once. `isCurrent` turns false once the run is out
@@ -13,17 +19,23 @@ export function createPeriodicLoop(
   let revision = 0;
   let timer: NodeJS.Timeout | undefined;
 
+  function current(): () => boolean {
+    const began = revision;
+    return () => isActive && revision === began;
+  }
+
   async function runOnce(): Promise<void> {
     if (!isActive || isRunning) return;
     isRunning = true;
     clearTimeout(timer);
     const started = revision;
-    await run(() => isActive && revision === started).catch(() => {});
+    await run(current()).catch(() => {});
     isRunning = false;
     if (isActive) timer = setTimeout(runOnce, revision === started ? intervalMs : 0).unref();
   }
 
   return {
+    current,
     start() {
       if (isActive) return;
       isActive = true;

@@ -7,6 +7,7 @@ import {
 } from '../../shared/notices/notification-preferences.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
+import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { InboxNotificationPage, InboxPosition, MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { applyInboxRules } from '../rules/inbox-rules.ts';
@@ -52,6 +53,8 @@ export function createNotificationPoll(dependencies: Dependencies) {
   const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
   const { mailError = plainError } = dependencies;
   const states = new Map<string, MailboxPollState>();
+  /** Each inbox is looked at once at a time, so that no message is announced twice. */
+  const turns = new Map<string, ReturnType<typeof createSerialQueue>>();
 
   async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
     const { account, rules, ruleVersion } = watched;
@@ -117,7 +120,8 @@ export function createNotificationPoll(dependencies: Dependencies) {
     }
   }
 
-  return async function pollNewMail(isCurrent: () => boolean): Promise<void> {
+  /** Looks at all inboxes, or only at that of one account. */
+  return async function pollNewMail(isCurrent: () => boolean, accountId?: string): Promise<void> {
     const profile = await readState();
     const { accounts } = profile;
     const preferences = notificationPreferences(profile.notificationPreferences, accounts);
@@ -133,7 +137,14 @@ export function createNotificationPoll(dependencies: Dependencies) {
       .filter(({ rules, hasNotices }) => hasNotices || rules.length > 0);
     const ids = new Set(watched.map(({ account }) => account.id));
     for (const id of states.keys()) if (!ids.has(id)) states.delete(id);
-    await Promise.all(watched.map((entry) => check(entry, isCurrent)));
+    const asked = watched.filter(({ account }) => accountId === undefined || account.id === accountId);
+    await Promise.all(
+      asked.map((entry) => {
+        const inTurn = turns.get(entry.account.id) ?? createSerialQueue();
+        turns.set(entry.account.id, inTurn);
+        return inTurn(() => check(entry, isCurrent));
+      }),
+    );
   };
 }
 

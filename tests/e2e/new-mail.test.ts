@@ -57,5 +57,11 @@ test('new mail goes where its rule says, the rest is announced, and a click open
     return messages.some(({ subject }) => subject === 'Скидки');
   });
   expect(desktop.shown.filter(({ title }) => title !== 'Первое')).toEqual([notice]);
+
+  // The list finds this one, long before anybody looks for something to announce.
+  await app.imap.addMessages(anna.address, 'INBOX', [letter('egor@example.org', 'Ключи у вахтёра')]);
+  await app.page.getByRole('button', { name: 'Обновить почту' }).click();
+  const isAnnounced = () => desktop.shown.some(({ title }) => title === 'Ключи у вахтёра');
+  await vi.waitUntil(isAnnounced, 10_000);
   desktop.close();
 });

@@ -1,7 +1,7 @@
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { OpenMailbox } from './imap-client.ts';
-import { confirmed, ImapFailure, isServerRefusal, mapped } from './imap-failure.ts';
+import { confirmed, ImapFailure, isFolderReplaced, mapped } from './imap-failure.ts';
 import { ImapSession } from './imap-session.ts';
 
 /** Servers count sign-ins. */
@@ -66,9 +66,7 @@ export class ImapConnection {
     try {
       await this.#select(path, readOnly);
     } catch (error) {
-      // A server may remember a folder of that name that was replaced since. It says no reason then.
-      const mayBeOutdated = this.#wasLeft && isServerRefusal(error) && !error.serverResponseCode;
-      if (!mayBeOutdated || this.#isClosed) throw error;
+      if (!this.#wasLeft || this.#isClosed || !isFolderReplaced(error)) throw error;
       this.session.close();
       await this.#openAnew();
       await this.#select(path, readOnly);

@@ -1,3 +1,4 @@
+import { isRecord } from '../../../shared/records.ts';
 import { errorCode } from '../../../shared/user-error.ts';
 
 /** What is known about a failed IMAP operation. */
@@ -41,6 +42,12 @@ export const connectionLost = () =>
  */
 export function isConnectionLimit(error: unknown): boolean {
   return error instanceof ImapFailure && (error.isConnectionLimit || error.code === 'NoConnection');
+}
+
+/** Dovecot remembers folders that a connection has had open, also those that were replaced by others since. */
+export function isFolderReplaced(error: unknown): boolean {
+  const refusal: LibraryFailure = error instanceof ImapFailure && isRecord(error.cause) ? error.cause : {};
+  return /deleted under us/i.test(refusal.responseText ?? '');
 }
 
 export function isServerRefusal(error: unknown): error is ImapFailure {
