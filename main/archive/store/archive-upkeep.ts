@@ -1,16 +1,21 @@
+import { setTimeout as delay } from 'node:timers/promises';
 import { ArchiveDiskLowError, archiveClosed, diskLowOr } from './archive-error.ts';
 import type { DiskSpace } from './disk-space.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
 import type { OpenArchive } from './open-archive.ts';
 
 const LINK_RETRY_MS = 60_000;
-const BATCHES_BETWEEN_SPACE_CHECKS = 16;
+/** While a download goes on, the links of its messages wait for each other: together they cost the disk far less. */
+const LINK_PAUSE_MS = 60_000;
+const DOWNLOAD_OVER_MS = 2_000;
+const TICK_MS = 200;
 
-/** Adds what archives of earlier versions lack, a few messages at a time and only when it is needed. */
+/** Adds what a download leaves for later and archives of earlier versions lack, step by step and only when it is needed. */
 export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   let measuring: Promise<void> | undefined;
   let linking: Promise<void> | undefined;
   let linkRetryAt = 0;
+  let storedAt = -Infinity;
 
   async function backfillStorageUsage({ ask }: OpenArchive): Promise<void> {
     do {
@@ -20,8 +25,13 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
 
   /** False when the archive was closed before the end. */
   async function backfillThreadLinks({ ask }: OpenArchive): Promise<boolean> {
-    for (let batch = 0; ; batch += 1) {
-      const freeBytes = batch % BATCHES_BETWEEN_SPACE_CHECKS === 0 ? await space.free() : null;
+    const latest = performance.now() + LINK_PAUSE_MS;
+    while (performance.now() < Math.min(storedAt + DOWNLOAD_OVER_MS, latest)) {
+      if (isClosed()) return false;
+      await delay(TICK_MS);
+    }
+    for (;;) {
+      const freeBytes = await space.free();
       if (isClosed()) return false;
       if (freeBytes !== null && freeBytes < MIN_FREE_BYTES) throw new ArchiveDiskLowError();
       if (!(await ask('linkMessages'))) return true;
@@ -29,6 +39,11 @@ export function createArchiveUpkeep(space: DiskSpace, isClosed: () => boolean) {
   }
 
   return {
+    /** Part of a download was stored. */
+    noteStored(): void {
+      storedAt = performance.now();
+    },
+
     /** Settles when every stored message is counted. */
     measure(archive: OpenArchive): Promise<void> {
       measuring ??= backfillStorageUsage(archive).catch((error) => {

@@ -14,6 +14,7 @@ type Dependencies = {
   staged: StagedFiles;
   space: DiskSpace;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
+  noteStored: () => void;
 };
 type Letter = SmallLetter & { write: RunningWrite };
 type StagedLetter = Letter & { file: StoredFile };
@@ -23,7 +24,7 @@ type StagedLetter = Letter & { file: StoredFile };
  * leaves nothing behind.
  */
 export function createBatchWrites(dependencies: Dependencies): MailArchive['putAll'] {
-  const { ready, running, staged, space, collectGarbage } = dependencies;
+  const { ready, running, staged, space, collectGarbage, noteStored } = dependencies;
 
   async function store(archive: OpenArchive, letters: readonly Letter[]): Promise<void> {
     if (letters.length === 0) return;
@@ -51,6 +52,7 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       const files = active.map(({ file }) => file);
       const hasReplaced = await archive.ask('addMessages', JSON.stringify(summaries), files);
       unfinished = unfinished.filter((letter) => !active.includes(letter));
+      noteStored();
       if (hasReplaced) await collectGarbage(archive);
       for (const { write } of unfinished) assertWriteActive(write);
     } catch (error) {

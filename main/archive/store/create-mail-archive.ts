@@ -129,7 +129,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
 
     areStored: async (refs) => (await ready()).areStored(refs),
     put: createMessageWrites(writing),
-    putAll: createBatchWrites(writing),
+    putAll: createBatchWrites({ ...writing, noteStored: upkeep.noteStored }),
     ...createStoredMessageChanges({ ready, running, collectGarbage }),
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
       const uids = refs.map(({ uid }) => uid);

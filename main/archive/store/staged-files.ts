@@ -15,7 +15,12 @@ export function createStagedFiles(files: Pick<MessageFiles, 'remove'>) {
     async take({ ask, stagedBlobs }: OpenArchive, count = 1): Promise<string[]> {
       const taken = stagedBlobs.splice(0, count);
       if (taken.length === count) return taken;
-      const fresh = Array.from({ length: count - taken.length + STAGED_AT_ONCE }, () => randomUUID());
+      // Names with the same beginning are neighbours in the index, so that storing many letters changes few of its pages.
+      const beginning = randomUUID().slice(0, 8);
+      const fresh = Array.from(
+        { length: count - taken.length + STAGED_AT_ONCE },
+        () => beginning + randomUUID().slice(8),
+      );
       await ask('stage', fresh);
       taken.push(...fresh.splice(0, count - taken.length));
       stagedBlobs.push(...fresh);

@@ -70,3 +70,24 @@ test('an archive of an earlier version gets its sizes and conversations while it
   expect((await archive.storageUsage()).byAccount).toEqual({});
   expect(await test.messageFiles()).toEqual([]);
 });
+
+test('of a download into a large archive the conversations are found out once it pauses', async () => {
+  await using test = await openTestArchive();
+  await putLetter(test.archive, question);
+  await test.archive.close();
+  const database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  database.exec('UPDATE messages SET rowid = 1000000');
+  database.close();
+
+  const archive = await test.reopen();
+  const answers = Array.from({ length: 24 }, (_, index) =>
+    testMessage(10 + index, { messageId: `<${index}@x>`, inReplyTo: '<question@x>' }),
+  );
+  await archive.putAll(answers.map((summary) => ({ summary, content: Buffer.from('x') })));
+  const linked = Promise.withResolvers<void>();
+  const counts = await archive.findThreadCounts('a', [question], scopes, linked.resolve);
+  expect(counts.get(question)?.partial).toBe(true);
+  await linked.promise;
+  const complete = await archive.findThreadCounts('a', [question], scopes);
+  expect(complete.get(question)).toEqual({ count: 25, partial: false });
+});

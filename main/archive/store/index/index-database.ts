@@ -5,7 +5,7 @@ import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, COUNT_SCHEMA, THREAD_SCHEMA, USAGE_SCHE
 
 const THREAD_SCHEMA_RETRY_MS = 60_000;
 /** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
-const LOG_PAGES = 4_000;
+const LOG_PAGES = 8_000;
 /** What is left of the log after a large deletion. */
 const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 

@@ -11,6 +11,11 @@ import { ensureUsageOwner } from './storage-usage.ts';
 import { writeThreadLinks } from './thread-links.ts';
 
 export type StoredFile = { blob: string; size: number; storedBytes: number };
+/** New mail comes in smaller numbers. Of a download the conversations are noted later, for thousands of letters together. */
+const DOWNLOADED_TOGETHER = 12;
+/** Of fewer the whole index lies in some pages that are written anyway. */
+const MANY_MESSAGES = 2_000;
+
 type Reconciled = { changed: number; deleted: number; damaged: number[] };
 type PlacedRow = MessageRow & Pick<MessagePlace, 'account' | 'epoch' | 'position'>;
 
@@ -55,9 +60,10 @@ export function messageWriteOperations(index: IndexDatabase) {
     addMessages(summaries: string, files: readonly StoredFile[]): boolean {
       const messages = JSON.parse(summaries) as MessageSummary[];
       return index.quickTransaction(() => {
+        const linksNow = files.length < DOWNLOADED_TOGETHER || !hasMany(index);
         const haveReplaced = files.map((file, position) => {
           const summary = messages[position] as MessageSummary;
-          return insertMessage(index, summary, summary, file);
+          return insertMessage(index, summary, summary, file, linksNow);
         });
         return haveReplaced.includes(true);
       });
@@ -125,6 +131,7 @@ function insertMessage(
   ref: ArchivedRef,
   summary: MessageSummary,
   { blob, size, storedBytes }: StoredFile,
+  linksNow = true,
 ): boolean {
   const { sql } = index;
   const place = messageKeys(index.keys, ref);
@@ -138,9 +145,14 @@ function insertMessage(
     INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
     VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
   writeChronology(index, place, stored);
-  if (index.hasThreads) writeThreadLinks(index, account, id, stored);
+  if (index.hasThreads && linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
   return replaced > 0;
+}
+
+function hasMany({ sql }: IndexDatabase): boolean {
+  const newest = sql.get`SELECT rowid AS number FROM messages ORDER BY rowid DESC LIMIT 1`;
+  return Number(newest?.number ?? 0) > MANY_MESSAGES;
 }
 
 function deleteRow({ sql }: IndexDatabase, id: string): number {

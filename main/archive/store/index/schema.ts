@@ -98,7 +98,7 @@ export const USAGE_SCHEMA = `
 
 /** Needs `thread_indexed` in `messages`: null without links, 1 with its links, 2 with only some of them. */
 export const THREAD_SCHEMA = `
-  CREATE INDEX IF NOT EXISTS messages_pending_threads ON messages (id) WHERE thread_indexed IS NULL;
+  CREATE INDEX IF NOT EXISTS messages_pending_threads ON messages (account) WHERE thread_indexed IS NULL;
   CREATE INDEX IF NOT EXISTS messages_truncated_threads ON messages (account) WHERE thread_indexed = 2;
   CREATE TABLE IF NOT EXISTS thread_links (
     account TEXT NOT NULL,

@@ -1,27 +1,42 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
+import { errorCode } from '../../../../shared/user-error.ts';
 import { summaryThreadLinks } from '../../../mail/thread-headers.ts';
 import { threadToken } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
-import { QUERY_BATCH } from './schema.ts';
 
 /** The links of one message that are stored: the first ones name it and its parent, the last ones its nearest kin. */
 export const MAX_INDEXED_THREAD_LINKS = 40;
 const FIRST_LINKS = 5;
+/**
+ * The links of a message lie all over their table. In a large archive each would cost a page of its own, twice; of so
+ * many messages several share one.
+ */
+const LINKED_TOGETHER = 4_000;
+
+type Linked = { account: string; message: string; tokens: Uint8Array[]; isTruncated: boolean };
 
 export function threadLinkOperations(index: IndexDatabase) {
   return {
-    /** Links messages that were stored without links, some at a time. False when none is left. */
+    /** Links messages that were stored without links, many at a time. False when none is left. */
     linkMessages(): boolean {
       const rows = index.sql.all`
         SELECT id, account, blob, data FROM messages
-        WHERE thread_indexed IS NULL ORDER BY id LIMIT ${QUERY_BATCH}` as (MessageRow & {
+        WHERE thread_indexed IS NULL LIMIT ${LINKED_TOGETHER}` as (MessageRow & {
         account: string;
       })[];
       if (rows.length === 0) return false;
-      index.transaction(() => {
-        for (const row of rows) writeThreadLinks(index, row.account, row.id, openMessage(index, row).summary);
+      const linked = rows.map((row) => {
+        const { account, id: message } = row;
+        try {
+          return linksOf(index, account, message, openMessage(index, row).summary);
+        } catch (error) {
+          if (errorCode(error) !== 'ARCHIVE_CORRUPT') throw error;
+          // It must not keep the others from their links.
+          return { account, message, tokens: [], isTruncated: true };
+        }
       });
+      index.quickTransaction(() => storeLinks(index, linked));
       return true;
     },
   };
@@ -34,16 +49,32 @@ export function writeThreadLinks(
   message: string,
   summary: MessageSummary,
 ): void {
-  const { sql } = index;
+  storeLinks(index, [linksOf(index, account, message, summary)]);
+}
+
+function linksOf(index: IndexDatabase, account: string, message: string, summary: MessageSummary): Linked {
   const { links } = summaryThreadLinks(summary);
   const isTruncated = links.length > MAX_INDEXED_THREAD_LINKS;
   const kept = isTruncated
     ? [...links.slice(0, FIRST_LINKS), ...links.slice(FIRST_LINKS - MAX_INDEXED_THREAD_LINKS)]
     : links;
-  sql.run`DELETE FROM thread_links WHERE message = ${message}`;
-  for (const link of kept) {
-    const token = threadToken(index.keys, account, link);
+  return {
+    account,
+    message,
+    tokens: kept.map((link) => threadToken(index.keys, account, link)),
+    isTruncated,
+  };
+}
+
+function storeLinks({ sql }: IndexDatabase, linked: readonly Linked[]): void {
+  for (const { message, isTruncated } of linked) {
+    sql.run`DELETE FROM thread_links WHERE message = ${message}`;
+    sql.run`UPDATE messages SET thread_indexed = ${isTruncated ? 2 : 1} WHERE id = ${message}`;
+  }
+  const rows = linked.flatMap(({ tokens, ...place }) => tokens.map((token) => ({ ...place, token })));
+  // In the order of the table, which then goes through the memory page by page.
+  rows.sort((one, other) => Buffer.compare(one.token, other.token));
+  for (const { account, token, message } of rows) {
     sql.run`INSERT INTO thread_links (account, token, message) VALUES (${account}, ${token}, ${message})`;
   }
-  sql.run`UPDATE messages SET thread_indexed = ${isTruncated ? 2 : 1} WHERE id = ${message}`;
 }
