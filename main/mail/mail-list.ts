@@ -6,6 +6,7 @@ import { pagesOfFolders } from './folder-pages.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
 import { countInboxUnread, isSelectableFolder, mailboxEpoch } from './imap/imap-values.ts';
 import { readHeader } from './letter/letter-header.ts';
+import type { ListedLetters } from './listed-letters.ts';
 import { type DirectAccount, withListClient } from './mail-connection.ts';
 import { findSpamFolder, resolveFolder } from './mail-folder-roles.ts';
 import { ALL_FOLDERS_LIST_TIMEOUT_MS, MAIL_LIST_TIMEOUT_MS } from './mail-limits.ts';
@@ -28,7 +29,12 @@ const DEFAULT_LIMIT = 60;
 const LIMIT_PER_FOLDER = 20;
 
 /** The options after they were checked. */
-type Request = ListingOptions & { limit: number; offset: number; query: string };
+type Request = ListingOptions & {
+  limit: number;
+  offset: number;
+  query: string;
+  listedLetters: ListedLetters;
+};
 type Rows = { rows: FetchedMessage[]; next: ListPosition | null };
 
 export async function listMessages(
@@ -37,7 +43,7 @@ export async function listMessages(
   options: ListingOptions,
   signal?: AbortSignal,
 ): Promise<MessagePage | OffsetMessagePage> {
-  const request = checkedRequest(options);
+  const request = checkedRequest(context, options);
   const list = (client: ImapClient, direct: DirectAccount) =>
     request.stable ? listPage(client, direct, request) : listByOffset(client, direct, request);
   return withListClient<MessagePage | OffsetMessagePage>(
@@ -58,7 +64,7 @@ export async function listAcrossFolders(
 ): Promise<FolderPages> {
   const snippetBudget = newSnippetBudget();
   const shared = { ...options, stable: true, exactFolder: true, limit: LIMIT_PER_FOLDER, snippetBudget };
-  const request = checkedRequest({ ...shared, inboxStatus: false });
+  const request = checkedRequest(context, { ...shared, inboxStatus: false });
 
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const folders = await client.listFolders();
@@ -89,18 +95,30 @@ async function listPage(client: ImapClient, account: DirectAccount, request: Req
   const { position, offset, verifyMessages } = request;
   const reset = position !== undefined && position.uidValidity !== uidValidity;
   const beforeUid = reset ? undefined : position?.beforeUid;
-  const { rows, next } = await pageRows(client, request, beforeUid);
+  const { rows, next } = await pageRows(client, account, request, beforeUid);
   const messages = await summaries(client, account, folder, rows, request);
   const inboxUnread = request.inboxStatus ? await countInboxUnread(client) : null;
   const isFirst = position === undefined && offset === 0;
   const observed =
     isFirst && verifyMessages
-      ? await observeRetainedMessages(client, account.id, uidValidity, messages, verifyMessages)
+      ? await observeRetainedMessages(
+          client,
+          account.id,
+          uidValidity,
+          messages,
+          verifyMessages,
+          request.listedLetters,
+        )
       : undefined;
   return { messages, next, reset, inboxUnread, ...(observed && { observed }) };
 }
 
-async function pageRows(client: ImapClient, request: Request, beforeUid: number | undefined): Promise<Rows> {
+async function pageRows(
+  client: ImapClient,
+  account: DirectAccount,
+  request: Request,
+  beforeUid: number | undefined,
+): Promise<Rows> {
   const { limit, filters, exactSender } = request;
   const total = client.mailbox?.exists ?? 0;
   if (total === 0 || beforeUid === 1) return { rows: [], next: null };
@@ -122,7 +140,9 @@ async function pageRows(client: ImapClient, request: Request, beforeUid: number 
   }
   if (beforeUid === undefined && Object.keys(criteria).length === 0) {
     const first = Math.max(1, total - limit);
-    const found = newestFirst(await client.fetchBySequence(`${first}:${total}`, SUMMARY_ITEMS));
+    const found = newestFirst(
+      await request.listedLetters.fetchNewest(client, account.id, `${first}:${total}`),
+    );
     // Some servers now and then answer only after they have said that they are done.
     if (found.length === 0 && client.mailbox?.exists !== 0) {
       return fail('Не удалось получить список писем.', 'SEARCH_FAILED');
@@ -213,11 +233,12 @@ function passesFilters(row: FetchedMessage, { filters, exactSender }: Request): 
   return !filters?.attachmentsOnly || hasAttachments(row.bodyStructure);
 }
 
-function checkedRequest(options: ListingOptions): Request {
+function checkedRequest({ listedLetters }: MailServiceContext, options: ListingOptions): Request {
   const { limit = DEFAULT_LIMIT, offset = 0, query = '' } = options;
   folderName(options.folder);
   return {
     ...options,
+    listedLetters,
     limit: wholeNumber(limit, 1, 100),
     offset: wholeNumber(offset, 0, 1_000_000),
     query: cleanString(query, 'query', 300, false),

@@ -3,6 +3,7 @@ import type { MailAccount, MailProviderKey, OAuthAccount } from '../../shared/ac
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { createImapClient, type ImapClient } from './imap/imap-client.ts';
 import { KeptConnections } from './imap/kept-connections.ts';
+import { ListedLetters } from './listed-letters.ts';
 import { type ImapSettings, signInRequired } from './mail-connection.ts';
 import type { OutgoingLetter } from './smtp/outgoing-letter.ts';
 import type { SmtpOptions, SmtpTransport } from './smtp/smtp-connection.ts';
@@ -16,6 +17,7 @@ export type MailServiceContext = {
   sendGmail?: (account: MailAccount, letter: OutgoingLetter) => Promise<DeliveryResult>;
   createImap(settings: ImapSettings, provider: MailProviderKey): ImapClient;
   connections: KeptConnections;
+  listedLetters: ListedLetters;
   createTransport(options: SmtpOptions): SmtpTransport | Promise<SmtpTransport>;
   composeMail(options: SendMailOptions & { keepBcc?: boolean }): Promise<Buffer>;
 };
@@ -26,6 +28,7 @@ export function mailServiceContext(dependencies: Partial<MailServiceContext> = {
     rejectAccessToken: () => false,
     createImap: createImapClient,
     connections: new KeptConnections(),
+    listedLetters: new ListedLetters(),
     createTransport,
     composeMail,
     ...dependencies,

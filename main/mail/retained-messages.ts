@@ -7,6 +7,7 @@ import {
 } from '../../shared/mail/message.ts';
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
+import type { ListedLetters } from './listed-letters.ts';
 import { MAX_LIST_VERIFY_UIDS } from './mail-limits.ts';
 
 type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'accountId'>;
@@ -21,12 +22,13 @@ export async function observeRetainedMessages(
   uidValidity: string,
   page: readonly MessageSummary[],
   references: readonly Reference[],
+  listedLetters: ListedLetters,
 ): Promise<ObservedMessage[] | undefined> {
   const folder = client.mailbox?.path;
   if (!folder || !isUidValidity(uidValidity) || mailboxEpoch(client) !== uidValidity) return undefined;
   const uids = retainedUids(accountId, folder, uidValidity, page, references);
   if (uids.length === 0) return undefined;
-  const rows = await client.fetch(uids, { uid: true, flags: true }).catch(() => undefined);
+  const rows = await listedLetters.fetchMarks(client, accountId, uids).catch(() => undefined);
   if (!rows || mailboxEpoch(client) !== uidValidity) return undefined;
   const found = new Map(rows.map((row) => [row.uid, row]));
   if (rows.some((row) => !isSound(row, uids))) return undefined;

@@ -1,10 +1,12 @@
 import { archiveDownload } from './archive-download.ts';
 import { archiveGrowth } from './archive-growth.ts';
 import { archiveStore } from './archive-store.ts';
+import { archiveWrites } from './archive-writes.ts';
 import { firstPage } from './first-page.ts';
 import { gmailRequests } from './gmail-requests.ts';
 import { heavyLetters } from './heavy-letters.ts';
 import { idleProcessorTime } from './idle.ts';
+import { idleLine } from './idle-line.ts';
 import { selectInLongList } from './long-list.ts';
 import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
 import { readingPause } from './reading-pause.ts';
@@ -15,7 +17,7 @@ import { typeInBlocks, typeInPlainText } from './typing.ts';
 export type Measurement = {
   name: string;
   value: number;
-  unit?: 'kB' | 'MB' | 'requests';
+  unit?: 'kB' | 'MB' | 'requests' | 'sign-ins';
   /** The same, or what it is compared with, without the program. */
   yardstick?: number;
   /** The most that the value may be. */
@@ -36,7 +38,9 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   archiveStore,
   archiveDownload,
   archiveGrowth,
+  archiveWrites,
   idleProcessorTime,
+  idleLine,
 ];
 
 // `npm run bench start` measures only what has "start" in the name of its function.

@@ -37,6 +37,8 @@ export type OpenMailbox = {
   path: string;
   exists: number;
   uidNext?: number;
+  /** Decimal text that grows with every change of a message, where the server counts them. */
+  highestModseq?: string;
   /** Decimal text; empty when the server gave none. */
   uidValidity: string;
 };

@@ -30,8 +30,15 @@ export class ImapConnection {
     const { mailbox } = this.session;
     if (!mailbox) return undefined;
     // The library's types promise these values; a server may leave them out.
-    const { path, exists = 0, uidNext, uidValidity }: Partial<typeof mailbox> = mailbox;
-    return { path: path ?? '', exists, uidValidity: String(uidValidity ?? ''), ...(uidNext && { uidNext }) };
+    const { path, exists = 0, uidNext, uidValidity, ...known }: Partial<typeof mailbox> = mailbox;
+    const highestModseq = known.noModseq ? undefined : known.highestModseq;
+    return {
+      path: path ?? '',
+      exists,
+      uidValidity: String(uidValidity ?? ''),
+      ...(uidNext && { uidNext }),
+      ...(highestModseq && { highestModseq: String(highestModseq) }),
+    };
   }
 
   async open(): Promise<void> {

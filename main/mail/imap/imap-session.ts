@@ -87,7 +87,10 @@ export class ImapSession extends Connection {
     // Some servers let nobody open a folder before the program has named itself.
     if (this.capabilities.has('ID')) await this.run('ID', this.clientInfo);
     // A server may speak both revisions and offer an exact move only in the newer one.
-    if (!this.canMoveExactly && this.capabilities.has('IMAP4rev2')) await this.run('ENABLE', ['IMAP4rev2']);
+    const wanted = !this.canMoveExactly && this.capabilities.has('IMAP4rev2') ? ['IMAP4rev2'] : [];
+    // With it a server tells whether anything in a folder has changed.
+    if (this.capabilities.has('CONDSTORE')) wanted.push('CONDSTORE');
+    if (wanted.length > 0) await this.run('ENABLE', wanted);
     // With it the library counts seconds where a search names whole days.
     this.capabilities.delete('WITHIN');
     this.usable = true;

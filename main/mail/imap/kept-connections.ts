@@ -5,7 +5,9 @@ import { isConnectionLimit } from './imap-failure.ts';
 const KEPT_MS = 3 * 60_000;
 /** Some servers let a user have only three or four, and the user's other programs and devices need some of them. */
 const USUAL_CONNECTIONS = 3;
-/** After that the user is better served by one more connection. */
+/** Most questions are answered sooner than another connection is there. */
+const SHORT_PATIENCE_MS = 250;
+/** The same, where the mailbox has its usual connections. */
 const PATIENCE_MS = 1_000;
 /** The same, where the server has refused one more. */
 const LIMIT_PATIENCE_MS = 10_000;
@@ -72,8 +74,8 @@ class MailboxConnections {
     for (;;) {
       const kept = await this.#takeResting(signIn, isForChange);
       if (kept) return this.#lend(kept, signIn.identity, true);
-      const patience = began + (this.#isLimited ? LIMIT_PATIENCE_MS : PATIENCE_MS) - performance.now();
-      if (this.#connections.size >= this.#most && patience > 0) {
+      const patience = began + this.#patience - performance.now();
+      if (this.#connections.size > 0 && patience > 0) {
         await this.#oneIsFree(patience, signIn.signal);
         continue;
       }
@@ -86,6 +88,11 @@ class MailboxConnections {
         this.#isLimited = true;
       }
     }
+  }
+
+  get #patience(): number {
+    if (this.#connections.size < this.#most) return SHORT_PATIENCE_MS;
+    return this.#isLimited ? LIMIT_PATIENCE_MS : PATIENCE_MS;
   }
 
   /** Ends those that nobody uses; the others end after their use. */

@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest';
+import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { testAccount } from '../../tests/test-account.ts';
+import { createMailService } from './mail-service.ts';
+import { SUMMARY_ITEMS } from './message-summary.ts';
+
+const user = { email: 'anna@velmora.test', password: 'secret' };
+const letter = (subject: string) => ({
+  source: `From: <boris@velmora.test>\r\nSubject: ${subject}\r\n\r\nТекст\r\n`,
+});
+
+test.each([
+  { server: 'counts its changes', without: [] },
+  { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const },
+])(
+  'a list that is asked for again is as new as the first, and takes the headers of new letters only, where the server $server',
+  async ({ without }) => {
+    await using server = await startDovecot({ users: [user], without });
+    await server.addMessages(user.email, 'INBOX', ['1', '2', '3'].map(letter));
+    const account = testAccount(user, server);
+    const mail = createMailService();
+    const other = createMailService();
+    const list = async () => {
+      const verifyMessages = [{ accountId: account.id, folder: 'INBOX', uid: 1, uidValidity }];
+      const options = { folder: 'INBOX', stable: true, headersOnly: true, limit: 2, verifyMessages };
+      const { messages, observed } = await mail.listMessages(account, options);
+      uidValidity = messages[0]?.uidValidity ?? '';
+      return [
+        ...messages.map(({ subject, read }) => `${subject} ${read}`),
+        ...(observed ?? []).map(({ uid, ...state }) => `${uid} ${'missing' in state || state.read}`),
+      ];
+    };
+    let uidValidity = '';
+    expect(await list()).toEqual(['3 false', '2 false']);
+    expect(await list()).toEqual(['3 false', '2 false', '1 false']);
+    await other.updateFlags(account, { folder: 'INBOX', uid: 2, read: true });
+    await other.updateFlags(account, { folder: 'INBOX', uid: 1, read: true });
+    expect(await list()).toEqual(['3 false', '2 true', '1 true']);
+    expect(await list()).toEqual(['3 false', '2 true', '1 true']);
+    await other.batchMessages(account, { folder: 'INBOX', uids: [3], action: 'trash' });
+    expect(await list()).toEqual(['2 true', '1 true']);
+    await server.addMessages(user.email, 'INBOX', [letter('4')]);
+    expect(await list()).toEqual(['4 false', '2 true', '1 true']);
+
+    // A connection tells the log what it has read when it ends.
+    await mail.testConnection(account).catch(() => {});
+    const headers = `hdr_count=${4 * SUMMARY_ITEMS.headers.length} `;
+    await vi.waitFor(async () => expect(await server.log()).toContain(headers));
+  },
+);

@@ -1,0 +1,100 @@
+import type { FetchedMessage, ImapClient, OpenMailbox } from './imap/imap-client.ts';
+import { SUMMARY_ITEMS } from './message-summary.ts';
+
+/** As many as a list of all folders usually shows. */
+const MAX_FOLDERS = 60;
+
+type ListedFolder = {
+  uidValidity: string;
+  letters: Map<number, FetchedMessage>;
+  /** The marks of the letters that were asked for since the folder was last found changed. */
+  marks: Map<number, FetchedMessage>;
+  version: string | undefined;
+  /** The newest letters of that version, as they were asked for. */
+  newest?: { range: string; rows: FetchedMessage[] };
+};
+
+/**
+ * Remembers what lists have shown. Of a letter only the marks can change, and a server may say that not even those have.
+ * A list is asked for every half minute, and its headers are nearly all that it takes from the line.
+ */
+export class ListedLetters {
+  readonly #folders = new Map<string, ListedFolder>();
+
+  /** The letters of a range of sequence numbers of the open folder. */
+  async fetchNewest(client: ImapClient, accountId: string, range: string): Promise<FetchedMessage[]> {
+    const folder = this.#openFolder(client, accountId);
+    if (!folder) return client.fetchBySequence(range, SUMMARY_ITEMS);
+    if (folder.newest?.range === range) return folder.newest.rows;
+    const { version } = folder;
+    const rows = await this.#fetchRange(client, folder, range);
+    folder.letters = new Map(rows.filter(isWhole).map((row) => [row.uid, row]));
+    // Somebody else may have found a later version meanwhile.
+    const isCurrent = version !== undefined && folder.version === version;
+    if (isCurrent && rows.length > 0 && rows.every(isWhole)) folder.newest = { range, rows };
+    return rows;
+  }
+
+  async #fetchRange(client: ImapClient, folder: ListedFolder, range: string): Promise<FetchedMessage[]> {
+    const { letters } = folder;
+    if (letters.size === 0) return client.fetchBySequence(range, SUMMARY_ITEMS);
+    const marks = await client.fetchBySequence(range, { flags: true });
+    const unknown = marks.flatMap(({ uid }) => (letters.has(uid) ? [] : [uid]));
+    const fresh = unknown.length > 0 ? await client.fetch(unknown, SUMMARY_ITEMS) : [];
+    const known = marks.flatMap(({ uid, flags }) => {
+      const letter = letters.get(uid);
+      return letter && flags ? [{ ...letter, flags }] : [];
+    });
+    return [...fresh, ...known];
+  }
+
+  /** The UIDs and marks of those letters of the open folder that are still there. */
+  async fetchMarks(
+    client: ImapClient,
+    accountId: string,
+    uids: readonly number[],
+  ): Promise<FetchedMessage[]> {
+    const folder = this.#openFolder(client, accountId);
+    const version = folder?.version;
+    if (!folder || version === undefined) return client.fetch(uids, { flags: true });
+    // What is gone is asked for each time.
+    const areKnown = uids.every((uid) => folder.marks.has(uid));
+    if (areKnown) return uids.flatMap((uid) => folder.marks.get(uid) ?? []);
+    const rows = await client.fetch(uids, { flags: true });
+    if (folder.version === version) for (const row of rows) folder.marks.set(row.uid, row);
+    return rows;
+  }
+
+  #openFolder({ mailbox }: ImapClient, accountId: string): ListedFolder | undefined {
+    if (!mailbox?.uidValidity) return undefined;
+    const key = JSON.stringify([accountId, mailbox.path]);
+    const { uidValidity } = mailbox;
+    const before = this.#folders.get(key);
+    const folder: ListedFolder =
+      before?.uidValidity === uidValidity
+        ? before
+        : { uidValidity, letters: new Map(), marks: new Map(), version: undefined };
+    const version = versionOf(mailbox);
+    if (version === undefined || version !== folder.version) {
+      folder.version = version;
+      folder.marks.clear();
+      delete folder.newest;
+    }
+    // The last one that was asked for is the last to go.
+    this.#folders.delete(key);
+    this.#folders.set(key, folder);
+    const [oldest] = this.#folders.keys();
+    if (this.#folders.size > MAX_FOLDERS && oldest !== undefined) this.#folders.delete(oldest);
+    return folder;
+  }
+}
+
+/** Of a letter that the server can't read at the moment it may know more the next time. */
+function isWhole({ size, headers }: FetchedMessage): boolean {
+  return Boolean(size && headers);
+}
+
+/** Differs whenever anything in the folder does; undefined when the server doesn't tell. */
+function versionOf({ highestModseq, exists, uidNext }: OpenMailbox): string | undefined {
+  return highestModseq && uidNext ? [highestModseq, exists, uidNext].join() : undefined;
+}
