@@ -39,15 +39,16 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
   localStorage.clear();
   await render(<MailWorkspace />);
   await button(/^Написать/).click();
-  await expect.element(field('Отправить с аккаунта')).toHaveFocus();
+  await expect.element(field('Кому')).toHaveFocus();
 }
 
 test('Enter in the header sends the letter, and no known address is taken unasked', async () => {
   const sendMessage = vi.fn<DesktopBridge['sendMessage']>(() => new Promise(() => {}));
   await openComposer({ sendMessage });
-  await userEvent.keyboard('{Tab}{Enter}bo');
+  await userEvent.keyboard('{Enter}bo');
   await expect.element(page.getByRole('option', { name: 'boris@example.org' })).toBeVisible();
-  await userEvent.keyboard('{Tab}');
+  await field('Тема').click();
+  await expect.element(field('Тема')).toHaveFocus();
   await expect.element(field('Кому')).toHaveValue('bo');
   await field('Кому').click();
   await userEvent.keyboard('{ArrowDown}{Enter}');

@@ -59,6 +59,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [hasConsent, setConsent] = useState(false);
   const hasCopies = () => session.get().draft.cc !== '' || session.get().draft.bcc !== '';
   const [showsCopies, setShowsCopies] = useState(hasCopies);
+  const [isAddressed] = useState(() => session.get().draft.to.trim() !== '');
   const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);
   useKeptPlace(form, running !== undefined);
@@ -122,6 +123,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           disabled={isOff}
           isSenderFixed={isSigning || (isShared && (state.isSaved || state.isAutosaving))}
           showsCopies={showsCopies}
+          isAddressed={isAddressed}
           onAccount={changeAccount}
           onToggleCopies={() => setShowsCopies(!showsCopies)}
           addressBook={
@@ -134,7 +136,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
                 }
           }
         />
-        <div className="compose-main">
+        <div className="compose-main" data-focus-first={isAddressed || undefined}>
           {isPicking && (
             <AddressBookRecipientPicker
               key={bookOwner}

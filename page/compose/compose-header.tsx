@@ -17,6 +17,8 @@ type Props = {
   disabled: boolean;
   isSenderFixed: boolean;
   showsCopies: boolean;
+  /** It had a recipient from the start; otherwise that is the first thing to type. */
+  isAddressed: boolean;
   onAccount: (accountId: string) => void;
   onToggleCopies: () => void;
   /** The way to the address book; absent where there is none. */
@@ -25,8 +27,8 @@ type Props = {
 
 /** Who writes to whom about what. */
 export function ComposeHeader(props: Props) {
-  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed, showsCopies, addressBook } =
-    props;
+  const { session, accounts, senderNames, suggestions, disabled, isSenderFixed } = props;
+  const { showsCopies, isAddressed, addressBook } = props;
   const { draft } = session.get();
   const copyField = useRef<HTMLTextAreaElement>(null);
   const edit = (change: Partial<ComposeDraftState>) => session.edit(change);
@@ -49,7 +51,7 @@ export function ComposeHeader(props: Props) {
           ))}
         </select>
       </label>
-      <div className="header-row">
+      <div className="header-row" data-focus-first={!isAddressed || undefined}>
         <span>Кому</span>
         <RecipientInput
           label="Кому"

@@ -1,5 +1,6 @@
-import { type KeyboardEvent, type Ref, useId, useState } from 'react';
-import { recipientSuggestions } from './recipient-suggestions.ts';
+import { type KeyboardEvent, type Ref, useId, useRef, useState } from 'react';
+import { whenReleased } from '../kit/steady-while-pressed.ts';
+import { afterPicked, hasBegun, recipientSuggestions } from './recipient-suggestions.ts';
 
 type Props = {
   label: string;
@@ -19,14 +20,17 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
   const [isOpen, setOpen] = useState(false);
   /** The offered address that the arrows have reached; none is taken unasked. */
   const [active, setActive] = useState(-1);
+  /** The whole field as it was when an address was picked last. */
+  const picked = useRef<string>(undefined);
   const offered = isOpen && !field.disabled ? recipientSuggestions(value, suggestions) : [];
 
-  function show(open: boolean): void {
+  function show(open: boolean, first = -1): void {
     setOpen(open);
-    setActive(-1);
+    setActive(first);
   }
 
   function pick(completed: string): void {
+    picked.current = completed;
     onChange(completed);
     show(false);
   }
@@ -37,7 +41,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
     const step = { ArrowDown: 1, ArrowUp: -1 }[key];
     const choice = offered[active];
     if (offered.length === 0) {
-      if (step) show(true);
+      if (step && recipientSuggestions(value, suggestions).length > 0) show(true, 0);
       return;
     }
     if (step) setActive((Math.max(active, step < 0 ? 0 : -1) + step + offered.length) % offered.length);
@@ -67,12 +71,15 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         value={value}
         onChange={(event) => {
           // A column of addresses from a table becomes a list.
-          onChange(event.target.value.replaceAll(/\s*[\r\n]+\s*/g, ', '));
-          show(true);
+          const typed = event.target.value.replaceAll(/\s*[\r\n]+\s*/g, ', ');
+          const changed = picked.current === value ? afterPicked(value, typed) : typed;
+          onChange(changed);
+          // Nobody who has just ended an address asks for another one.
+          show(hasBegun(changed));
         }}
         onKeyDown={handleKey}
-        onClick={() => show(true)}
-        onBlur={() => show(false)}
+        // The list has pushed down what follows.
+        onBlur={() => whenReleased(() => show(false))}
       />
       {offered.length > 0 && (
         <div id={id} className="recipient-suggestions" role="listbox" aria-label="Известные адреса">
@@ -80,6 +87,7 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
             // biome-ignore lint/a11y/useKeyWithClickEvents: the field keeps the focus and handles the keys
             <div
               key={address}
+              ref={index === active ? scrollIntoSight : undefined}
               id={`${id}-${index}`}
               role="option"
               tabIndex={-1}
@@ -95,3 +103,5 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
     </div>
   );
 }
+
+const scrollIntoSight = (option: HTMLElement | null) => option?.scrollIntoView({ block: 'nearest' });

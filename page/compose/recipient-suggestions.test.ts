@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { recipientSuggestions } from './recipient-suggestions.ts';
+import { afterPicked, recipientSuggestions } from './recipient-suggestions.ts';
 
 const remembered = ['Ivan@x.org', 'anna@x.org', 'vera@y.org'];
 const offered = (value: string) => recipientSuggestions(value, remembered).map((entry) => entry.value);
@@ -10,6 +10,16 @@ test.each([
   ['ivan@x.org, a', ['ivan@x.org, anna@x.org', 'ivan@x.org, vera@y.org']],
   ['ivan@x.org;  ve', ['ivan@x.org;  vera@y.org']],
   ['new@z.org', []],
+  ['vera@y.org, ANNA@x.org', []],
 ])('"%s" is completed with what fits its last address', (value, expected) => {
   expect(offered(value)).toEqual(expected);
+});
+
+test.each([
+  ['anna@x.orgh', 'anna@x.org, h'],
+  ['anna@x.org ', 'anna@x.org, '],
+  ['anna@x.org, v', 'anna@x.org, v'],
+  ['anna@x.or', 'anna@x.or'],
+])('after a picked address the field never holds "%s" as one', (value, expected) => {
+  expect(afterPicked('anna@x.org', value)).toBe(expected);
 });

@@ -6,7 +6,7 @@ type Suggestion = {
   value: string;
 };
 
-/** The remembered addresses that fit what is being typed after the last separator. */
+/** The remembered addresses that fit what is being typed after the last separator; none once one of them is complete. */
 export function recipientSuggestions(value: string, remembered: readonly string[]): Suggestion[] {
   const cut = Math.max(value.lastIndexOf(','), value.lastIndexOf(';')) + 1;
   const head = value.slice(0, cut);
@@ -19,8 +19,18 @@ export function recipientSuggestions(value: string, remembered: readonly string[
       .split(/[,;]/)
       .map((address) => address.trim()),
   );
+  if (remembered.some((address) => address.toLowerCase() === wanted)) return [];
   return remembered
     .filter((address) => !entered.has(address.toLowerCase()) && address.toLowerCase().includes(wanted))
     .slice(0, MAX_SUGGESTIONS)
     .map((address) => ({ address, value: head + blanks + address }));
+}
+
+/** Whether an address has been begun after the last separator. */
+export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);
+
+/** The field after something was typed behind a picked address: that begins the next one. */
+export function afterPicked(picked: string, value: string): string {
+  const typed = value.startsWith(picked) ? value.slice(picked.length) : '';
+  return typed === '' || /^\s*[,;]/.test(typed) ? value : `${picked}, ${typed.trimStart()}`;
 }

@@ -14,10 +14,11 @@ export function focusField(field: HTMLInputElement | null): void {
 export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not(:disabled)';
 const TYPED_INTO = 'textarea, select, input:not([type=checkbox], [type=radio], [type=file])';
 
-/** Where the keyboard begins in a dialog: at its first field, unless it marks another place. */
+/** Where the keyboard begins in a dialog: at its first field, unless it marks another control or the part with the field. */
 export function firstControl(dialog: HTMLElement): HTMLElement | null {
   return (
-    dialog.querySelector<HTMLElement>('[data-focus-first]') ??
+    dialog.querySelector<HTMLElement>(`[data-focus-first]:is(button, [tabindex], ${FIELDS})`) ??
+    dialog.querySelector<HTMLElement>(`[data-focus-first] :is(${FIELDS})`) ??
     dialog.querySelector<HTMLElement>(FIELDS) ??
     dialog.querySelector<HTMLElement>('.modal-body button:not(:disabled)') ??
     dialog.querySelector<HTMLElement>('.modal-footer button:not(:disabled)') ??
@@ -112,8 +113,9 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
     }
     const place = places.find((one) => one.isConnected && controlsIn(one).length > 0);
     if (!(place instanceof HTMLElement)) return;
-    // Who was typing may still do so: the next key must neither press a button nor write into another field.
-    if (control.matches(TYPED_INTO)) {
+    // Who was typing, and didn't start what disabled the field, may still do so: the next key must neither press a button
+    // nor write into another field.
+    if (!isTaken && control.matches(TYPED_INTO)) {
       place.tabIndex = -1;
       return place.focus();
     }
