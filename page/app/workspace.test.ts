@@ -333,6 +333,7 @@ test('who asks for new mail and gets copies is told so, until the servers answer
   const { listMessages } = scriptedBridge(messages);
   const workspace = await open({
     listMessages: async (query) => ({ ...(await listMessages?.(query)), offlineAccounts }) as never,
+    retryMailArchive: async () => {},
   });
   const told = () => [
     errorLine(workspace.get(), workspace.view()),
