@@ -60,6 +60,18 @@ test('reading, searching and settings work by keyboard, and a screen reader can 
   await expect.element(button('Настройки')).toHaveFocus();
 });
 
+test.each([
+  { layout: 'Russian', key: 'т', opened: () => page.getByRole('dialog', { name: 'Новое письмо' }) },
+  { layout: 'Colemak', key: 'k', opened: () => page.getByPlaceholder('Тема, отправитель, текст') },
+])('Ctrl and the key of N do on a $layout layout what the key says', async ({ key, opened }) => {
+  await page.viewport(1440, 900);
+  await open();
+  await expect.element(row(3)).toBeVisible();
+  const pressed = new KeyboardEvent('keydown', { key, code: 'KeyN', ctrlKey: true, bubbles: true });
+  document.body.dispatchEvent(pressed);
+  await expect.element(opened()).toBeVisible();
+});
+
 test('the focus has a place when what had it is gone or was disabled for a while', async () => {
   await page.viewport(1440, 900);
   const moves: PromiseWithResolvers<void>[] = [];

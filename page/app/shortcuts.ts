@@ -40,9 +40,9 @@ function handleCommand(workspace: Workspace, event: KeyboardEvent): void {
   const { get, view } = workspace;
   const is = (letter: string) => isLetter(event, letter);
   if (is('n')) {
-    // Whatever the layout, the browser behind the window would open another one.
+    // Even when nothing is written now, the browser behind the window would open another one.
     event.preventDefault();
-    if (event.key.toLowerCase() !== 'n' || view().modalOpen) return;
+    if (view().modalOpen) return;
     if (view().accounts.length > 0 && !get().demo) workspace.startCompose();
   } else if (view().modalOpen) return;
   else if (event.shiftKey && is('k')) {

@@ -4,9 +4,12 @@ export const KEY_OWNERS =
 
 export const isCommand = ({ ctrlKey, metaKey }: KeyboardEvent) => ctrlKey || metaKey;
 
-/** On a Russian layout the key that carries a Latin letter types another one. */
-export const isLetter = ({ key, code }: KeyboardEvent, letter: string) =>
-  key.toLowerCase() === letter || code === `Key${letter.toUpperCase()}`;
+/**
+ * On a Russian layout the key that carries a Latin letter types another one. Where the layout has Latin letters itself,
+ * they stand elsewhere in some countries, and what the key says counts.
+ */
+export const isLetter = ({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>, letter: string) =>
+  /^[a-z]$/i.test(key) ? key.toLowerCase() === letter : code === `Key${letter.toUpperCase()}`;
 
 export const isIn = ({ target }: KeyboardEvent, places: string) =>
   target instanceof Element && target.closest(places) !== null;

@@ -4,6 +4,7 @@ import {
   type ComposeBlock,
   type ComposeBlockType,
 } from '../../../shared/compose/compose-document.ts';
+import { isLetter } from '../../kit/key-events.ts';
 import {
   type BlockEdit,
   END,
@@ -241,9 +242,9 @@ const FARTHER_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Backspace', 'Delete', 
 /** They take the caret away from the slash. */
 const LEAVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'Home', 'End']);
 
-/** The place of the key counts: on a Russian layout it types another letter. */
-function historyStep({ ctrlKey, metaKey, altKey, shiftKey, code }: KeyboardEvent) {
+function historyStep(event: KeyboardEvent) {
+  const { ctrlKey, metaKey, altKey, shiftKey } = event;
   if (altKey || !(ctrlKey || metaKey)) return undefined;
-  if (code === 'KeyZ') return shiftKey ? 'onRedo' : 'onUndo';
-  return code === 'KeyY' && !shiftKey ? 'onRedo' : undefined;
+  if (isLetter(event, 'z')) return shiftKey ? 'onRedo' : 'onUndo';
+  return isLetter(event, 'y') && !shiftKey ? 'onRedo' : undefined;
 }

@@ -1,5 +1,6 @@
 import type { ClipboardEvent, KeyboardEvent, MouseEvent } from 'react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import { isLetter } from '../../kit/key-events.ts';
 import type { BlockEdit } from './block-edits.ts';
 import { newParagraph } from './blocks.ts';
 import { moveBetweenFields } from './caret-moves.ts';
@@ -71,12 +72,12 @@ export class RangeSelection {
 
   /** True when the key is done with. */
   handleKey(event: KeyboardEvent): boolean {
-    const { key, shiftKey, ctrlKey, metaKey, altKey, code } = event;
+    const { key, shiftKey, ctrlKey, metaKey, altKey } = event;
     const editor = this.#letter.editor();
     const target = event.target as HTMLElement;
     if (!editor || !isTextField(target)) return false;
     const hasCommand = ctrlKey || metaKey;
-    if (hasCommand && !shiftKey && !altKey && code === 'KeyA') return this.#selectAll(editor, target);
+    if (hasCommand && !shiftKey && !altKey && isLetter(event, 'a')) return this.#selectAll(editor, target);
     if (shiftKey && !altKey && MOVING_KEYS.has(key))
       return this.#extendByKey(editor, target, key, hasCommand);
     if (!this.#ends || MODIFIERS.has(key) || isClipboardKey(event)) return false;
@@ -246,7 +247,8 @@ const MOVING_KEYS = new Set(['ArrowLeft', 'ArrowRight', 'ArrowUp', 'ArrowDown', 
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'Meta', 'AltGraph', 'CapsLock']);
 
 /** The browser answers them with an event of their own. Insert and Shift with Delete are the older ones. */
-const isClipboardKey = ({ key, code, shiftKey, ctrlKey, metaKey }: KeyboardEvent) =>
-  ctrlKey || metaKey
-    ? ['KeyC', 'KeyX', 'KeyV'].includes(code) || key === 'Insert'
-    : shiftKey && (key === 'Insert' || key === 'Delete');
+function isClipboardKey(event: KeyboardEvent): boolean {
+  const { key, shiftKey, ctrlKey, metaKey } = event;
+  if (!(ctrlKey || metaKey)) return shiftKey && (key === 'Insert' || key === 'Delete');
+  return key === 'Insert' || ['c', 'x', 'v'].some((letter) => isLetter(event, letter));
+}
