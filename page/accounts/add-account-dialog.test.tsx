@@ -49,13 +49,15 @@ test('a refused mailbox is tried again without typing anything twice, and only o
   await expect.element(field('Пароль приложения')).toHaveValue('');
 });
 
-test('a sign-in in the browser that is not set up says so, and a password still opens the mailbox', async () => {
+test('a sign-in in the browser that is not set up says so, and names the way that still opens the mailbox', async () => {
   await openModal({
     accountConnectMailOAuth: () => Promise.reject(new Error('Вход через Google пока недоступен.')),
   });
   await button('Gmail').click();
   await button('Войти через Google').click();
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Вход через Google пока недоступен.');
+  await expect
+    .element(page.getByRole('alert'))
+    .toHaveTextContent(/^Вход через Google пока недоступен\. .*«Пароль приложения»\.$/);
   await button('Пароль приложения').click();
   await expect.element(page.getByRole('alert')).not.toBeInTheDocument();
   await expect.element(field('Почтовый адрес')).toHaveFocus();

@@ -168,7 +168,14 @@ export function AddAccountDialog(props: Props) {
           />
         )}
         {busy && signInName && <ProgressLine>Завершите вход в браузере.</ProgressLine>}
-        {failure && <InlineError>{failure}</InlineError>}
+        {failure && (
+          <InlineError>
+            {failure}
+            {connection.choosesMethod && signInName && (
+              <> Чтобы подключить почту без браузера, выберите «Пароль приложения».</>
+            )}
+          </InlineError>
+        )}
         <div className="modal-actions">
           <button type="button" className="button" disabled={busy && !signInName} onClick={cancel}>
             {busy && signInName ? 'Отменить вход' : 'Отмена'}

@@ -1,10 +1,10 @@
-import axe from 'axe-core';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { expectAccessible } from '../testing/expect-accessible.ts';
 import { scriptedBridge } from '../testing/scripted-bridge.ts';
 import { shownText } from '../testing/shown-letter.ts';
 import { listedMessage } from '../testing/simulated-mailbox.ts';
@@ -17,13 +17,6 @@ const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
 async function open(bridge: Partial<DesktopBridge> = {}, listed = messages): Promise<void> {
   window.velmora = scriptedBridge(listed, bridge);
   await render(<MailWorkspace />);
-}
-
-async function expectAccessible(): Promise<void> {
-  const { violations } = await axe.run(document, {
-    runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'],
-  });
-  expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
 }
 
 test('reading, searching and settings work by keyboard, and a screen reader can follow', async () => {

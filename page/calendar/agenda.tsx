@@ -66,7 +66,7 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen, col
       <p className="agenda-date" aria-hidden="true">
         <b>{label}</b>
       </p>
-      <ul className="agenda-events">
+      <div role="list" className="agenda-events">
         <LongListBlocks items={events} drawFirst={isFirst} blockSize={BLOCK_SIZE}>
           {(event) => (
             <li key={event.id}>
@@ -93,7 +93,7 @@ function Day({ day: { day, goesOn, events, isFirst }, now, disabled, onOpen, col
             </li>
           )}
         </LongListBlocks>
-      </ul>
+      </div>
     </div>
   );
 }

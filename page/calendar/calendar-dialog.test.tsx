@@ -4,6 +4,7 @@ import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ListedCalendarEvent } from '../../shared/calendar/calendar-event.ts';
 import type { GoogleCalendarState } from '../../shared/calendar/google-calendar.ts';
+import { expectAccessible } from '../testing/expect-accessible.ts';
 import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { WorkspaceContext } from '../workspace/workspace.ts';
 import CalendarDialog from './calendar-dialog.tsx';
@@ -65,6 +66,7 @@ test('by keyboard an event is moved to another month, and Escape leads back one 
   await page.getByLabelText('Начало').fill('2026-04-30');
   await userEvent.keyboard('{Enter}');
   await expect.element(button(/чт, 30 апреля.*Отпуск/)).toHaveFocus();
+  await expectAccessible();
   expect(saveCalendarEvent).toHaveBeenCalledWith({
     ...event('Отпуск', '2026-04-30'),
     end: '2026-05-18',

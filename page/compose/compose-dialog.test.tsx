@@ -1,4 +1,3 @@
-import axe from 'axe-core';
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -6,6 +5,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
 import type { DraftInput, PublicDraft } from '../../shared/compose/draft.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
+import { expectAccessible } from '../testing/expect-accessible.ts';
 import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -69,8 +69,7 @@ test('the caret comes back to the text after a template, and Escape beside the t
   await expect.element(field('Текст письма')).toHaveFocus();
   await userEvent.keyboard('я, ');
   await expect.element(field('Текст письма')).toHaveValue('Добрый день!\n\nя, Анна');
-  const { violations } = await axe.run(document, { runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'] });
-  expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
+  await expectAccessible();
   await button('Шаблоны и подпись').click();
   await userEvent.keyboard('{Escape}');
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();

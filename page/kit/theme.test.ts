@@ -10,6 +10,7 @@ import {
 const PAIRS = [
   ['--text', '--surface'],
   ['--muted', '--surface'],
+  ['--muted-strong', '--press'],
   ['--muted-strong', '--accent-soft'],
   ['--muted-strong', '--accent-soft-hover'],
   ['--muted-strong', '--side'],

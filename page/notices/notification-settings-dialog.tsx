@@ -9,13 +9,16 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useLoaded } from '../kit/loaded.ts';
 import { Modal } from '../kit/modal.tsx';
-import { isMacPlatform } from '../kit/platform.ts';
+import { isMacPlatform, isWindowsPlatform } from '../kit/platform.ts';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
 import { TextField } from '../kit/text-field.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import './notification-settings.css';
+
+const NAMED_SYSTEM = isMacPlatform ? 'macOS' : isWindowsPlatform && 'Windows';
+const TITLE = NAMED_SYSTEM ? `Уведомления ${NAMED_SYSTEM}` : 'Уведомления';
 
 /** Which mailboxes announce new letters on the desktop, what the notices say, and when they are silent. */
 export default function NotificationSettingsDialog(props: DialogProps<'notificationSettings'>) {
@@ -46,7 +49,7 @@ export default function NotificationSettingsDialog(props: DialogProps<'notificat
   }
 
   return (
-    <Modal title={isMacPlatform ? 'Уведомления macOS' : 'Уведомления Windows'} onClose={close}>
+    <Modal title={TITLE} onClose={close}>
       <form className="notification-settings" onSubmit={submit}>
         {!preferences && !failure && <ProgressLine>Загружаем настройки…</ProgressLine>}
         {preferences && (

@@ -1,4 +1,3 @@
-import axe from 'axe-core';
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
 import { render } from 'vitest-browser-react';
@@ -6,6 +5,7 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { SyncDevice, TransferPreview } from '../../shared/sync/operations.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
 import { MailWorkspace } from '../app/mail-workspace.tsx';
+import { expectAccessible } from '../testing/expect-accessible.ts';
 import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -43,11 +43,6 @@ async function openSync(first: SyncPublicState, served: Partial<DesktopBridge>) 
   await page.getByRole('button', { name: /Настройки синхронизации$/ }).click();
   await expect.element(dialog('Настройки')).toBeVisible();
   return service;
-}
-
-async function expectAccessible(): Promise<void> {
-  const { violations } = await axe.run(document, { runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'] });
-  expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
 }
 
 test('signing in by keyboard: a refusal keeps the address and drops the password, then the devices are listed', async () => {

@@ -25,7 +25,7 @@ type Props = {
   onDismiss: () => void;
 };
 
-/** The kinds of blocks to choose from. The focus stays where the menu was opened, and the keys with it. */
+/** The kinds of blocks to choose from. The focus stays in the field where a slash was typed; from the button it comes here. */
 export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Props) {
   const list = useRef<HTMLDivElement>(null);
   const { anchor, range, active } = menu;
@@ -54,16 +54,27 @@ export function ComposeBlockMenu({ id, menu, choices, onChoose, onDismiss }: Pro
     list.current?.querySelector('[aria-selected=true]')?.scrollIntoView({ block: 'nearest' });
   }, [active, choices]);
 
-  // The focus stays in the field or on the button that opened the menu, which points at the highlighted row instead.
+  const isTyped = range !== undefined;
+  useLayoutEffect(() => {
+    const menuBox = list.current;
+    if (isTyped || !menuBox) return;
+    menuBox.focus({ preventScroll: true });
+    return () => {
+      if (document.activeElement === menuBox) anchor.focus({ preventScroll: true });
+    };
+  }, [anchor, isTyped]);
+
+  // What has the focus points at the highlighted row. A button can't.
   const highlighted = choices[active]?.type;
   useLayoutEffect(() => {
+    const focused = isTyped ? anchor : list.current;
     anchor.setAttribute('aria-controls', id);
-    if (highlighted) anchor.setAttribute('aria-activedescendant', `${id}-${highlighted}`);
+    if (highlighted) focused?.setAttribute('aria-activedescendant', `${id}-${highlighted}`);
     return () => {
       anchor.removeAttribute('aria-controls');
-      anchor.removeAttribute('aria-activedescendant');
+      focused?.removeAttribute('aria-activedescendant');
     };
-  }, [anchor, id, highlighted]);
+  }, [anchor, isTyped, id, highlighted]);
 
   useEffect(() => {
     const watching = new AbortController();

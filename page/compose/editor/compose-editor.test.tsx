@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { cdp, page, userEvent } from 'vitest/browser';
 import { cleanup, render } from 'vitest-browser-react';
 import type { ComposeBlock } from '../../../shared/compose/compose-document.ts';
+import { expectAccessible } from '../../testing/expect-accessible.ts';
 import { ComposeSession } from '../compose-session.ts';
 import { createLetterBody, type LetterBodyActions } from '../letter-body.ts';
 import { ComposeEditor } from './compose-editor.tsx';
@@ -104,6 +105,7 @@ test('the menu is worked with the keys alone, and closes alone', async () => {
   await page.getByRole('button', { name: 'Добавить блок' }).click();
   await userEvent.keyboard('{ArrowUp}');
   await expect.element(page.getByRole('option', { selected: true })).toHaveTextContent('Заголовок 6');
+  await expectAccessible();
   await userEvent.keyboard('{Escape}');
   await expect.element(menu).not.toBeInTheDocument();
   await userEvent.keyboard('{Enter}{ArrowDown}{Enter}');

@@ -1,0 +1,8 @@
+import axe from 'axe-core';
+import { expect } from 'vitest';
+
+/** For tests: names what a screen reader can't follow and what is hard to read on the screen as it is now. */
+export async function expectAccessible(): Promise<void> {
+  const { violations } = await axe.run(document, { runOnly: ['wcag2a', 'wcag2aa', 'wcag21aa'] });
+  expect(violations.map(({ id, nodes }) => `${id}: ${nodes.map(({ html }) => html).join(' ')}`)).toEqual([]);
+}
