@@ -50,19 +50,12 @@ async function changeOn(change: keyof typeof changes, command: string, answer: A
   });
   const program = startProgram(server);
   await program.page.listFolders(accountId);
-  // A connection that was kept asks for a folder once more, over a new one.
-  const tries = command.startsWith('SELECT') ? 2 : 1;
-  answers.push(...Array<Answer>(tries).fill(answer));
+  answers.push(answer);
   await changes[change](program);
   await program.page.updateMessage({ ...letter, uid: 2, starred: true });
   const { failed, error = '' } = await program.settle();
   const count = (name: string) => server.commands.filter((told) => told.startsWith(name)).length;
-  return {
-    failed,
-    error,
-    isTriedAgain: count(command) > tries,
-    later: count('UID STORE 2 +FLAGS.SILENT (\\Flagged)'),
-  };
+  return { failed, error, tries: count(command), later: count('UID STORE 2 +FLAGS.SILENT (\\Flagged)') };
 }
 
 test.each([
@@ -74,7 +67,7 @@ test.each([
   ['move', 'UID MOVE', '$ NO [OVERQUOTA] Quota exceeded', 'Письма не удалось переместить'],
 ] as const)('%s: "%s" answered with "%s" is told and over', async (change, command, answer, text) => {
   const { error, ...outcome } = await changeOn(change, command, answer);
-  expect(outcome).toEqual({ failed: 1, isTriedAgain: false, later: 1 });
+  expect(outcome).toEqual({ failed: 1, tries: 1, later: 1 });
   expect(error).toContain(text);
 });
 

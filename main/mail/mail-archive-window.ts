@@ -49,6 +49,7 @@ async function highestUid(client: ImapClient): Promise<number> {
 class FolderPass implements ArchiveMailboxWindow {
   readonly uidValidity: string;
   readonly headUid: number;
+  readonly changes?: NonNullable<ArchiveMailboxWindow['changes']>;
   readonly #client: ImapClient;
   readonly #account: DirectAccount;
   readonly #folder: string;
@@ -70,6 +71,8 @@ class FolderPass implements ArchiveMailboxWindow {
     this.uidValidity = uidValidity;
     this.headUid = headUid;
     this.#signal = signal;
+    const { highestModseq: modseq, exists = 0 } = client.mailbox ?? {};
+    if (modseq) this.changes = { modseq, exists, since: this.#changedSince };
   }
 
   bounds = async (): Promise<{ first: number; last: number }> => {
@@ -107,10 +110,14 @@ class FolderPass implements ArchiveMailboxWindow {
     const end = this.#endOfRange(first, last);
     if (end < first) return [];
     const rows = await this.#fetch(Number(first), end, { uid: true, flags: true });
-    return rows.map(({ uid, flags }) => {
-      if (!flags) return incompleteData();
-      return { uid, flags: [...flags], read: flags.has('\\Seen'), starred: flags.has('\\Flagged') };
-    });
+    return rows.map(flagRecord);
+  };
+
+  #changedSince = async (changedSince: string): Promise<FlagRecord[]> => {
+    this.#assertCurrent();
+    if (this.headUid === 0) return [];
+    const rows = await this.#fetch(1, this.headUid, { flags: true, changedSince });
+    return rows.map(flagRecord);
   };
 
   /** Sequence numbers have no gaps, so a few questions find the way over any gap between UIDs. */
@@ -278,6 +285,11 @@ class FolderPass implements ArchiveMailboxWindow {
       fail('Папка обновилась на сервере. Обновите список писем.', 'STALE_MAILBOX');
     }
   }
+}
+
+function flagRecord({ uid, flags }: FetchedMessage): FlagRecord {
+  if (!flags) return incompleteData();
+  return { uid, flags: [...flags], read: flags.has('\\Seen'), starred: flags.has('\\Flagged') };
 }
 
 function incompleteData(): never {

@@ -147,10 +147,19 @@ export type InboxNotificationPage = {
 export type ArchiveSummary = MessageSummary & { flags: string[]; references: string[]; inReplyTo: string };
 export type FlagRecord = { uid: number; flags: string[]; read: boolean; starred: boolean };
 
+/** How the folder was at the beginning of a pass. While both numbers stay, nothing in it has changed. */
+export type FolderVersion = { modseq: string; exists: number };
+type FolderChanges = FolderVersion & {
+  /** The marks of the messages that were changed or have arrived since. It says nothing of those that are gone. */
+  since(modseq: string): Promise<FlagRecord[]>;
+};
+
 /** One pass over one folder for the archive downloader. Its operations are awaited one at a time. */
 export type ArchiveMailboxWindow = {
   uidValidity: string;
   headUid: number;
+  /** Where the server counts the changes of a folder. */
+  changes?: FolderChanges;
   bounds(): Promise<{ first: number; last: number }>;
   list(first: number, last: number, options?: { splitFetch?: boolean }): Promise<ArchiveSummary[]>;
   listFlags(first: number, last: number): Promise<FlagRecord[]>;

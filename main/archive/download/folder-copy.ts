@@ -10,6 +10,9 @@ import { type ScannedRange, scanWindow, type UidRange } from './window-scan.ts';
 /** What is wrong with one message only. */
 const MESSAGE_FAILURES = ['ARCHIVE_INCOMPLETE', 'ARCHIVE_FETCH_INCOMPLETE', 'TOO_LARGE'];
 
+/** Whoever asks the archive meanwhile waits for one step, not for all. */
+const CHANGED_TOGETHER = 512;
+
 export type Scan = UidRange & {
   /** From the newest message down. */
   downwards: boolean;
@@ -94,9 +97,47 @@ export class FolderCopy {
     if (await this.reconcile(range, seen)) this.hasChanged = true;
   }
 
-  async #missing(rows: readonly ArchiveSummary[], isRetry: boolean): Promise<ArchiveSummary[]> {
-    const { archive, signal } = this.#step;
-    const areStored = await archive.areStored(rows);
+  /** Compares the next stored messages of a range with the marks that the server tells, and downloads those that it lacks. */
+  async compare(scan: Scan, listedTogether: number): Promise<UidRange> {
+    const { listFlags: read, nearestUid } = this.#window;
+    const { rows, ...range } = await scanWindow<FlagRecord>({ ...scan, read, nearestUid });
+    if (range.first > range.last) return range;
+    const missing = new Set(await this.#missing(rows, false));
+    for (const gap of gapsOf(rows, missing)) {
+      for (let { first } = gap; first <= gap.last; ) {
+        const listed = await this.list({ ...gap, first, downwards: false, limit: listedTogether });
+        await (await this.download(listed)).verified;
+        first = listed.last + 1;
+      }
+    }
+    await this.#verify(range, rows);
+    return range;
+  }
+
+  /** Takes over marks that were changed on the server. True when any were different here. */
+  async change(changed: readonly FlagRecord[]): Promise<boolean> {
+    const { archive, account, path, signal } = this.#step;
+    const { uidValidity } = this.state;
+    let hasChanged = false;
+    const alike = Map.groupBy(changed, ({ uid, ...marks }) => JSON.stringify(marks));
+    for (const [marks, messages] of alike) {
+      for (let next = 0; next < messages.length; next += CHANGED_TOGETHER) {
+        const refs = messages
+          .slice(next, next + CHANGED_TOGETHER)
+          .map(({ uid }) => ({ accountId: account.id, folder: path, uidValidity, uid }));
+        signal.throwIfAborted();
+        hasChanged = (await archive.applyMessageChanges(refs, JSON.parse(marks))) || hasChanged;
+      }
+    }
+    return hasChanged;
+  }
+
+  async #missing<Row extends { uid: number }>(rows: readonly Row[], isRetry: boolean): Promise<Row[]> {
+    const { archive, account, path, signal } = this.#step;
+    const { uidValidity } = this.state;
+    const areStored = await archive.areStored(
+      rows.map(({ uid }) => ({ accountId: account.id, folder: path, uidValidity, uid })),
+    );
     signal.throwIfAborted();
     if (areStored.some(Boolean)) await this.#markReady();
     return rows.filter((row, index) => {
@@ -177,6 +218,22 @@ export class FolderCopy {
     await this.save();
     this.#step.onChange();
   }
+}
+
+/** The ranges between messages that are stored. */
+function gapsOf(rows: readonly FlagRecord[], missing: ReadonlySet<FlagRecord>): UidRange[] {
+  const gaps: UidRange[] = [];
+  let isOpen = false;
+  for (const row of rows.toSorted((one, other) => one.uid - other.uid)) {
+    const last = gaps.at(-1);
+    if (!missing.has(row)) isOpen = false;
+    else if (isOpen && last) last.last = row.uid;
+    else {
+      gaps.push({ first: row.uid, last: row.uid });
+      isOpen = true;
+    }
+  }
+  return gaps;
 }
 
 /** Of a letter that the server can't read at the moment it only knows the marks. The stored copy knows the rest. */

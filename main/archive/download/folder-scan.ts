@@ -12,6 +12,8 @@ import { scanWindow, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
 const AUDIT_MS = 3_600_000;
+/** A server may count its changes wrongly. */
+const LONGEST_TRUST_MS = 24 * AUDIT_MS;
 const UID_WINDOW = 512;
 /** The sync service answers each question with a request of its own to the mail server. */
 const WINDOWS = {
@@ -85,7 +87,7 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
 
 async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow): Promise<ImapFolderState> {
   const { first, last } = await window.bounds();
-  const { uidValidity, headUid } = window;
+  const { uidValidity, headUid, changes } = window;
   const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
   return {
     mailboxId: mailboxIdentity(account),
@@ -97,8 +99,20 @@ async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow
     failed: [],
     auditTo: 0,
     auditAfter: Date.now() + AUDIT_MS,
+    ...auditedNow(window),
+    ...(changes && { followed: { modseq: changes.modseq, exists: changes.exists, headUid } }),
     ...(methodEpoch > 0 && { methodEpoch }),
   };
+}
+
+function auditedNow({ changes }: ArchiveMailboxWindow): Pick<ImapFolderState, 'audited'> {
+  return changes ? { audited: { modseq: changes.modseq, exists: changes.exists, at: Date.now() } } : {};
+}
+
+/** Nothing in the folder has changed since its last audit began, and that is not too long ago to be relied on. */
+function isAsAudited({ audited }: ImapFolderState, { changes }: ArchiveMailboxWindow): boolean {
+  if (!audited || !changes || isPauseOver(audited.at + LONGEST_TRUST_MS, LONGEST_TRUST_MS)) return false;
+  return audited.modseq === changes.modseq && audited.exists === changes.exists;
 }
 
 class FolderScan {
@@ -153,11 +167,30 @@ class FolderScan {
       ? this.#step.retriesFailures || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
       : !isPauseOver(auditAfter, AUDIT_MS);
     if (!isDue) return;
-    const { listFlags: read, nearestUid } = this.#window;
-    const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
-    const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
-    if (await this.#copy.reconcile(seen, seen.rows)) this.#step.onChange();
+    if (!(await this.#followChanges())) {
+      const { listFlags: read, nearestUid } = this.#window;
+      const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
+      const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
+      if (await this.#copy.reconcile(seen, seen.rows)) this.#step.onChange();
+    }
     state.flagsCheckedAt = Date.now();
+  }
+
+  /** Takes over what was changed since the last time. False when the server doesn't tell, or messages are gone, too. */
+  async #followChanges(): Promise<boolean> {
+    const { state } = this.#copy;
+    const { changes, headUid } = this.#window;
+    const { followed } = state;
+    if (!changes) return false;
+    const { modseq, exists } = changes;
+    const isCounting = followed && BigInt(modseq) >= BigInt(followed.modseq);
+    const isSame = followed?.modseq === modseq && followed.exists === exists;
+    if (isSame) return true;
+    const changed = isCounting ? await changes.since(followed.modseq) : [];
+    if (await this.#copy.change(changed)) this.#step.onChange();
+    state.followed = { modseq, exists, headUid };
+    const arrived = changed.filter(({ uid }) => uid > (followed?.headUid ?? 0));
+    return isCounting === true && exists === followed.exists + arrived.length;
   }
 
   /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
@@ -224,12 +257,18 @@ class FolderScan {
     const { state } = this.#copy;
     const isBeginning = state.auditTo === 0;
     if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_MS)) return;
-    if (isBeginning) state.auditTo = state.headUid;
+    if (isBeginning) {
+      if (isAsAudited(state, this.#window)) {
+        state.auditAfter = Date.now() + AUDIT_MS;
+        return;
+      }
+      state.auditTo = state.headUid;
+      Object.assign(state, auditedNow(this.#window));
+    }
     const enoughAt = this.#enoughAt();
     do {
-      const unchecked = { first: state.floorUid, last: state.auditTo };
-      const range = await this.#verify({ ...unchecked, downwards: true, limit: this.#limits.metadata });
-      state.auditTo = this.#below(range);
+      const unchecked = { first: state.floorUid, last: state.auditTo, downwards: true, limit: UID_WINDOW };
+      state.auditTo = this.#below(await this.#copy.compare(unchecked, this.#limits.metadata));
     } while (state.auditTo > 0 && performance.now() < enoughAt);
     if (isBeginning) state.flagsCheckedAt = Date.now();
     if (state.auditTo === 0) state.auditAfter = Date.now() + AUDIT_MS;

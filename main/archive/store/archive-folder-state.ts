@@ -1,3 +1,5 @@
+import type { FolderVersion } from '../../mail/mail-provider.ts';
+
 export type FailedMessage = {
   uid: number;
   retryAt: number;
@@ -33,6 +35,10 @@ export type ImapFolderState = ArchiveFolderState & {
   auditAfter: number;
   /** When the flags of the newest messages were last read, in milliseconds. */
   flagsCheckedAt?: number;
+  /** From here on the copy knows every change of marks, where the server tells them. */
+  followed?: FolderVersion & { headUid: number };
+  /** The folder when the last whole audit began, and the time of that in milliseconds. */
+  audited?: FolderVersion & { at: number };
 };
 
 /** The one definition of a folder that is wholly on this computer. */

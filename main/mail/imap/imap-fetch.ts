@@ -17,6 +17,8 @@ export type FetchItems = {
   /** The beginning of some header fields. All that are asked for come as one text in `headers`. */
   headers?: readonly { fields: readonly string[]; maxLength: number }[];
   bodyParts?: readonly (Piece & { key: string })[];
+  /** Only messages with a later change than the server's count of changes says. */
+  changedSince?: string;
 };
 
 /**
@@ -58,7 +60,8 @@ export async function fetchMessages(
     const skipped = [...unread].join(',');
     await ask(session, 'FETCH', skipped, rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
   }
-  if (answers > 0 && nameless === answers) {
+  // Of a few changes all may be told in passing, without their names.
+  if (answers > 0 && nameless === answers && !items.changedSince) {
     // It would look as if every message had gone.
     throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
   }
@@ -74,7 +77,12 @@ async function ask(
 ): Promise<void> {
   const { mailbox } = session;
   if (!mailbox) throw connectionLost();
-  const wanted = [{ type: 'SEQUENCE', value: range } as const, fetchArguments(session, items)];
+  const { changedSince } = items;
+  const wanted = [
+    { type: 'SEQUENCE', value: range } as const,
+    fetchArguments(session, items),
+    ...(changedSince ? [[atom('CHANGEDSINCE'), atom(changedSince)]] : []),
+  ];
   const read = async (response: ImapResponse) => {
     const row = await formatMessageResponse(response, mailbox);
     const headers = headerSections(response);
