@@ -1,7 +1,7 @@
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import { CONTENT_POLICY } from './tools/content-policy.ts';
-import { letterPage } from './tools/letter-page.ts';
+import { framePages } from './tools/frame-pages.ts';
 import { pageFileCheck } from './tools/page-file-check.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
@@ -39,7 +39,7 @@ const typefacePreload: Plugin = {
 export default defineConfig({
   root: 'page',
   base: './',
-  plugins: [react(), contentPolicy, typefacePreload, letterPage, pdfResources, pageFileCheck],
+  plugins: [react(), contentPolicy, typefacePreload, framePages, pdfResources, pageFileCheck],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,

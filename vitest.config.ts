@@ -2,7 +2,7 @@ import react from '@vitejs/plugin-react';
 import { playwright } from '@vitest/browser-playwright';
 import { defineConfig } from 'vitest/config';
 import { findChromium } from './main/shell/linux/find-chromium.ts';
-import { letterPage } from './tools/letter-page.ts';
+import { framePages } from './tools/frame-pages.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
 /**
@@ -39,7 +39,7 @@ export default defineConfig({
         },
       },
       {
-        plugins: [react(), letterPage, pdfResources],
+        plugins: [react(), framePages, pdfResources],
         test: {
           name: 'page',
           include: ['page/**/*.test.{ts,tsx}'],

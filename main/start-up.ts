@@ -116,7 +116,7 @@ async function openWindow(program: Program, onOpening: () => void): Promise<Desk
     }),
     storageDirectory: join(profile.directory, 'window'),
     pageFiles: createPageFiles(PAGE_DIRECTORY),
-    framePath: '/letter.html',
+    framePaths: ['/letter.html', '/pdf.html'],
     developmentOrigin: development && new URL(development).origin,
     onOpening,
   });

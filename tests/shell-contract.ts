@@ -18,11 +18,13 @@ export type TestedDesktop = {
 };
 
 const FRAMES = CONTENT_POLICY.split('; ').find((rule) => rule.startsWith('frame-src'));
+const FRAME = `<!doctype html><script>parent.postMessage(location.href, '*')</script>`;
 const FILES: Record<string, string> = {
   '/index.html': `<!doctype html><meta http-equiv="Content-Security-Policy" content="${FRAMES}"><title>Почта</title>
     <input id="field" autofocus><a id="link" href="https://example.com/">Ссылка</a>
     <iframe id="mail" sandbox="allow-same-origin" srcdoc="<a href='https://example.com/'>Письмо</a>"></iframe>`,
-  '/letter.html': `<!doctype html><script>parent.postMessage(location.href, '*')</script>`,
+  '/letter.html': FRAME,
+  '/pdf.html': FRAME,
 };
 const table = { getState() {}, saveDraft() {}, sendMessage() {} } as unknown as OperationTable;
 
@@ -60,7 +62,7 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
           body: Buffer.from(file ?? ''),
         };
       },
-      framePath: '/letter.html',
+      framePaths: ['/letter.html', '/pdf.html'],
       onClosed,
     });
     await window.load(
@@ -128,13 +130,13 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
     expect(states).toEqual(['denied', 'denied', 'denied', 'denied']);
   });
 
-  test('a letter is drawn at an address of its own, and frames show nothing else', async () => {
+  test('what others sent is drawn at an address of its own, and frames show nothing else', async () => {
     served.length = 0;
     const drawn = await inPage(`new Promise((resolve) => {
       const heard = [];
-      globalThis.onmessage = ({ data }) => heard.push(data) === 2 && resolve(heard.sort());
+      globalThis.onmessage = ({ data }) => heard.push(data) === 3 && resolve(heard.sort());
       for (const address of ['https://example.com/', '/index.html', '/letter.html', '//frame-1.invalid/index.html',
-        '//frame-1.invalid/letter.html', '//frame-2.invalid/letter.html']) {
+        '//frame-1.invalid/letter.html', '//frame-2.invalid/letter.html', '//frame-3.invalid/pdf.html']) {
         const frame = document.createElement('iframe');
         frame.src = address;
         document.body.append(frame);
@@ -143,8 +145,8 @@ export function testWindowContract(openDesktop: () => Promise<TestedDesktop>) {
     const origins = [window.page()?.address, ...(drawn as string[])].map(
       (address) => /^.*?\/\/[^/]+/.exec(`${address}`)?.[0],
     );
-    expect(new Set(origins).size).toBe(3);
-    expect(served).toEqual(['/letter.html', '/letter.html']);
+    expect(new Set(origins).size).toBe(4);
+    expect(served.toSorted()).toEqual(['/letter.html', '/letter.html', '/pdf.html']);
   });
 
   test('the page opens no window and stays at its address', async () => {

@@ -82,11 +82,11 @@ export type WindowOptions = {
   /** Answers every request of the page. The page has no other network. */
   pageFiles: (request: PageRequest) => Promise<PageFile>;
   /**
-   * A file that the page may show in frames, and nothing else. The page asks for it at a host of its own choice,
+   * The files that the page may show in frames, and nothing else. The page asks for them at hosts of its own choice,
    * `//frame-1.invalid` and so on. Each is drawn by a process of its own, so that nothing shown there can hold up or fill
    * the window's. One that takes very much memory is ended.
    */
-  framePath: string;
+  framePaths: readonly string[];
   /** A development server that the page may be loaded from, beside its files. */
   developmentOrigin?: string | undefined;
   /** From now on the system does the opening, which takes a while: time for other work. */

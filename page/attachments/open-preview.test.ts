@@ -2,7 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest';
 import cyrillicPdf from '../../tests/sample-mail/files/hall-plan.pdf?url';
 import helveticaPdf from '../../tests/sample-mail/files/loan-agreement.pdf?url';
 import { openAttachmentPreview } from './open-preview.ts';
-import { pageScale } from './pdf-preview.ts';
+import { pageScale } from './page-scale.ts';
 import { isPreviewableAttachment, PREVIEW_MAX_BYTES } from './preview-data.ts';
 
 const GIF = 'R0lGODlhAQABAAAAACw=';

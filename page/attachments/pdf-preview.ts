@@ -1,139 +1,93 @@
-import { AnnotationMode, getDocument, type PDFDocumentProxy, type PDFPageProxy, PDFWorker } from 'pdfjs-dist';
+import { createProcessFrame, newFrameProcess } from '../kit/frame-process.ts';
+import { connectCalls } from '../kit/port-calls.ts';
 import { untilAborted } from '../kit/until-aborted.ts';
+import type { PdfFrameCalls, PdfPageCalls, PdfResource } from './frame/pdf-calls.ts';
 import type { PdfFile } from './open-preview.ts';
 import { unsupportedPreview } from './preview-data.ts';
 
 const PREVIEW_TIMEOUT_MS = 20_000;
-const SHUTDOWN_MS = 1_000;
-const PDF_PAGE_MAX_PIXELS = 8_000_000;
-const PDF_PAGE_MAX_SIDE = 4_096;
-const MAX_IMAGE_PIXELS = 24_000_000;
-const MAX_CANVAS_BYTES = 33_554_432;
 
 /** Where the fonts, character maps and picture decoders lie that a PDF file may ask for. */
-const resource = (folder: string) => new URL(`pdf/${folder}/`, document.baseURI).href;
+const resource = (path: string) => new URL(`pdf/${path}`, document.baseURI).href;
+const FOLDERS = { cMapUrl: 'cmaps', standardFontDataUrl: 'standard_fonts' };
 
-/** Opens a PDF file in a worker of its own, which ends with the preview. */
-export async function openPdfPreview(bytes: Uint8Array, signal: AbortSignal): Promise<PdfFile> {
+async function load({ kind, filename }: PdfResource): Promise<Uint8Array<ArrayBuffer>> {
+  if (!Object.hasOwn(FOLDERS, kind) || !/^[\w-][\w.-]*$/.test(filename)) throw new Error('No such resource');
+  const response = await fetch(resource(`${FOLDERS[kind]}/${filename}`));
+  if (!response.ok) throw new Error('No such resource');
+  return new Uint8Array(await response.arrayBuffer());
+}
+
+/** Opens a PDF file in a worker that reads it and a process that draws it. Both end with the preview. */
+export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<PdfFile> {
   signal.throwIfAborted();
-  const thread = new Worker(new URL('./pdf-worker.ts', import.meta.url), {
+  const failed = new AbortController();
+  const fail = () => failed.abort(pdfFailure());
+  const calls = new MessageChannel();
+  const reading = new MessageChannel();
+  const reader = new Worker(new URL('./pdf-worker.ts', import.meta.url), {
     type: 'module',
     name: 'velmora-attachment-pdf',
   });
-  const failed = new AbortController();
-  const fail = () => failed.abort(pdfFailure());
-  thread.addEventListener('error', fail);
-  const worker = new PDFWorker({ port: thread as unknown as null });
-  const task = getDocument({
-    data: bytes,
-    worker,
-    enableXfa: false,
-    disableFontFace: true,
-    useSystemFonts: false,
-    isOffscreenCanvasSupported: false,
-    disableWorkerRendering: true,
-    useWorkerFetch: false,
-    useWasm: false,
-    stopAtErrors: true,
-    maxImageSize: MAX_IMAGE_PIXELS,
-    canvasMaxAreaInBytes: MAX_CANVAS_BYTES,
-    cMapUrl: resource('cmaps'),
-    standardFontDataUrl: resource('standard_fonts'),
-    wasmUrl: resource('wasm'),
-    verbosity: 0,
+  reader.addEventListener('error', fail);
+  // The renderer's own listener in there looks into every message.
+  reader.postMessage({}, [reading.port1]);
+
+  const frame = createProcessFrame(newFrameProcess(), 'pdf.html');
+  document.body.append(frame.element);
+  const ask = connectCalls<PdfFrameCalls, PdfPageCalls>(calls.port1, { load });
+  // The process has ended: it took too much memory.
+  calls.port1.addEventListener('close', fail);
+  void frame.loaded.then(() => {
+    // The frame shows nothing but its one document, whose address only the shell knows.
+    frame.element.contentWindow?.postMessage(undefined, '*', [calls.port2, reading.port2]);
   });
 
   let isClosed = false;
   function close(): void {
-    if (isClosed) return;
     isClosed = true;
-    const patience = new Promise((resolve) => setTimeout(resolve, SHUTDOWN_MS));
-    void Promise.race([task.destroy().catch(() => {}), patience]).then(() => {
-      thread.removeEventListener('error', fail);
-      worker.destroy();
-      thread.terminate();
-    });
+    calls.port1.close();
+    reader.terminate();
+    frame.element.remove();
   }
 
-  /** Runs a step that the user, the deadline or the end of the worker may cut short. */
-  async function limited<Result>(caller: AbortSignal, step: (ended: AbortSignal) => Promise<Result>) {
+  /** Waits for an answer that the user, the deadline or the end of a process may cut short. */
+  async function limited<Answer>(caller: AbortSignal, answer: Promise<Answer>): Promise<Answer> {
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(pdfFailure()), PREVIEW_TIMEOUT_MS);
     try {
-      return await step(AbortSignal.any([caller, late.signal, failed.signal]));
+      return await untilAborted(answer, AbortSignal.any([caller, late.signal, failed.signal]));
     } catch (failure) {
       if (late.signal.aborted || failed.signal.aborted) close();
-      throw failure;
+      throw readable(failure);
     } finally {
       clearTimeout(timer);
     }
   }
 
-  let pdf: PDFDocumentProxy;
+  let pages: number;
   try {
-    pdf = await limited(signal, (ended) => untilAborted(task.promise, ended));
+    pages = await limited(signal, ask('open', { data, decoders: resource('wasm/') }));
   } catch (failure) {
     close();
-    throw readable(failure);
+    throw failure;
   }
   return {
     kind: 'pdf',
-    pages: pdf.numPages,
+    pages,
     close,
     async render(canvas, number, width, caller) {
       if (isClosed) throw new DOMException('Вложение уже закрыто.', 'AbortError');
       if (!(width > 0 && width < Number.POSITIVE_INFINITY)) throw unsupportedPreview();
-      await limited(caller, async (ended) => {
-        const page = await untilAborted(pdf.getPage(number), ended);
-        try {
-          await drawPage(page, canvas, width, ended);
-        } finally {
-          page.cleanup();
-        }
-      }).catch((failure) => {
-        throw readable(failure);
-      });
+      const density = Math.min(Math.max(window.devicePixelRatio || 1, 1), 2);
+      const drawn = await limited(caller, ask('draw', { number, width: width * density }));
+      canvas.width = drawn.width;
+      canvas.height = drawn.height;
+      canvas.style.width = `${Math.ceil(drawn.width / density)}px`;
+      canvas.style.height = `${Math.ceil(drawn.height / density)}px`;
+      canvas.getContext('2d')?.putImageData(new ImageData(drawn.pixels, drawn.width), 0, 0);
     },
   };
-}
-
-async function drawPage(
-  page: PDFPageProxy,
-  canvas: HTMLCanvasElement,
-  width: number,
-  signal: AbortSignal,
-): Promise<void> {
-  const density = Math.min(Math.max(window.devicePixelRatio || 1, 1), 2);
-  const size = page.getViewport({ scale: 1 });
-  const scale = pageScale(size, width * density);
-  const viewport = page.getViewport({ scale });
-  canvas.width = Math.max(Math.floor(viewport.width), 1);
-  canvas.height = Math.max(Math.floor(viewport.height), 1);
-  canvas.style.width = `${Math.ceil(canvas.width / density)}px`;
-  canvas.style.height = `${Math.ceil(canvas.height / density)}px`;
-  const drawing = page.render({
-    canvas,
-    viewport,
-    annotationMode: AnnotationMode.DISABLE,
-    background: '#fff',
-  });
-  try {
-    await untilAborted(drawing.promise, signal);
-  } finally {
-    if (signal.aborted) drawing.cancel();
-  }
-}
-
-/** How much larger than its own size a page is drawn: as wide as wanted, as far as memory allows. */
-export function pageScale({ width, height }: { width: number; height: number }, wanted: number): number {
-  const scale = Math.min(
-    wanted / width,
-    PDF_PAGE_MAX_SIDE / width,
-    PDF_PAGE_MAX_SIDE / height,
-    Math.sqrt(PDF_PAGE_MAX_PIXELS / (width * height)),
-  );
-  if (!(scale > 0 && scale < Number.POSITIVE_INFINITY)) throw unsupportedPreview();
-  return scale;
 }
 
 const pdfFailure = (cause?: unknown) => new Error('Не удалось открыть PDF.', { cause });

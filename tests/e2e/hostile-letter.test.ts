@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
+import { heavyPdf } from '../sample-mail/heavy-files.ts';
 import { heavyLetter } from '../sample-mail/heavy-letters.ts';
 import { openProgram } from './harness.ts';
 
@@ -43,4 +44,42 @@ test('a letter that a browser would draw for a minute holds nothing up, and its 
     .first()
     .click();
   await letter.getByText('Собрал всё по выставке').first().waitFor();
+});
+
+test('PDF files that a browser would draw for minutes hold nothing up, and the next one is shown', async () => {
+  await using app = await openProgram();
+  const { page } = app;
+  const plan = await readFile(new URL('../sample-mail/files/hall-plan.pdf', import.meta.url));
+  const heavy = { curves: heavyPdf('curves'), path: heavyPdf('path'), shadings: heavyPdf('shadings') };
+  const parts = Object.entries({ ...heavy, plan }).map(([name, content]) => {
+    const head = `Content-Type: application/pdf; name=${name}.pdf\r\nContent-Transfer-Encoding: base64`;
+    return `--b\r\n${head}\r\n\r\n${content.toString('base64').replace(/.{76}/g, '$&\r\n')}\r\n`;
+  });
+  const head = 'From: boris@example.test\r\nSubject: Drawings\r\nContent-Type: multipart/mixed; boundary=b';
+  await app.imap.addMessages('anna@example.test', 'INBOX', [
+    { source: `${head}\r\n\r\n${parts.join('')}--b--` },
+  ]);
+  await page.getByRole('button', { name: 'Обновить почту' }).click();
+  await page.getByRole('button', { name: /Drawings/ }).click();
+
+  for (const name of Object.keys(heavy)) {
+    await page.getByRole('button', { name: `Просмотреть ${name}.pdf` }).click();
+    await page.getByText('Страница 1 из 1').waitFor();
+    // By now it is being drawn.
+    await page.waitForTimeout(2_000);
+    const longest = await page.evaluate(async () => {
+      let longest = 0;
+      for (let last = performance.now(), left = 60; left > 0; left -= 1) {
+        await new Promise((resolve) => requestAnimationFrame(resolve));
+        longest = Math.max(longest, performance.now() - last);
+        last = performance.now();
+      }
+      return longest;
+    });
+    // Measured: 30 ms. While the window itself drew, it stood still for minutes.
+    expect(longest, name).toBeLessThan(2_000);
+    await page.keyboard.press('Escape');
+  }
+  await page.getByRole('button', { name: 'Просмотреть plan.pdf' }).click();
+  await page.getByRole('img', { name: 'Страница 1 из' }).waitFor();
 });

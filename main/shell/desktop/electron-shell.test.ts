@@ -29,7 +29,7 @@ async function openMainWindow({ shell, folder }: Desktop) {
     size: { width: 1440, height: 900 },
     minimumSize: { width: 1080, height: 700 },
     overlayButtons: { height: 60, background: '#00000000', symbols: '#718096' },
-    framePath: '/letter.html',
+    framePaths: ['/letter.html', '/pdf.html'],
     pageFiles: async () => ({ status: 200, headers: {}, body: Buffer.from('<title>Почта</title>') }),
   });
   await window.load({ path: '/index.html' }, { script: '', values: [[], {}], onCall: async () => undefined });
@@ -100,7 +100,7 @@ describe('the window', () => {
       icon: '',
       background: '',
       storageDirectory: folder,
-      framePath: '/letter.html',
+      framePaths: ['/letter.html', '/pdf.html'],
       size: { width: 800, height: 600 },
       minimumSize: { width: 0, height: 0 },
       onClosed() {},

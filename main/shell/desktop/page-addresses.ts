@@ -7,7 +7,7 @@ export const SCHEME = 'velmora-mail';
 export const pageAddress = (path: string) => `${SCHEME}://${PAGE_HOST}${path}`;
 
 /** Frames are drawn at hosts of their own, and show nothing else than the file for them. */
-export function isPageFrame(address: string, framePath: string): boolean {
+export function isPageFrame(address: string, framePaths: readonly string[]): boolean {
   const url = new URL(address);
-  return url.protocol === `${SCHEME}:` && isFrameAddress(url, framePath);
+  return url.protocol === `${SCHEME}:` && isFrameAddress(url, framePaths);
 }

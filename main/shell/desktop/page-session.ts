@@ -8,11 +8,11 @@ const SPELLING = ['ru', 'en-US'];
 /** The browser never connects to this port. */
 const NOWHERE = 'http://127.0.0.1:1/';
 
-type Options = Pick<WindowOptions, 'storageDirectory' | 'pageFiles' | 'framePath' | 'developmentOrigin'>;
+type Options = Pick<WindowOptions, 'storageDirectory' | 'pageFiles' | 'framePaths' | 'developmentOrigin'>;
 
 /** The browsing session of the window: it has the program's files, no network and no permissions. */
 export function openPageSession(options: Options): Session {
-  const { storageDirectory, pageFiles, framePath, developmentOrigin } = options;
+  const { storageDirectory, pageFiles, framePaths, developmentOrigin } = options;
   const pages = session.fromPath(storageDirectory, { cache: false });
 
   pages.setPermissionRequestHandler((_contents, _permission, answer) => answer(false));
@@ -33,7 +33,7 @@ export function openPageSession(options: Options): Session {
 
   async function serve({ method, url }: Request): Promise<Response> {
     const { host, pathname: path } = new URL(url);
-    const file = await pageFiles({ method, host: isPageFrame(url, framePath) ? PAGE_HOST : host, path });
+    const file = await pageFiles({ method, host: isPageFrame(url, framePaths) ? PAGE_HOST : host, path });
     return new Response(new Uint8Array(file.body), file);
   }
   pages.protocol.handle(SCHEME, serve);

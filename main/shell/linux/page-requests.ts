@@ -17,7 +17,7 @@ import { CALL_PATH, ZOOM_PATH } from './page-transport.ts';
 const DOMAIN = 'velmora-mail.invalid';
 export const pageAddress = (host: string, path: string) => `https://${host}.${DOMAIN}${path}`;
 
-type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePath' | 'developmentOrigin'> & {
+type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePaths' | 'developmentOrigin'> & {
   onCall: PageBridge['onCall'];
   session: DevToolsSession;
   frame: (id: string) => PageFrame;
@@ -30,7 +30,7 @@ type Dependencies = Pick<WindowOptions, 'pageFiles' | 'framePath' | 'development
 
 /** Answers the page's calls, serves its files and refuses everything else. */
 export async function answerPageRequests(dependencies: Dependencies): Promise<void> {
-  const { session, pageFiles, framePath, developmentOrigin } = dependencies;
+  const { session, pageFiles, framePaths, developmentOrigin } = dependencies;
   const { onCall, frame, isExpected, isReady, setZoom } = dependencies;
 
   async function answer({ requestId, request, resourceType, frameId }: Protocol.Fetch.RequestPausedEvent) {
@@ -55,11 +55,11 @@ export async function answerPageRequests(dependencies: Dependencies): Promise<vo
   }
 
   async function answerFrame(requestId: string, address: URL) {
-    if (address.origin === developmentOrigin && address.pathname === framePath) {
+    if (address.origin === developmentOrigin && framePaths.includes(address.pathname)) {
       return session.send('Fetch.continueRequest', { requestId });
     }
-    if (!isFrameAddress(address, framePath)) return refuse(requestId);
-    return respond(requestId, await pageFiles({ method: 'GET', host: PAGE_HOST, path: framePath }));
+    if (!isFrameAddress(address, framePaths)) return refuse(requestId);
+    return respond(requestId, await pageFiles({ method: 'GET', host: PAGE_HOST, path: address.pathname }));
   }
 
   async function callAnswer(

@@ -1,0 +1,90 @@
+import { AnnotationMode, getDocument, type PDFDocumentProxy, PDFWorker, type RenderTask } from 'pdfjs-dist';
+import { connectCalls } from '../../kit/port-calls.ts';
+import { pageScale } from '../page-scale.ts';
+import type { DrawnPage, PdfFrameCalls, PdfPageCalls, PdfResource } from './pdf-calls.ts';
+
+const MAX_IMAGE_PIXELS = 24_000_000;
+const MAX_CANVAS_BYTES = 33_554_432;
+
+/**
+ * Draws the pages of one PDF file in a process of its own, out of sight: a few bytes can ask for drawings that take
+ * minutes. The window gets the finished pixels.
+ */
+window.addEventListener('message', ({ ports: [calls, reader] }) => {
+  if (calls && reader) serve(calls, reader);
+});
+
+// The renderer draws piece by piece, each in an animation frame. A frame out of sight has none.
+const pieces = new MessageChannel();
+const waiting: FrameRequestCallback[] = [];
+pieces.port1.onmessage = () => waiting.shift()?.(performance.now());
+window.requestAnimationFrame = (draw) => {
+  pieces.port2.postMessage(undefined);
+  return waiting.push(draw);
+};
+
+function serve(calls: MessagePort, reader: MessagePort): void {
+  let file: PDFDocumentProxy | undefined;
+  let drawing: RenderTask | undefined;
+
+  const ask = connectCalls<PdfPageCalls, PdfFrameCalls>(calls, {
+    async open({ data, decoders }) {
+      const worker = new PDFWorker({ port: reader as unknown as null });
+      reader.start();
+      file = await getDocument({
+        data,
+        worker,
+        enableXfa: false,
+        disableFontFace: true,
+        useSystemFonts: false,
+        isOffscreenCanvasSupported: false,
+        disableWorkerRendering: true,
+        useWorkerFetch: false,
+        useWasm: false,
+        stopAtErrors: true,
+        maxImageSize: MAX_IMAGE_PIXELS,
+        canvasMaxAreaInBytes: MAX_CANVAS_BYTES,
+        BinaryDataFactory: PageResources,
+        wasmUrl: decoders,
+        verbosity: 0,
+      }).promise;
+      return file.numPages;
+    },
+
+    async draw({ number, width }) {
+      if (!file) throw new Error('No file is open');
+      const page = await file.getPage(number);
+      const viewport = page.getViewport({ scale: pageScale(page.getViewport({ scale: 1 }), width) });
+      const canvas = document.createElement('canvas');
+      canvas.width = Math.max(Math.floor(viewport.width), 1);
+      canvas.height = Math.max(Math.floor(viewport.height), 1);
+      drawing?.cancel();
+      drawing = page.render({
+        canvas,
+        viewport,
+        annotationMode: AnnotationMode.DISABLE,
+        background: '#fff',
+      });
+      try {
+        await drawing.promise;
+        return takePixels(canvas);
+      } finally {
+        page.cleanup();
+      }
+    },
+  });
+
+  class PageResources {
+    fetch = (resource: PdfResource) => ask('load', resource);
+  }
+}
+
+function takePixels(canvas: HTMLCanvasElement): DrawnPage {
+  const { width, height } = canvas;
+  const pixels = canvas.getContext('2d')?.getImageData(0, 0, width, height).data;
+  // Gives back its memory at once.
+  canvas.width = 0;
+  canvas.height = 0;
+  if (!pixels) throw new Error('No picture could be taken');
+  return { width, height, pixels };
+}

@@ -1,0 +1,74 @@
+import { createHash } from 'node:crypto';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { build, type Plugin } from 'vite';
+
+const PAGE = join(import.meta.dirname, '../page');
+type FramePage = { script: string; style?: string; policy: string };
+
+/**
+ * The documents that draw, in processes of their own, what others have sent. Each consists of one file and may run nothing
+ * but the script in it.
+ */
+const FRAME_PAGES: Record<string, FramePage> = {
+  'letter.html': {
+    script: 'reading/frame/letter-page.ts',
+    style: 'reading/frame/letter-page.css',
+    policy: "style-src 'unsafe-inline'; img-src data:",
+  },
+  'pdf.html': { script: 'attachments/frame/pdf-page.ts', policy: "style-src 'none'" },
+};
+
+export const framePages: Plugin = {
+  name: 'frame-pages',
+  async generateBundle() {
+    const built = Object.entries(FRAME_PAGES).map(async ([fileName, page]) => {
+      this.emitFile({ type: 'asset', fileName, source: await buildFramePage(page) });
+    });
+    await Promise.all(built);
+  },
+  configureServer({ middlewares, watcher }) {
+    const built = new Map<string, Promise<string>>();
+    watcher.on('change', () => built.clear());
+    for (const [file, page] of Object.entries(FRAME_PAGES)) {
+      middlewares.use(`/${file}`, async (_, response, next) => {
+        try {
+          const source = built.get(file) ?? buildFramePage(page);
+          built.set(file, source);
+          response.setHeader('Content-Type', 'text/html; charset=utf-8').end(await source);
+        } catch (error) {
+          built.delete(file);
+          next(error);
+        }
+      });
+    }
+  },
+};
+
+async function buildFramePage({ script, style, policy }: FramePage): Promise<string> {
+  const [css, code] = await Promise.all([style ? readFile(join(PAGE, style), 'utf8') : '', bundle(script)]);
+  const hash = createHash('sha256').update(code).digest('base64');
+  const rules = `default-src 'none'; script-src 'sha256-${hash}'; ${policy}; base-uri 'none'; form-action 'none'`;
+  return `<!doctype html>
+<html lang="ru"><head><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${rules}">
+${css && `<style>${css}</style>`}</head><body><script>${code}</script></body></html>`;
+}
+
+async function bundle(script: string): Promise<string> {
+  const result = await build({
+    configFile: false,
+    logLevel: 'warn',
+    // Only code for Node asks for it.
+    define: { 'import.meta': '{}' },
+    build: {
+      write: false,
+      target: 'chrome130',
+      lib: { entry: join(PAGE, script), formats: ['iife'], name: 'frame' },
+    },
+  });
+  const [output] = [result].flat();
+  const [chunk] = output && 'output' in output ? output.output : [];
+  if (chunk?.type !== 'chunk') throw new Error(`The script ${script} was not built`);
+  return chunk.code.trim();
+}
