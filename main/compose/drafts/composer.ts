@@ -29,6 +29,8 @@ import { assertNotScheduled, draftContent, publicDraft, type StoredDraft } from 
 
 export type Composer = ReturnType<typeof createComposer>;
 
+type BegunDraft = Pick<StoredDraft, 'attachments' | 'continues'>;
+
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
@@ -44,7 +46,8 @@ export function createComposer(dependencies: Dependencies) {
   const sentCopies = createSentCopies({ load, mutate, mail, attachments });
   const sending = createLetterSending({ load, mutate, mail, picks, attachments, sentCopies, saveDraft, now });
 
-  async function saveDraft(input: DraftInput): Promise<PublicDraft> {
+  /** `begun` is what a draft of the sync service was like that is written on here. */
+  async function saveDraft(input: DraftInput, begun?: BegunDraft): Promise<PublicDraft> {
     const id = input.id === undefined ? randomUUID() : inputText(input.id, 'черновик', 100);
     const accountId = inputText(input.accountId, 'почтовый аккаунт', 100);
     const content = draftContent(input);
@@ -53,7 +56,8 @@ export function createComposer(dependencies: Dependencies) {
     const draft = await mutate(
       async (profile) => {
         const previous = editableDraft(profile, id, accountId);
-        const chosen = chooseAttachments(input, previous, profile, forwarded);
+        const chosen = chooseAttachments(input, previous ?? begun, profile, forwarded);
+        const { continues } = previous ?? begun ?? {};
         assertStoreBudget(profile, id, chosen);
         await attachments.store(chosen, profile, written);
         const { mailSignature, ...text } = content;
@@ -64,6 +68,7 @@ export function createComposer(dependencies: Dependencies) {
           ...text,
           ...(signature && { mailSignature: signature }),
           ...(previous?.keepLocal && { keepLocal: true }),
+          ...(continues && { continues }),
           ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
           updatedAt: now().toISOString(),
           attachments: chosen.map(attachmentReference),
@@ -86,7 +91,7 @@ export function createComposer(dependencies: Dependencies) {
 
   function chooseAttachments(
     { attachmentIds }: DraftInput,
-    draft: StoredDraft | undefined,
+    draft: BegunDraft | undefined,
     profile: ProfileDocument,
     forwarded: readonly LetterAttachment[],
   ): LetterAttachment[] {
@@ -109,13 +114,15 @@ export function createComposer(dependencies: Dependencies) {
 
   return {
     operations: {
-      saveDraft,
+      saveDraft: (input) => saveDraft(input),
       deleteDraft: (input) => deleteDraft(typeof input === 'string' ? input : input.id),
       sendMessage: (input) => sending.send(input),
       selectAttachments: () => picks.select(),
       releaseAttachments: async (ids) => picks.release(readAttachmentIds(ids)),
     } satisfies Partial<OperationTable>,
 
+    /** Keeps a draft of the sync service here. Its files may still be only there. */
+    continueDraft: saveDraft,
     /** For the schedule: sends a draft that is scheduled, with the signature it was saved with. */
     sendScheduled: sending.send,
     isSending: sending.isSending,

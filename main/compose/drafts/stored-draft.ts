@@ -27,6 +27,8 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   mailSignature?: StoredSignature;
   /** It was restored on this computer and never moves to the sync service. */
   keepLocal?: true;
+  /** The draft on the sync service that was written on here, because the service could not be reached. */
+  continues?: { id: string; revision: number };
   /** Set while the draft is being sent. Found after a start, it tells that nobody knows how the sending ended. */
   sendingSince?: string;
 };
@@ -62,7 +64,7 @@ function readMessageId(value: unknown): string {
 }
 
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
-  const { attachments, mailSignature, keepLocal, sendingSince, ...content } = draft;
+  const { attachments, mailSignature, keepLocal, continues, sendingSince, ...content } = draft;
   const signature = readDraftSignature(profile, mailSignature);
   return {
     ...content,

@@ -101,6 +101,7 @@ export function createScheduledMail(dependencies: Dependencies) {
         attachments,
         mailSignature,
         keepLocal,
+        continues,
         updatedAt,
         sendingSince,
         ...content

@@ -52,7 +52,7 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
     /** The named attachments in their order. */
     resolve(
       ids: readonly string[],
-      draft: StoredDraft | undefined,
+      draft: Pick<StoredDraft, 'attachments'> | undefined,
       profile: ProfileDocument,
     ): LetterAttachment[] {
       const stored = ofDraft(draft, profile);

@@ -176,9 +176,51 @@ test('a save whose answer was lost is no conflict', async () => {
   const id = crypto.randomUUID();
   service.next('PUT /v1/shared-drafts/{id}', lost);
   service.next('GET /v1/shared-drafts/{id}', unreachable());
-  await expect(here.saveDraft({ ...letter, id, shared: true, revision: 0 })).rejects.toThrow();
+  expect(await here.saveDraft({ ...letter, id, shared: true, revision: 0 })).not.toHaveProperty('shared');
   const saved = await here.saveDraft({ ...letter, id, text: 'Дальше', shared: true, revision: 0 });
   expect(saved).toMatchObject({ revision: 2, text: 'Дальше' });
+  expect((await here.profile.load()).drafts).toEqual([]);
+});
+
+test('a draft written on without a network is kept here, and goes on where it was begun, with its files', async () => {
+  const here = startComputer();
+  const old = await here.pickFile('старое');
+  const begun = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds: [old] });
+  const { id } = begun;
+  const restore = service.always('*', unreachable());
+  const file = await here.pickFile('новое');
+  const edit = { ...letter, id, attachmentIds: [old, file] };
+  const kept = await here.saveDraft({ ...edit, text: 'В поезде', shared: true, revision: 1 });
+  expect(kept).toMatchObject({ text: 'В поезде', attachments: [{ id: old }, { id: file }] });
+  const newOne = await here.saveDraft({ ...letter, text: 'Новое письмо', shared: true, revision: 0 });
+  await here.saveDraft({ ...edit, text: 'В поезде, дальше' });
+  const texts = async () => {
+    const { drafts: local = [] } = await here.profile.load();
+    return [...local, ...(await here.state()).drafts].map(({ text }) => text);
+  };
+  expect(await texts()).toEqual(['В поезде, дальше', 'Новое письмо']);
+  await expect(here.deleteDraft(id)).rejects.toThrow('серверу синхронизации');
+
+  restore();
+  here.later(31_000);
+  await vi.waitFor(async () => {
+    await here.state();
+    expect((await here.profile.load()).drafts).toEqual([]);
+  });
+  expect((await startComputer().state()).drafts).toHaveLength(2);
+  expect((await texts()).toSorted()).toEqual(['В поезде, дальше', 'Новое письмо']);
+  expect(await here.getSharedDraft(id)).toMatchObject({ id, revision: 2 });
+
+  // The next tunnel, with the composer still open; then the letter is sent at once.
+  const again = service.always('*', unreachable());
+  await here.saveDraft({ ...edit, text: 'Готово', shared: true, revision: 2 });
+  again();
+  await here.sendMessage({ ...edit, text: 'Готово', draftId: id });
+  await here.deleteDraft({ id: newOne.id, revision: 1 });
+  const [sent] = service.sentMail;
+  expect(sent?.message).toMatchObject({ text: 'Готово', attachments: [{}, {}] });
+  expect((await startComputer().state()).drafts).toEqual([]);
+  expect(service.malformed).toEqual([]);
 });
 
 test.each([

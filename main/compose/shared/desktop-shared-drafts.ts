@@ -1,6 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
+import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import type { Composer } from '../drafts/composer.ts';
@@ -11,7 +14,9 @@ import { createDraftMigration } from './draft-migration.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './draft-session.ts';
 import { createDraftTurns } from './draft-turns.ts';
-import { createSharedDraftOperations } from './shared-draft-operations.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
+import { isOutOfReach, isRefusal } from './shared-draft-error.ts';
+import { createSharedDraftOperations, sharedId } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
@@ -65,14 +70,54 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
   /** The composer may still be open on a draft that has moved: its text can be kept as a copy, like after a conflict. */
   async function refuseMoved(id: string | undefined, message: string): Promise<void> {
-    const { draftRecovery = [] } = await load();
-    if (id !== undefined && draftRecovery.some((draft) => draft.id === id)) {
+    const { drafts = [], draftRecovery = [] } = await load();
+    const isHere = drafts.some((draft) => draft.id === id && draft.continues);
+    if (id !== undefined && !isHere && draftRecovery.some((draft) => draft.id === id)) {
       throw new UserError(message, { code: 'draft_conflict' });
     }
   }
 
   const storedDraft = async (draftId: string | undefined) =>
     (await load()).drafts?.find(({ id }) => id === draftId);
+
+  /** A letter that can't reach the service is kept here, and goes on its way with the other drafts of this computer. */
+  async function saveShared(input: DraftInput): Promise<PublicDraft> {
+    try {
+      const saved = await shared.saveDraft(input);
+      await changeIf(mutate, (profile) => {
+        const others = profile.drafts?.filter(({ id, continues }) => id !== input.id || !continues) ?? [];
+        if (others.length === (profile.drafts?.length ?? 0)) return false;
+        profile.drafts = others;
+        return true;
+      });
+      return saved;
+    } catch (error) {
+      const profile = await load();
+      const session = sessions.select(profile);
+      if (!session || input.copyFrom || !isOutOfReach(error)) throw error;
+      const { id = randomUUID(), revision = 0 } = input;
+      const continues = { id: sharedId(profile, session, id), revision };
+      const known = session.drafts.find((draft) => draft.id === continues.id);
+      const attachments = known?.content?.attachments ?? [];
+      return turns.local(id, () => composer.continueDraft({ ...input, id }, { attachments, continues }));
+    }
+  }
+
+  /** The draft as the service has it now, when it was begun there. Its files may be nowhere else. */
+  async function returnToService(draftId: string | undefined): Promise<SharedDraftRecord | undefined> {
+    const session = sessions.select(await load());
+    if (!session || !draftId || !(await storedDraft(draftId))?.continues) return undefined;
+    await sessions.refresh(session);
+    return session.enabled ? migration.moveNow(draftId, session) : undefined;
+  }
+
+  async function removeOnService(draft: StoredDraft): Promise<void> {
+    const session = sessions.select(await load());
+    if (!session || session.enabled === false) return;
+    await migration.removeCopy(draft, await sessions.require()).catch((error: unknown) => {
+      if (!isRefusal(error)) throw error;
+    });
+  }
 
   function removeCopy(draft: StoredDraft | undefined): void {
     const remove = async () => {
@@ -103,7 +148,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
     operations: {
       async saveDraft(input) {
-        if (input.shared || input.copyFrom) return shared.saveDraft(input);
+        if (input.shared || input.copyFrom) return saveShared(input);
         return turns.local(input.id, async () => {
           await refuseMoved(input.id, MOVED);
           return composer.operations.saveDraft(input);
@@ -111,7 +156,8 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       },
 
       async sendMessage(input) {
-        if (input.revision) return shared.sendMessage(input);
+        const revision = input.revision || (await returnToService(input.draftId))?.revision;
+        if (revision) return shared.sendMessage({ ...input, revision });
         return turns.local(input.draftId, async () => {
           await refuseMoved(input.draftId, 'Откройте общий черновик перед отправкой.');
           const draft = await storedDraft(input.draftId);
@@ -126,6 +172,8 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         return turns.local(input, async () => {
           await refuseMoved(input, MOVED);
           const draft = await storedDraft(input);
+          // Deleted only here, the older text would come back from the service.
+          if (draft?.continues?.revision) await removeOnService(draft);
           await composer.operations.deleteDraft(input);
           removeCopy(draft);
         });

@@ -15,7 +15,7 @@ import type { DraftTurns } from './draft-turns.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
-import { draftsConnection, migratedId } from './shared-mailboxes.ts';
+import { draftsConnection, idOnService } from './shared-mailboxes.ts';
 
 const PASS_SPACING_MS = 30_000;
 /** The service will never take this letter as it is. */
@@ -114,17 +114,21 @@ export function createDraftMigration(dependencies: Dependencies) {
     transfer: Transfer | undefined,
   ): Promise<Pick<ScheduledDraft, 'draft'> & Partial<ScheduledDraft>> {
     const { client } = session;
-    const id = migratedId(session.userId, found.connectionId, found.draft.id);
+    const { continues } = found.draft;
+    const id = idOnService(session.userId, found.connectionId, found.draft);
     const stored = await client.get(id).catch((error: unknown) => {
       if (isMissing(error)) return undefined;
       throw error;
     });
-    const isOther = stored?.content && stored.content.migrationId !== id;
+    const isOther = !continues && stored?.content && stored.content.migrationId !== id;
     if (stored && (stored.connectionId !== found.connectionId || isOther)) {
       throw new UserError('Конфликт при переносе черновика.');
     }
     // The other device has settled what becomes of the letter. What was written here stays among the local copies.
-    if (stored && !stored.content && !transfer) return { draft: stored };
+    if (stored && !stored.content && !transfer) {
+      if (continues) throw new SharedDraftError('draft_conflict', 409);
+      return { draft: stored };
+    }
     if (stored && transfer) {
       const { schedules } = await client.listSchedules();
       const schedule = schedules.find(
@@ -145,17 +149,29 @@ export function createDraftMigration(dependencies: Dependencies) {
     id: string,
     stored: SharedDraftRecord | undefined,
   ): Promise<SharedDraftRecord> {
+    const { client } = session;
     const letter = publicDraft(draft, profile);
-    const { attachments, files } = await composer.sharedAttachments(letter);
+    const { continues } = draft;
+    const attachmentIds = letter.attachments.map((attachment) => attachment.id);
+    const { attachments, files } = await composer.sharedAttachments(
+      { ...letter, attachmentIds },
+      continues && stored?.content?.attachments,
+    );
     try {
-      const content = { ...draftContent(letter), attachments, migrationId: id };
+      const migrationId = continues ? stored?.content?.migrationId : id;
+      const content = {
+        ...draftContent(letter),
+        attachments,
+        ...(migrationId !== undefined && { migrationId }),
+      };
       const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored?.content);
       if (stored && isSameLetter && (!item || stored.state === 'draft')) return stored;
       // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
-      const isUntouched = stored?.state === 'draft' && stored.revision === FIRST_REVISION;
+      const known = continues ? await client.latestOwnRevision(id, continues.revision) : FIRST_REVISION;
+      const isUntouched = stored?.state === 'draft' && stored.revision === known;
       if (stored && !isUntouched) throw new SharedDraftError('draft_conflict', 409);
       const baseRevision = stored?.revision ?? 0;
-      return await session.client.save({ id, connectionId, baseRevision, content, files, isMigration: true });
+      return await client.save({ id, connectionId, baseRevision, content, files, isMigration: !continues });
     } finally {
       for (const { bytes } of files) bytes.fill(0);
     }
@@ -168,10 +184,10 @@ export function createDraftMigration(dependencies: Dependencies) {
       const isSameItem = item?.cloudTransfer?.operationId === transfer?.operationId && !item === !transfer;
       if (!isUnchanged(profile, session, found) || !isSameItem) return false;
       const kept = profile.draftRecovery?.find((draft) => draft.id === id);
-      if (kept && !isDeepStrictEqual(kept, found.draft)) {
-        throw new UserError('Конфликт при переносе черновика.');
-      }
-      if (!kept) profile.draftRecovery = [...(profile.draftRecovery ?? []), found.draft];
+      const isOther = !found.draft.continues && kept && !isDeepStrictEqual(kept, found.draft);
+      if (isOther) throw new UserError('Конфликт при переносе черновика.');
+      const others = profile.draftRecovery?.filter((draft) => draft !== kept) ?? [];
+      profile.draftRecovery = [...others, found.draft];
       profile.drafts = profile.drafts?.filter((draft) => draft.id !== id) ?? [];
       if (item) profile.scheduledMail = profile.scheduledMail?.filter((other) => other !== item) ?? [];
       return true;
@@ -201,6 +217,8 @@ export function createDraftMigration(dependencies: Dependencies) {
     /** Begins to move what can be moved, unless it is too early. */
     start(profile: ProfileDocument, session: DraftSession): void {
       if (!session.enabled || session.migrationPaused || pass) return;
+      // A draft can't be written on while it moves, which on a dead line takes as long as the line is given to answer.
+      if (session.listing || session.error !== undefined) return;
       if (!isPauseOver(session.nextMigration, PASS_SPACING_MS, now())) return;
       const draftIds = (profile.drafts ?? [])
         .map(({ id }) => id)
@@ -214,16 +232,27 @@ export function createDraftMigration(dependencies: Dependencies) {
         });
     },
 
+    /** Moves this draft before anything else is done with it. Undefined when it has to stay here. */
+    async moveNow(draftId: string, session: DraftSession): Promise<SharedDraftRecord | undefined> {
+      const profile = await load();
+      const found = nextMove(profile, draftId, session);
+      if (!found) return undefined;
+      await turns.move(draftId, () => move(session, profile, found));
+      const isHere = (await load()).drafts?.some(({ id }) => id === draftId);
+      const id = idOnService(session.userId, found.connectionId, found.draft);
+      return isHere ? undefined : session.drafts.find((draft) => draft.id === id);
+    },
+
     /**
      * A try to move the draft may have left a copy on the service. Once the letter is sent or deleted here, the copy
      * would come back as a draft, to be sent again.
      */
-    async removeCopy({ id, accountId, keepLocal }: StoredDraft, session: DraftSession): Promise<void> {
-      const connectionId = draftsConnection(await load(), accountId, session);
+    async removeCopy(draft: StoredDraft, session: DraftSession): Promise<void> {
+      const connectionId = draftsConnection(await load(), draft.accountId, session);
       // What was restored here has a letter of its own on the service.
-      if (!session.enabled || !connectionId || keepLocal) return;
-      const copy = await session.client.get(migratedId(session.userId, connectionId, id));
-      if (copy.state !== 'draft' || copy.revision !== FIRST_REVISION) return;
+      if (!session.enabled || !connectionId || draft.keepLocal) return;
+      const copy = await session.client.get(idOnService(session.userId, connectionId, draft));
+      if (copy.state !== 'draft' || copy.revision !== (draft.continues?.revision ?? FIRST_REVISION)) return;
       noteChange(session, await session.client.remove(copy.id, copy.revision));
       accountsChanged();
     },

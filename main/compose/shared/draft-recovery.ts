@@ -26,7 +26,8 @@ export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' 
           throw new UserError('Этот черновик уже доступен на компьютере.');
         }
         profile.draftRecovery = draftRecovery.filter((draft) => draft !== copy);
-        profile.drafts = [{ ...copy, keepLocal: true }, ...drafts];
+        const { continues: _, ...restored } = copy;
+        profile.drafts = [{ ...restored, keepLocal: true }, ...drafts];
       });
     },
   } satisfies Partial<OperationTable>;

@@ -1,4 +1,4 @@
-import { UserError } from '../../../shared/user-error.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 
 const TEXTS = {
   draft_conflict: 'Черновик изменён на другом устройстве. Откройте новую версию или сохраните копию.',
@@ -32,6 +32,12 @@ export class SharedDraftError extends UserError {
 export function isRefusal(error: unknown): error is SharedDraftError {
   return error instanceof SharedDraftError && error.status < 500;
 }
+
+/** Nothing is wrong with the draft: the service can't be reached, or can't serve anybody now. */
+export const isOutOfReach = (error: unknown) =>
+  error instanceof SharedDraftError
+    ? error.status >= 500 || error.status === 429
+    : errorCode(error) === 'SYNC_NETWORK';
 
 export const isMissing = (error: unknown) => error instanceof SharedDraftError && error.status === 404;
 

@@ -15,7 +15,7 @@ import { type DraftSession, type DraftSessions, expectChanges, noteChange } from
 import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
-import { accountOfDrafts, draftsConnection, migratedId } from './shared-mailboxes.ts';
+import { accountOfDrafts, draftsConnection, idOnService } from './shared-mailboxes.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
@@ -172,8 +172,8 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
 }
 
 /** A composer that was open while its draft moved to the service still knows it by its old id. */
-function sharedId(profile: ProfileDocument, session: DraftSession, id: string): string {
+export function sharedId(profile: ProfileDocument, session: DraftSession, id: string): string {
   const moved = profile.draftRecovery?.find((draft) => draft.id === id);
   const connectionId = moved && draftsConnection(profile, moved.accountId, session);
-  return connectionId ? migratedId(session.userId, connectionId, id) : id;
+  return moved && connectionId ? idOnService(session.userId, connectionId, moved) : id;
 }

@@ -4,7 +4,7 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import type { DraftSession } from './draft-session.ts';
 import { receiptNotes, type SharedDraftRecord, type SharedDraftSchedule } from './shared-draft.ts';
-import { accountOfDrafts, draftsConnection, migratedId, ownedConnection } from './shared-mailboxes.ts';
+import { accountOfDrafts, draftsConnection, idOnService, ownedConnection } from './shared-mailboxes.ts';
 
 /** A shared draft as the page sees it; nothing when there is none to show. */
 export function publicSharedDraft(
@@ -81,9 +81,9 @@ export function sharedDraftState(
   const error = session.error ?? session.migrationError;
   // A draft that is still being moved is listed by this computer.
   const moving = new Set(
-    profile.drafts?.flatMap(({ id, accountId, keepLocal }) => {
-      const connectionId = draftsConnection(profile, accountId, session);
-      return connectionId && !keepLocal ? [migratedId(userId, connectionId, id)] : [];
+    profile.drafts?.flatMap((draft) => {
+      const connectionId = draftsConnection(profile, draft.accountId, session);
+      return connectionId && !draft.keepLocal ? [idOnService(userId, connectionId, draft)] : [];
     }),
   );
   const shown = session.drafts.filter(({ id }) => !moving.has(id));

@@ -1,9 +1,12 @@
 import { createHash } from 'node:crypto';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
 
 /** Never to change: a move that is tried again finds its earlier copy only by the same id. */
 const MIGRATION_PURPOSE = 'velmora-mail:shared-draft-migration:v1';
+
+type LocalDraft = Pick<StoredDraft, 'id' | 'continues'>;
 
 /** Whose drafts are kept on the service, and for which mailboxes it keeps them. */
 type DraftOwner = { userId: string; providers: readonly string[] };
@@ -34,6 +37,10 @@ export function accountOfDrafts(
 ): MailAccount | undefined {
   return profile.accounts.find(({ id }) => draftsConnection(profile, id, owner) === connectionId);
 }
+
+/** The draft on the service that a draft of this computer is, or becomes once it has moved there. */
+export const idOnService = (userId: string, connectionId: string, { id, continues }: LocalDraft): string =>
+  continues?.id ?? migratedId(userId, connectionId, id);
 
 /** The id that a draft of this computer has on the service once it has moved there. */
 export function migratedId(userId: string, connectionId: string, draftId: string): string {
