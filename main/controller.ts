@@ -175,7 +175,7 @@ export function createController(options: ControllerOptions): Controller {
     gmailArchive,
     archiveChanged,
     gmail: gmail.archiveSource,
-    mail: remoteMail,
+    remoteMail,
   });
   const { mail, sync: archiveSync } = localArchive;
   const calendar = createCalendar({

@@ -23,7 +23,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   gmailArchive: MailArchive;
   gmail: GmailArchiveSource;
   /** The mail servers of all accounts. */
-  mail: MailProvider;
+  remoteMail: MailProvider;
   archiveChanged: () => void;
 };
 
@@ -31,8 +31,16 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
 /** The local copy of all mail: its download, and the mail as it is read through it. */
 export function createLocalArchive(dependencies: Dependencies) {
-  const { load, current, archive: imapArchive, gmailArchive, gmail, mail, archiveChanged } = dependencies;
-  const userFirst = createUserFirst(mail);
+  const {
+    load,
+    current,
+    archive: imapArchive,
+    gmailArchive,
+    gmail,
+    remoteMail,
+    archiveChanged,
+  } = dependencies;
+  const userFirst = createUserFirst(remoteMail);
   const shared = {
     myTurn: userFirst.myTurn,
     loadPaused: async () => (await load()).mailArchivePaused === true,
@@ -41,7 +49,7 @@ export function createLocalArchive(dependencies: Dependencies) {
   };
   const sync = createJointSync({
     imap: createMailArchiveSync({
-      ...{ ...shared, archive: imapArchive, mail },
+      ...{ ...shared, archive: imapArchive, mail: remoteMail },
       loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
     }),
     gmail: createGmailArchiveSync({
@@ -56,7 +64,7 @@ export function createLocalArchive(dependencies: Dependencies) {
   });
   return {
     sync,
-    mail: createMailArchiveView({ archive, sync, mail: userFirst.mail, onChange: archiveChanged }),
+    mail: createMailArchiveView({ archive, sync, remoteMail: userFirst.askedMail, onChange: archiveChanged }),
 
     /** The stored folders of the account's mailbox; empty when there are none. */
     async folders(account: MailAccount): Promise<MailFolder[]> {

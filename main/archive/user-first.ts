@@ -9,7 +9,7 @@ const PATIENCE_MS = 5_000;
 export function createUserFirst(remoteMail: MailProvider) {
   const asked = new Set<Promise<unknown>>();
 
-  const mail = mailProviderThrough((_account, call) => {
+  const askedMail = mailProviderThrough((_account, call) => {
     const answer = call(remoteMail);
     asked.add(answer);
     const forget = () => asked.delete(answer);
@@ -18,7 +18,7 @@ export function createUserFirst(remoteMail: MailProvider) {
   });
 
   return {
-    mail,
+    askedMail,
     /** Waits while the user waits for a server. */
     async myTurn(): Promise<void> {
       if (asked.size === 0) return;

@@ -38,7 +38,7 @@ export function createChangeExecution(dependencies: Dependencies) {
     /** Marks the message of a due reminder unread at once, past the queue: the reminder waits for it. */
     async markUnread(account: MailAccount, ref: MessageRef, signal: AbortSignal): Promise<{ ok: true }> {
       const input: FlagInput & { exactFolder: true } = { ...ref, read: false, exactFolder: true };
-      const result = await mailboxRoute(account).mail.updateFlags(account, input, signal);
+      const result = await mailboxRoute(account).provider.updateFlags(account, input, signal);
       if (result.ok) await reflectQueuedMutation(account, 'updateFlags', input, result, signal);
       return result;
     },

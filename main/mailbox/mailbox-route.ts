@@ -12,7 +12,7 @@ import type { ProfileStore } from '../profile/profile-document.ts';
 
 /** Whatever serves a mailbox: its mail operations, its queued changes and the tokens for its servers. */
 export type MailboxRoute = {
-  mail: MailProvider;
+  provider: MailProvider;
   execute(
     account: MailAccount,
     job: MailMutationJob,
@@ -88,7 +88,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     }),
   );
   const onThisComputer: MailboxRoute = {
-    mail: direct,
+    provider: direct,
     // A change that is under way is not interrupted: nobody could tell whether the server has it.
     execute: (account, job) => perform(direct, account, job),
     getAccessToken: (account) => mailOAuth.accessToken(account),
@@ -99,7 +99,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     getAccessToken: (account) => microsoftOAuth.accessToken(account),
   };
   const connectedOutlook: MailboxRoute = {
-    mail: direct,
+    provider: direct,
     execute: (account, { id, operation, input }, signal) =>
       cloudMail.enqueueMutation(account, id, operation, [input], { signal }),
     getAccessToken: (account) => cloudMail.getAccessToken(account),
@@ -108,11 +108,11 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
       return true;
     },
   };
-  const throughGateway: MailboxRoute = { ...connectedOutlook, mail: connected(gatewayMail) };
+  const throughGateway: MailboxRoute = { ...connectedOutlook, provider: connected(gatewayMail) };
   const throughGmail: MailboxRoute = {
     ...connectedOutlook,
     // The message is composed here and only leaves over the Gmail interface.
-    mail: connected({ ...notingAccessFailures(gmailMail), sendMessage: direct.sendMessage }),
+    provider: connected({ ...notingAccessFailures(gmailMail), sendMessage: direct.sendMessage }),
     execute: (account, { id, operation, input }, signal) =>
       gmailMail.executeQueuedMutation(account, operation, input, (name, args) =>
         cloudMail.enqueueMutation(account, id, name, args, { signal }),
@@ -153,7 +153,7 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
 
   return {
     mailboxRoute,
-    remoteMail: mailProviderThrough((account, call) => call(mailboxRoute(account).mail)),
+    remoteMail: mailProviderThrough((account, call) => call(mailboxRoute(account).provider)),
   };
 }
 

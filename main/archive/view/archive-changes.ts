@@ -11,13 +11,16 @@ type Flags = { read?: boolean; starred?: boolean };
 type Outcome = { changes?: Flags | undefined; changed: readonly number[]; missing?: readonly number[] };
 
 type Dependencies = LocalMail & {
-  mail: Pick<MailProvider, 'updateFlags' | 'moveMessage' | 'batchMessages' | 'sendMessage' | 'fileSentCopy'>;
+  remoteMail: Pick<
+    MailProvider,
+    'updateFlags' | 'moveMessage' | 'batchMessages' | 'sendMessage' | 'fileSentCopy'
+  >;
   revisions: FolderRevisions;
   onChange: () => void;
 };
 
 /** Writes every change that the server has accepted into the archive, so that it never shows an older state. */
-export function createArchiveChanges({ archive, sync, mail, revisions, onChange }: Dependencies) {
+export function createArchiveChanges({ archive, sync, remoteMail, revisions, onChange }: Dependencies) {
   const local = { archive, sync };
 
   async function reflect(
@@ -54,33 +57,33 @@ export function createArchiveChanges({ archive, sync, mail, revisions, onChange 
 
   return {
     async updateFlags(...[account, input, signal]: Parameters<MailProvider['updateFlags']>) {
-      const result = await mail.updateFlags(account, input, signal);
+      const result = await remoteMail.updateFlags(account, input, signal);
       await reflect(account, input, { changes: flagsOf(input), changed: [input.uid] });
       return result;
     },
 
     async moveMessage(...[account, input]: Parameters<MailProvider['moveMessage']>) {
-      const result = await mail.moveMessage(account, input);
+      const result = await remoteMail.moveMessage(account, input);
       await reflect(account, input, { changed: [input.uid] });
       if (result.destination) sync.wake(account.id, result.destination);
       return result;
     },
 
     async batchMessages(...[account, input, signal]: Parameters<MailProvider['batchMessages']>) {
-      const result = await mail.batchMessages(account, input, signal);
+      const result = await remoteMail.batchMessages(account, input, signal);
       await reflectBatch(account, input, result);
       return result;
     },
 
     async sendMessage(...[account, message]: Parameters<MailProvider['sendMessage']>) {
-      const result = await mail.sendMessage(account, message);
+      const result = await remoteMail.sendMessage(account, message);
       // Unless it is ours to file, the sent copy is on the server now.
       if (!result.copy) sync.wake(account.id);
       return result;
     },
 
     async fileSentCopy(...[account, copy]: Parameters<MailProvider['fileSentCopy']>) {
-      await mail.fileSentCopy(account, copy);
+      await remoteMail.fileSentCopy(account, copy);
       sync.wake(account.id);
     },
 

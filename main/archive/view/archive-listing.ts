@@ -27,13 +27,16 @@ const TOLD_FAILURES = [
 ];
 
 type Dependencies = LocalMail & {
-  mail: Pick<MailProvider, 'listMessages' | 'listAcrossFolders' | 'listFolders' | 'getInboxUnreadCount'>;
+  remoteMail: Pick<
+    MailProvider,
+    'listMessages' | 'listAcrossFolders' | 'listFolders' | 'getInboxUnreadCount'
+  >;
   revisions: FolderRevisions;
   onChange: () => void;
 };
 
 /** Lists folders and messages from the archive or from the server, whichever the caller asked for and can answer. */
-export function createArchiveListing({ archive, sync, mail, revisions, onChange }: Dependencies) {
+export function createArchiveListing({ archive, sync, remoteMail, revisions, onChange }: Dependencies) {
   const local = { archive, sync };
   const archived = createArchivedPages(local, createTextSearch(local), onChange);
   const live = createLivePages(local, revisions, onChange);
@@ -44,7 +47,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     signal?: AbortSignal,
   ): Promise<ListedPage> {
     const revision = revisions.next();
-    const page: ListedPage = await mail.listMessages(account, options, signal);
+    const page: ListedPage = await remoteMail.listMessages(account, options, signal);
     live.reflect(account, [{ page }], revision);
     if (!options.stable) return page;
     return {
@@ -59,7 +62,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
     signal?: AbortSignal,
   ): Promise<FolderPages> {
     const revision = revisions.next();
-    const answer = await mail.listAcrossFolders(account, options, signal);
+    const answer = await remoteMail.listAcrossFolders(account, options, signal);
     live.reflect(account, answer.pages, revision);
     const pages = await countAcrossFolders(local, answer.pages, { account, options, onChange });
     return withStoredPages(account, options, { ...answer, pages });
@@ -95,7 +98,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
       const known = isManagedGmail(account) ? undefined : await storedFolders(account);
       if (known) return known;
       try {
-        return await mail.listFolders(account, signal);
+        return await remoteMail.listFolders(account, signal);
       } catch (error) {
         const stored = await storedFolders(account, true);
         if (stored) return stored;
@@ -107,7 +110,7 @@ export function createArchiveListing({ archive, sync, mail, revisions, onChange 
       const catalog = sync.hasFreshFolderCatalog(account.id)
         ? await localCatalog(local, account).catch(() => null)
         : null;
-      return archivedInboxUnread(catalog ?? []) ?? mail.getInboxUnreadCount(account);
+      return archivedInboxUnread(catalog ?? []) ?? remoteMail.getInboxUnreadCount(account);
     },
 
     async listMessages(

@@ -16,7 +16,7 @@ import { localMessage, openCopy } from './local-copies.ts';
 import { localThread } from './local-thread.ts';
 
 type Dependencies = LocalMail & {
-  mail: Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
+  remoteMail: Pick<MailProvider, 'readMessage' | 'readAttachments' | 'withRawMessages' | 'listThread'>;
   updateFlags: MailProvider['updateFlags'];
 };
 
@@ -24,7 +24,7 @@ type Dependencies = LocalMail & {
 const letterReading = () => import('../../mail/letter/stored-letter.ts');
 
 /** Reads messages from the archive wherever it has them, and from the server otherwise. */
-export function createArchiveReading({ archive, sync, mail, updateFlags }: Dependencies) {
+export function createArchiveReading({ archive, sync, remoteMail, updateFlags }: Dependencies) {
   const local = { archive, sync };
 
   /** The raw message, if it is stored. Whatever goes wrong here, the server is asked instead. */
@@ -52,7 +52,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
       const message = await readStored(account, ref);
       if (!message) {
         requireCurrentMethodRef(account, ref);
-        return mail.readMessage(account, ref);
+        return remoteMail.readMessage(account, ref);
       }
       const isOfPresentMethod = isCurrentMethodRef(account, ref);
       if (!message.read && ref.markRead !== false && isOfPresentMethod) {
@@ -84,7 +84,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
       }
       if (missing.length === 0) return;
       for (const ref of missing) requireCurrentMethodRef(account, ref);
-      await mail.withRawMessages(account, missing, consume);
+      await remoteMail.withRawMessages(account, missing, consume);
     },
 
     async readAttachments(
@@ -97,7 +97,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
       const copy = await storedCopy(account, ref);
       if (copy) return readArchivedAttachments(copy.source, indices, ref.attachmentBundle);
       requireCurrentMethodRef(account, ref);
-      return mail.readAttachments(account, ref, indices, signal);
+      return remoteMail.readAttachments(account, ref, indices, signal);
     },
 
     async readAttachment(
@@ -133,7 +133,7 @@ export function createArchiveReading({ archive, sync, mail, updateFlags }: Depen
       }
       if (stored && !stored.partial) return stored;
       try {
-        const live = await mail.listThread(account, ref);
+        const live = await remoteMail.listThread(account, ref);
         return stored && live.partial && live.messages.length <= stored.messages.length ? stored : live;
       } catch (error) {
         const hasFolderChanged = errorCode(error) === 'STALE_MAILBOX' && !isManagedGmail(account);

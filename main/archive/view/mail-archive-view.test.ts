@@ -66,7 +66,7 @@ beforeEach(async () => {
   const mail = new Proxy({} as MailProvider, {
     get: (_, name: keyof MailProvider) => server[name] ?? away,
   });
-  view = createMailArchiveView({ archive: stored.archive, sync, mail, onChange() {} });
+  view = createMailArchiveView({ archive: stored.archive, sync, remoteMail: mail, onChange() {} });
 
   const { archive } = stored;
   const mailboxId = mailboxIdentity(account);

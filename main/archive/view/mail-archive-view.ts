@@ -7,18 +7,18 @@ import { FolderRevisions } from './folder-revisions.ts';
 
 type Dependencies = LocalMail & {
   /** The mail servers of all accounts. */
-  mail: MailProvider;
+  remoteMail: MailProvider;
   onChange: () => void;
 };
 
 export type MailArchiveView = ReturnType<typeof createMailArchiveView>;
 
 /** The mail of all accounts, from this computer where it is stored and from the servers otherwise. */
-export function createMailArchiveView({ archive, sync, mail, onChange }: Dependencies) {
-  const shared = { archive, sync, mail, revisions: new FolderRevisions(), onChange };
+export function createMailArchiveView({ archive, sync, remoteMail, onChange }: Dependencies) {
+  const shared = { archive, sync, remoteMail, revisions: new FolderRevisions(), onChange };
   const changes = createArchiveChanges(shared);
   return {
-    ...mail,
+    ...remoteMail,
     ...createArchiveListing(shared),
     ...createArchiveReading({ ...shared, updateFlags: changes.updateFlags }),
     ...changes,
