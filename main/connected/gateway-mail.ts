@@ -4,11 +4,16 @@ import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
-import type { ArchiveMailboxWindow, MailProvider, OutgoingMessage } from '../mail/mail-provider.ts';
+import type {
+  ArchiveMailboxWindow,
+  FolderRestorer,
+  MailProvider,
+  OutgoingMessage,
+} from '../mail/mail-provider.ts';
 import type { MailboxOperations } from './mailbox-operations.ts';
 
 type Gateway = MailboxOperations['operation'];
-type GatewayMail = Partial<MailProvider>;
+type GatewayMail = Partial<MailProvider & FolderRestorer>;
 
 /** Operations whose arguments travel as they are. */
 const FORWARDED = [
@@ -27,6 +32,7 @@ const WITH_OPTIONS_ONLY = [
   'createMailFolder',
   'renameMailFolder',
   'moveMailFolder',
+  'restoreMailFolderPath',
   'deleteMailFolder',
 ] as const;
 

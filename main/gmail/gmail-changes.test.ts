@@ -108,6 +108,10 @@ test('a folder is renamed and moved with all that lies below it', async () => {
       ['Дела/Счета/2026', 'Работа/Счета/2026'],
     ],
   });
+  // What had to follow the rename has failed.
+  await mail.restoreMailFolderPath(account, { path: 'Работа', target: 'Дела' });
+  expect(names(gmail)).toEqual(['Дела', 'Дела/Счета', 'Дела/Счета/2026', 'Делах']);
+  await mail.renameMailFolder(account, { path: 'Дела', name: 'Работа' });
   await mail.moveMailFolder(account, { path: 'Работа/Счета' });
   expect(names(gmail)).toEqual(['Работа', 'Счета', 'Счета/2026', 'Делах']);
   await mail.deleteMailFolder(account, { path: 'Счета/2026' });

@@ -22,6 +22,7 @@ export function createGmailOnUse(dependencies: Parameters<typeof createGmail>[0]
   return {
     mail: {
       ...operations,
+      restoreMailFolderPath: async (...input) => (await ready()).mail.restoreMailFolderPath(...input),
       noteAccessFailure: async (...input) => (await ready()).mail.noteAccessFailure(...input),
       sendRawMessage: async (...input) => (await ready()).mail.sendRawMessage(...input),
       executeQueuedMutation: async (...input) => (await ready()).mail.executeQueuedMutation(...input),

@@ -1,4 +1,4 @@
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { FolderRestorer, MailProvider } from '../mail/mail-provider.ts';
 import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import { createArchiveFeed } from './archive-feed.ts';
 import { createFolderList } from './folder-list.ts';
@@ -20,7 +20,8 @@ import { inboxNotificationPage } from './notification-page.ts';
 type GmailOperations = Omit<
   MailProvider,
   'readAttachment' | 'sendMessage' | 'fileSentCopy' | 'resolveMailReminder' | 'withArchiveMailbox'
->;
+> &
+  FolderRestorer;
 
 /** Gmail mailboxes whose sign-in the sync service holds, over Gmail's own interface. */
 export function createGmail(dependencies: OperationDependencies) {

@@ -1,6 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type FolderPathChange, isBelow, validPath } from '../../shared/mail/folder.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { FolderRestorer, MailProvider } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { folderMissing, gmailError, invalidResponse } from './gmail-errors.ts';
 import { allMail, type GmailFolder } from './gmail-folders.ts';
@@ -16,7 +16,8 @@ type Dependencies = { begin: BeginOperation; folders: FolderList };
 type FolderChanges = Pick<
   MailProvider,
   'createMailFolder' | 'renameMailFolder' | 'moveMailFolder' | 'deleteMailFolder'
->;
+> &
+  FolderRestorer;
 
 /** Changes of folders that Gmail is asked for at once. It knows only labels, whose names hold the whole path. */
 export function createLabelChanges({ begin, folders }: Dependencies): FolderChanges {
@@ -64,6 +65,11 @@ export function createLabelChanges({ begin, folders }: Dependencies): FolderChan
         }
         const leaf = label.name.slice(label.name.lastIndexOf(DELIMITER) + 1);
         return changeLabelPath(operation, list, label, childName(parent, leaf));
+      }),
+
+    restoreMailFolderPath: (account, { path, target }, accessToken) =>
+      change(account, accessToken, async (operation, list) => {
+        await changeLabelPath(operation, list, editableLabel(list, path), target);
       }),
 
     deleteMailFolder: (account, { path }, accessToken) =>

@@ -51,6 +51,7 @@ describe('a role leads to the folder that has it, also in a queued move', () => 
 test('a role that no folder has leads to a folder of that name, or is told to be missing', async () => {
   const client = { listFolders: async () => [{ path: 'TRASH' }] };
   expect(await resolveFolder(client, 'Trash')).toBe('TRASH');
+  expect(folderPathFor(await client.listFolders(), 'Trash')).toBe('TRASH');
   const missing = 'Папка «Sent» отсутствует на почтовом сервере';
   await expect(resolveFolder(client, 'Sent')).rejects.toMatchObject({
     code: 'FOLDER_MISSING',

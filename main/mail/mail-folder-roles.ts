@@ -72,8 +72,9 @@ export function folderPathFor(folders: readonly RoleFolder[], name: string, exac
   const word = name.toLowerCase();
   if (word === 'inbox') return 'INBOX';
   const spam = word === 'junk' || word === 'spam';
-  const folder = spam ? findSpamFolder(folders) : isRole(word) && withRole(folders, word);
-  return folder ? folder.path : name;
+  if (!spam && !isRole(word)) return name;
+  const folder = spam ? findSpamFolder(folders) : withRole(folders, word);
+  return (folder ?? folders.find(({ path }) => path.toLowerCase() === word))?.path ?? name;
 }
 
 function isRole(word: string): word is Role {

@@ -178,6 +178,15 @@ export type ArchiveMailboxWindow = {
 };
 
 /** Every mail operation of one account, whatever serves it. The stored account always comes first. */
+/** Takes the rename of a folder back when what had to follow it has failed. */
+export type FolderRestorer = {
+  restoreMailFolderPath(
+    account: MailAccount,
+    input: { path: string; target: string },
+    accessToken?: string,
+  ): Promise<void>;
+};
+
 export type MailProvider = {
   testConnection(
     account: MailAccount,

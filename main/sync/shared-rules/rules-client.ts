@@ -7,9 +7,12 @@ import type { SyncSession } from '../sync-session.ts';
 
 const PATH = '/v1/mail-rules';
 const DEADLINE_MS = 15_000;
+const FOLDER_DEADLINE_MS = 60_000;
 const MAX_BYTES = 262_144;
 const TEXTS: Readonly<Record<string, string>> = {
   mail_rules_conflict: 'Правила изменились на другом устройстве. Обновите список перед сохранением.',
+  mail_folder_used_by_rule: 'Эта папка используется в правилах. Измените правила перед удалением.',
+  mail_rule_folder_update_failed: 'Проверьте список папок и правила после изменения папки.',
   mail_rules_limit: 'Объединение превысит лимит в 50 правил. Удалите лишние правила.',
 };
 
@@ -46,31 +49,44 @@ export function createRulesClient(dependencies: Dependencies) {
     session: SyncSession,
     method: 'GET' | 'POST' | 'PUT',
     body?: object,
-  ): Promise<SharedMailRulesSnapshot | undefined> {
+    { timeoutMs = DEADLINE_MS, refused = 'Не удалось обновить общие правила почты.' } = {},
+  ): Promise<unknown> {
     const reply = await request(session, PATH, {
       method,
-      timeoutMs: DEADLINE_MS,
+      timeoutMs,
       maxBytes: MAX_BYTES,
       maxRefusalBytes: 16_384,
       body,
     });
-    if (reply.ok) return readSnapshot(reply.value);
+    if (reply.ok) return reply.value;
     const { error, status } = reply;
     if (method === 'GET' && (status === 404 || status === 405)) return undefined;
     const text = TEXTS[error];
     if (text) throw new UserError(text, { code: error });
     if (status === 401) throw new UserError('Войдите в Velmora Sync снова, чтобы открыть правила.');
-    throw new UserError('Не удалось обновить общие правила почты.');
+    throw new UserError(refused);
   }
 
   return {
     isUsable,
     /** Undefined where the service keeps no rules. */
-    read: (session: SyncSession) => ask(session, 'GET'),
-    handOver: (session: SyncSession, accountIds: string[], rules: MailRule[]) =>
-      ask(session, 'POST', { accountIds, rules }),
-    save: (session: SyncSession, baseRevision: number, rules: MailRule[]) =>
-      ask(session, 'PUT', { baseRevision, rules }),
+    async read(session: SyncSession) {
+      const answer = await ask(session, 'GET');
+      return answer === undefined ? undefined : readSnapshot(answer);
+    },
+    handOver: async (session: SyncSession, accountIds: string[], rules: MailRule[]) =>
+      readSnapshot(await ask(session, 'POST', { accountIds, rules })),
+    save: async (session: SyncSession, baseRevision: number, rules: MailRule[]) =>
+      readSnapshot(await ask(session, 'PUT', { baseRevision, rules })),
+    /** Changes a folder on its mail server, and the rules that name it with it. */
+    async changeFolder(
+      session: SyncSession,
+      change: { operation: string; accountId: string; options: object },
+    ) {
+      const refused = 'Не удалось изменить папку на почтовом сервере.';
+      const answer = await ask(session, 'POST', change, { timeoutMs: FOLDER_DEADLINE_MS, refused });
+      return isRecord(answer) ? answer.result : undefined;
+    },
   };
 }
 
