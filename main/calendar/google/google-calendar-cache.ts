@@ -22,11 +22,17 @@ export type GoogleCalendarSnapshot = {
 
 /** The months of Google Calendar that were looked at last. `cacheId` names the sign-in that they belong to. */
 export function createGoogleCalendarCache(vault: Vault) {
-  return {
+  const cache = {
     clear: vault.clear,
     async read(cacheId: string): Promise<GoogleCalendarSnapshot[]> {
       const { cacheId: storedId, snapshots } = await vault.read();
       return storedId === cacheId && Array.isArray(snapshots) ? snapshots : [];
+    },
+    /** Drops the months of all other calendars. */
+    async keepOnly(cacheId: string, isKept: (calendarId: string) => boolean): Promise<void> {
+      const rows = await cache.read(cacheId).catch(() => []);
+      const kept = rows.filter(({ calendarId }) => isKept(calendarId));
+      if (kept.length < rows.length) await cache.write(cacheId, kept);
     },
     /** Keeps as many of the rows as there is room for, the first ones first, and answers those. */
     async write(cacheId: string, rows: readonly GoogleCalendarSnapshot[]): Promise<GoogleCalendarSnapshot[]> {
@@ -46,6 +52,7 @@ export function createGoogleCalendarCache(vault: Vault) {
       return kept;
     },
   };
+  return cache;
 }
 
 export type GoogleCalendarCache = ReturnType<typeof createGoogleCalendarCache>;

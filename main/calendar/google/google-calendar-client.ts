@@ -2,17 +2,25 @@ import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { readLimited } from '../../sync/read-limited.ts';
 import { type MonthWindow, occursIn } from '../calendar-events.ts';
-import { type CatalogEntry, isReadRole, normalizeCalendar } from './google-calendar-entry.ts';
+import { type CatalogEntry, isEditRole, isReadRole, normalizeCalendar } from './google-calendar-entry.ts';
 import { type CachedGoogleEvent, monthBounds, toEvent } from './google-event.ts';
-import { incompleteAnswer, offline, PERMISSION_LOST, resourceError } from './google-failures.ts';
+import type { Editing } from './google-event-rights.ts';
+import { incompleteAnswer, offline, PERMISSION_LOST, resourceError, UNCERTAIN } from './google-failures.ts';
 import { validOpaque } from './google-values.ts';
 
 const BASE = 'https://www.googleapis.com/calendar/v3';
 const CALENDARS = '/users/me/calendarList';
 const ENTRY_FIELDS = 'id,summary,timeZone,primary,accessRole,deleted';
 const LIST_FIELDS = `items(id,summary,summaryOverride,timeZone,primary,accessRole,deleted),nextPageToken`;
-const MONTH_FIELDS =
-  'accessRole,items(id,status,summary,start,end,location,description,htmlLink),nextPageToken';
+const READ_FIELDS = 'id,status,summary,start,end,location,description,htmlLink';
+const EVENT_FIELDS = `${READ_FIELDS},etag,locked,eventType`;
+const INVITATION_FIELDS = 'attendees(email,self,organizer,resource,responseStatus),organizer(email,self)';
+const WRITE_FIELDS = `${EVENT_FIELDS},${INVITATION_FIELDS},recurrence,recurringEventId`;
+export const CREATE_FIELDS = `${WRITE_FIELDS},extendedProperties(private)`;
+export const DELETE_FIELDS = `${EVENT_FIELDS},organizer(email,self),recurrence,recurringEventId`;
+/** What tells whether the user may change an event. */
+export const changeFields = ({ keepsCreations }: Editing): string =>
+  keepsCreations ? WRITE_FIELDS : `${EVENT_FIELDS},${INVITATION_FIELDS}`;
 const DEADLINE_MS = 15_000;
 const MAX_PAGE_BYTES = 4_194_304;
 const MAX_PAGES = 100;
@@ -24,23 +32,57 @@ type Parameters = Record<string, string>;
 /** Asks Google for one resource. Whoever gives it looks after the access token. */
 export type AskCalendar = (resource: string, parameters: Parameters) => Promise<JsonRecord>;
 
-/** One request with a token that may be refused. */
+/** `etag` is the version that the change starts from. */
+export type CalendarWrite = { method: 'POST' | 'PATCH' | 'DELETE'; body?: object; etag?: string };
+type CalendarRequest = {
+  resource: string;
+  parameters: Parameters;
+  signal: AbortSignal;
+  write?: CalendarWrite | undefined;
+};
+
+/** Where the events of a calendar are, or one of them. */
+export const eventsOf = (calendarId: string, eventId?: string): string =>
+  ['/calendars', calendarId, 'events', ...(eventId === undefined ? [] : [eventId])]
+    .map((part, index) => (index % 2 === 0 ? part : encodeURIComponent(part)))
+    .join('/');
+
+/** The HTTP status with which Google refused a request. */
+export const providerStatus = (error: unknown): unknown =>
+  (error as { providerStatus?: unknown } | undefined)?.providerStatus;
+
+/** One request with a token that may be refused. A change that nobody can tell the outcome of fails as uncertain. */
 export async function requestCalendar(
   fetchImpl: typeof fetch,
   accessToken: string,
-  { resource, parameters, signal }: { resource: string; parameters: Parameters; signal: AbortSignal },
+  { resource, parameters, signal, write }: CalendarRequest,
 ): Promise<JsonRecord> {
+  const { method = 'GET', body: change, etag } = write ?? {};
+  const code = write && UNCERTAIN;
   const response = await fetchImpl(`${BASE}${resource}?${new URLSearchParams(parameters)}`, {
-    headers: { Authorization: `Bearer ${accessToken}`, Accept: 'application/json' },
+    method,
+    headers: {
+      Authorization: `Bearer ${accessToken}`,
+      Accept: 'application/json',
+      ...(change && { 'Content-Type': 'application/json' }),
+      ...(etag && { 'If-Match': etag }),
+    },
+    ...(change && { body: JSON.stringify(change) }),
     redirect: 'error',
     signal: AbortSignal.any([signal, AbortSignal.timeout(DEADLINE_MS)]),
   }).catch(() => undefined);
-  signal.throwIfAborted();
-  if (!response) throw offline();
+  if (!write) signal.throwIfAborted();
+  if (!response) throw offline(code);
+  const { status } = response;
+  if (write && status >= 500) {
+    await response.body?.cancel().catch(() => {});
+    throw offline(code);
+  }
+  if (method === 'DELETE' && status === 204) return {};
   const body = await readLimited(response, MAX_PAGE_BYTES).catch(() => undefined);
-  signal.throwIfAborted();
-  if (!response.ok) throw resourceError(response.status, body);
-  if (!isRecord(body)) throw incompleteAnswer();
+  if (!write) signal.throwIfAborted();
+  if (!response.ok) throw Object.assign(resourceError(status, body), { providerStatus: status });
+  if (method === 'DELETE' || !isRecord(body)) throw incompleteAnswer(code);
   return body;
 }
 
@@ -104,19 +146,21 @@ export async function listMonth(
   owner: string,
   calendar: CatalogEntry,
   window: MonthWindow,
+  editing?: Editing,
 ): Promise<ListedMonth> {
+  const rights = isEditRole(calendar.accessRole) ? editing : undefined;
   const parameters = {
     ...monthBounds(window, calendar.timeZone),
     singleEvents: 'true',
     showDeleted: 'false',
     maxResults: '250',
     timeZone: 'UTC',
-    fields: MONTH_FIELDS,
+    fields: `accessRole,items(${rights ? changeFields(rights) : READ_FIELDS}),nextPageToken`,
+    ...(rights && { maxAttendees: '1' }),
   };
-  const resource = `/calendars/${encodeURIComponent(calendar.id)}/events`;
-  const month = collectMonth(owner, calendar, window);
+  const month = collectMonth((item) => toEvent(item, owner, calendar, editing), window);
   let accessRole: string | undefined;
-  for await (const { items, page } of pages(ask, resource, parameters)) {
+  for await (const { items, page } of pages(ask, eventsOf(calendar.id), parameters)) {
     accessRole = nextRole(accessRole, page.accessRole);
     items.forEach(month.add);
     if (month.events.size > MAX_EVENTS) {
@@ -131,7 +175,7 @@ export async function listMonth(
 }
 
 /** Gathers events that may be listed again while they change. One that was cancelled in between stays away. */
-function collectMonth(owner: string, calendar: CatalogEntry, window: MonthWindow) {
+function collectMonth(read: (item: unknown) => CachedGoogleEvent, window: MonthWindow) {
   const events = new Map<string, { event: CachedGoogleEvent; bytes: number }>();
   const cancelled = new Set<string>();
   let size = 0;
@@ -149,7 +193,7 @@ function collectMonth(owner: string, calendar: CatalogEntry, window: MonthWindow
       remove(id);
     }
     if (cancelled.has(id)) return;
-    const event = toEvent(item, owner, calendar);
+    const event = read(item);
     // Listed again because it has changed: it may have left the month.
     remove(id);
     if (!occursIn(event, window)) return;

@@ -9,6 +9,9 @@ const READ_ROLES = ['reader', 'writerWithoutPrivateAccess', 'writer', 'owner'];
 /** A calendar that the user may read, as the connection keeps it. */
 export type CatalogEntry = Omit<GoogleCalendarInfo, 'canEdit'> & { accessRole: string };
 
+const EDIT_ROLES: readonly unknown[] = ['writer', 'owner'];
+export const isEditRole = (role: unknown): boolean => EDIT_ROLES.includes(role);
+
 export const isReadRole = (role: unknown): role is string =>
   typeof role === 'string' && READ_ROLES.includes(role);
 

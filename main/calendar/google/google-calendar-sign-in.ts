@@ -41,7 +41,9 @@ const setupRequired = () =>
 const cancelled = () =>
   new UserError('Вход в Google Календарь отменён.', { code: 'GOOGLE_CALENDAR_CANCELLED' });
 
-type GoogleCalendarSignIn = { sub: string; email: string; clientId: string } & OAuthGrant;
+/** `canEdit` tells whether Google lets the user change events, where that was asked for. */
+type CalendarGrant = OAuthGrant & { canEdit?: boolean };
+type GoogleCalendarSignIn = { sub: string; email: string; clientId: string } & CalendarGrant;
 
 type Dependencies = {
   openExternal: (address: string) => Promise<void>;
@@ -176,7 +178,7 @@ export function createGoogleCalendarOAuth(dependencies: Dependencies) {
     async refresh(
       { clientId, refreshToken }: { clientId: string; refreshToken?: string },
       signal?: AbortSignal,
-    ): Promise<OAuthGrant> {
+    ): Promise<CalendarGrant> {
       if (signal?.aborted) throw cancelled();
       const used = client();
       if (!used || used.clientId !== clientId || !tokenValue(refreshToken)) throw signInAgain();
@@ -194,7 +196,10 @@ export function createGoogleCalendarOAuth(dependencies: Dependencies) {
   };
 }
 
-export type GoogleCalendarOAuth = ReturnType<typeof createGoogleCalendarOAuth>;
+export type GoogleCalendarOAuth = ReturnType<typeof createGoogleCalendarOAuth> & {
+  /** Whether the user may be asked for the right to change events. This build only asks to read them. */
+  editingEnabled?: boolean;
+};
 export const isCancelled = (error: unknown): boolean => errorCode(error) === 'GOOGLE_CALENDAR_CANCELLED';
 
 function verifiedProfile(reply: unknown): { sub: string; email: string } {

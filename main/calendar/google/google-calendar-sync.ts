@@ -6,7 +6,9 @@ import { createGoogleCalendarCache } from './google-calendar-cache.ts';
 import { listCalendars, requestCalendar } from './google-calendar-client.ts';
 import { type GoogleCalendarOAuth, isCancelled } from './google-calendar-sign-in.ts';
 import { createGoogleConnection, type LocalGoogleState } from './google-connection.ts';
-import { signInRequired } from './google-failures.ts';
+import type { GoogleCreateOperations } from './google-event-creation.ts';
+import { createGoogleEventWrites } from './google-event-writes.ts';
+import { editForbidden, signInRequired } from './google-failures.ts';
 import { createGoogleMonths } from './google-months.ts';
 import { validOpaque } from './google-values.ts';
 
@@ -18,15 +20,25 @@ type Dependencies = {
   /** Asks the user for a client of their own. */
   chooseClient?: () => Promise<OAuthClient | undefined>;
   getGmailClientIds: () => Promise<string[]>;
+  /** Remembers which events were made. Without it none can be. */
+  createOperations?: GoogleCreateOperations;
 };
 
-/** The Google Calendar that this computer is signed in to by itself. It only reads. */
+/** The Google Calendar that this computer is signed in to by itself. This build lets it only read. */
 export function createGoogleCalendarSync(dependencies: Dependencies) {
-  const { vault, cacheVault, oauth, fetchImpl, chooseClient, getGmailClientIds } = dependencies;
+  const { vault, cacheVault, oauth, fetchImpl, chooseClient, getGmailClientIds, createOperations } =
+    dependencies;
   const cache = createGoogleCalendarCache(cacheVault);
   const canChooseClient = chooseClient !== undefined;
-  const connection = createGoogleConnection({ vault, oauth, fetchImpl, canChooseClient, getGmailClientIds });
+  const connection = createGoogleConnection({
+    ...{ vault, oauth, fetchImpl, canChooseClient, getGmailClientIds },
+    keepsCreations: createOperations !== undefined,
+  });
   const months = createGoogleMonths({ connection, cache });
+  const writes = createGoogleEventWrites({
+    ...{ connection, cache, fetchImpl, createOperations },
+    stopRefresh: months.stop,
+  });
   const { step, state, current, write } = connection;
   let attempt: AbortController | undefined;
 
@@ -39,12 +51,14 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
     }
   }
 
-  async function signIn(signal: AbortSignal): Promise<LocalGoogleState> {
+  async function signIn(signal: AbortSignal, edit: boolean): Promise<LocalGoogleState> {
     const previous = await step(current);
     if (!oauth.configured) throw new UserError('Для входа требуется настройка Google Календаря.');
-    if (connection.status() === 'connected') return state();
-    const { accessToken, expiresAt, ...account } = await oauth.authorize({ signal });
+    if (edit && !oauth.editingEnabled) throw editForbidden();
+    if (connection.status() === 'connected' && (!edit || connection.editing())) return state();
+    const { accessToken, expiresAt, canEdit, ...account } = await oauth.authorize({ signal });
     signal.throwIfAborted();
+    if (edit && !canEdit) throw editForbidden('Google не подтвердил право редактирования.');
     if (previous && !sameIdentity(previous.sub, account.sub)) {
       throw new UserError('Выберите прежний аккаунт Google или сначала отключите его в Velmora Mail.');
     }
@@ -60,23 +74,28 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
       const selectedIds = (current()?.selectedIds ?? []).filter((id) =>
         calendars.some((calendar) => calendar.id === id),
       );
-      await write({ ...account, cacheId, calendars, selectedIds });
+      await write({
+        ...{ ...account, cacheId, calendars, selectedIds },
+        ...(edit && { canEdit: true }),
+        ...(createOperations && { eventConnectionId: connection.eventConnectionId() ?? randomUUID() }),
+      });
       connection.rememberToken(cacheId, { accessToken, expiresAt });
       return state();
     });
   }
 
   return {
+    ...writes,
     getState: () => step(state),
     getMonth: months.saved,
     refreshMonth: months.refresh,
 
-    async connect(): Promise<LocalGoogleState> {
+    async connect({ edit = false } = {}): Promise<LocalGoogleState> {
       if (attempt) throw new UserError('Вход в Google Календарь уже открыт в браузере.');
       const own = new AbortController();
       attempt = own;
       try {
-        return await signIn(own.signal);
+        return await signIn(own.signal, edit);
       } catch (error) {
         // The user has only changed their mind.
         if (own.signal.aborted || isCancelled(error)) return await step(state);
@@ -128,9 +147,7 @@ export function createGoogleCalendarSync(dependencies: Dependencies) {
         if (selectedIds.join('\n') === present.selectedIds.join('\n')) return state();
         months.stop();
         await write({ ...present, selectedIds });
-        const rows = await cache.read(present.cacheId).catch(() => []);
-        const kept = rows.filter(({ calendarId }) => wanted.has(calendarId));
-        if (kept.length < rows.length) await cache.write(present.cacheId, kept);
+        await cache.keepOnly(present.cacheId, (calendarId) => wanted.has(calendarId));
         return state();
       });
     },

@@ -1,12 +1,14 @@
 import { randomUUID } from 'node:crypto';
 import type { GoogleCalendarState } from '../../../shared/calendar/google-calendar.ts';
+import { withoutAbsent } from '../../../shared/records.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { OAuthClient } from '../../accounts/sign-in/google-client.ts';
 import type { Vault } from '../../accounts/vault.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { type AskCalendar, requestCalendar } from './google-calendar-client.ts';
-import type { CatalogEntry } from './google-calendar-entry.ts';
+import { type CatalogEntry, isEditRole } from './google-calendar-entry.ts';
 import type { GoogleCalendarOAuth } from './google-calendar-sign-in.ts';
+import type { Editing } from './google-event-rights.ts';
 import { APP_PERMISSION_LOST, signInRequired } from './google-failures.ts';
 
 const TOKEN_RESERVE_MS = 30_000;
@@ -23,6 +25,10 @@ export type GoogleCalendarConnection = {
   cacheId: string;
   calendars: CatalogEntry[];
   selectedIds: string[];
+  /** Names it to whoever changes events. It outlives a new sign-in. */
+  eventConnectionId?: string;
+  /** Google lets the user change events from here. */
+  canEdit?: boolean;
 };
 export type LocalGoogleState = Omit<GoogleCalendarState, 'source' | 'syncOwner' | 'canConnectViaSync'>;
 
@@ -31,13 +37,15 @@ type Dependencies = {
   oauth: GoogleCalendarOAuth;
   fetchImpl: typeof fetch;
   canChooseClient: boolean;
+  /** Whether it is remembered which events were made. */
+  keepsCreations: boolean;
   getGmailClientIds: () => Promise<string[]>;
 };
 type Token = { cacheId: string; accessToken: string; expiresAt: number };
 
 /** Keeps the connection and its tokens. Every change is one step of a queue; waiting for Google is none. */
 export function createGoogleConnection(dependencies: Dependencies) {
-  const { vault, oauth, fetchImpl, canChooseClient, getGmailClientIds } = dependencies;
+  const { vault, oauth, fetchImpl, canChooseClient, getGmailClientIds, keepsCreations } = dependencies;
   const serial = createSerialQueue();
   let isLoaded = false;
   let connection: GoogleCalendarConnection | undefined;
@@ -78,15 +86,33 @@ export function createGoogleConnection(dependencies: Dependencies) {
     return connection.refreshToken && connection.clientId === oauth.clientId ? 'connected' : 'reauthorize';
   }
 
+  const mayAskToEdit = () => oauth.editingEnabled === true;
+  const supportsEventWrites = () => keepsCreations && mayAskToEdit();
+  const eventConnectionId = () => connection?.eventConnectionId ?? connection?.cacheId;
+
+  function editing(): Editing | undefined {
+    const isAllowed = status() === 'connected' && mayAskToEdit() && connection?.canEdit;
+    return isAllowed ? { email: connection?.email ?? '', keepsCreations } : undefined;
+  }
+
   function state(): LocalGoogleState {
     const now = status();
+    const canEdit = editing() !== undefined;
+    const writesTo = canEdit && supportsEventWrites() ? eventConnectionId() : undefined;
     const canImport = canChooseClient && !oauth.managed && (!connection || now !== 'connected');
     return {
       status: now,
       ...(connection && { email: connection.email }),
-      calendars: (connection?.calendars ?? []).map(({ accessRole: _, ...calendar }) => calendar),
+      calendars: (connection?.calendars ?? []).map(({ accessRole, ...calendar }) => ({
+        ...calendar,
+        ...(canEdit && isEditRole(accessRole) && { canEdit }),
+      })),
       selectedIds: [...(connection?.selectedIds ?? [])],
       ...(canImport && { canImportClient: true }),
+      ...(supportsEventWrites() && { supportsEventWrites: true }),
+      ...(writesTo && { eventConnectionId: writesTo }),
+      ...(canEdit && { canEdit }),
+      ...(connection && !canEdit && mayAskToEdit() && now !== 'unavailable' && { canEnableEditing: true }),
     };
   }
 
@@ -120,8 +146,11 @@ export function createGoogleConnection(dependencies: Dependencies) {
     const grant = await oauth.refresh(await step(() => requireSame(started)));
     return step(async () => {
       const current = requireSame(started);
-      const { refreshToken } = grant;
-      if (refreshToken && refreshToken !== current.refreshToken) await write({ ...current, refreshToken });
+      const { refreshToken = current.refreshToken } = grant;
+      const canEdit = grant.canEdit === false ? false : current.canEdit;
+      if (refreshToken !== current.refreshToken || canEdit !== current.canEdit) {
+        await write({ ...current, ...withoutAbsent({ refreshToken, canEdit }) });
+      }
       rememberToken(started.cacheId, grant);
       return grant.accessToken;
     });
@@ -136,6 +165,11 @@ export function createGoogleConnection(dependencies: Dependencies) {
     state,
     status,
     current: () => connection,
+    /** What the user may do with events now; undefined when nothing. */
+    editing,
+    supportsEventWrites,
+    eventConnectionId,
+    tokenFor,
     write: (next: GoogleCalendarConnection | undefined) => write(next),
     rememberToken,
     async importClient(chosen: OAuthClient): Promise<void> {

@@ -1,24 +1,31 @@
 import { hash } from 'node:crypto';
 import type { CalendarEvent } from '../../../shared/calendar/calendar-event.ts';
+import type { GoogleCalendarEvent } from '../../../shared/calendar/google-calendar.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { DAY_MS, type MonthWindow, normalizeEvent } from '../calendar-events.ts';
 import { namedZone, type TimeZone } from '../ics/time-zones.ts';
 import { descriptionText, eventUrl } from './event-text.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
+import { type Editing, type EventRights, eventRights } from './google-event-rights.ts';
 import { incompleteAnswer } from './google-failures.ts';
 import { plainText, validOpaque } from './google-values.ts';
 
 const DATE_TIME = /^(\d{4}-\d\d-\d\d)T(\d\d):\d\d:\d\d(?:\.\d+)?(Z|[+-]\d\d:?\d\d)?$/;
 
 /** An event as the cache keeps it. The name of its calendar may change, so that is added later. */
-export type CachedGoogleEvent = CalendarEvent & { id: string; webUrl?: string };
+export type CachedGoogleEvent = CalendarEvent & EventRights & { id: string; webUrl?: string };
 
 const utc: TimeZone = (wall) => wall;
 const zoneOf = (name: unknown): TimeZone | undefined =>
   validOpaque(name, 100) ? namedZone(name) : undefined;
 
 /** `owner` is the id of the Google account: the same event has another id in another account. */
-export function toEvent(event: unknown, owner: string, calendar: CatalogEntry): CachedGoogleEvent {
+export function toEvent(
+  event: unknown,
+  owner: string,
+  calendar: CatalogEntry,
+  editing?: Editing,
+): CachedGoogleEvent {
   const { id, summary, start, end, location, description, htmlLink } = isRecord(event) ? event : {};
   const [begins, ends] = [isRecord(start) ? start : {}, isRecord(end) ? end : {}];
   const allDay = typeof begins.date === 'string';
@@ -36,7 +43,16 @@ export function toEvent(event: unknown, owner: string, calendar: CatalogEntry): 
     }),
     id: `google-${hash('sha256', JSON.stringify([owner, calendar.id, id]))}`,
     ...(webUrl && { webUrl }),
+    ...(editing && isRecord(event) && eventRights(event, calendar, editing)),
   };
+}
+
+/** The event as the page gets it. */
+export function shownEvent(
+  event: CachedGoogleEvent,
+  { id, name }: Pick<CatalogEntry, 'id' | 'name'>,
+): GoogleCalendarEvent {
+  return { ...event, source: 'google', calendarId: id, calendarName: name };
 }
 
 function instant({ dateTime, timeZone }: { dateTime?: unknown; timeZone?: unknown }, zone: TimeZone): string {

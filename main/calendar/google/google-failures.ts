@@ -6,8 +6,16 @@ const OFFLINE = 'Не удалось связаться с Google Календа
 export const APP_PERMISSION_LOST = 'Войдите снова, чтобы восстановить доступ к Google Календарю.';
 export const PERMISSION_LOST = 'Доступ к календарю Google потерян.';
 
-export const offline = () => new UserError(OFFLINE);
-export const incompleteAnswer = () => new UserError(UNKNOWN_RESPONSE);
+/** The code of a change that may have been made although no answer says so. */
+export const UNCERTAIN = 'GOOGLE_CALENDAR_EDIT_UNCERTAIN';
+
+export const offline = (code?: string) => new UserError(OFFLINE, { code });
+export const incompleteAnswer = (code?: string) => new UserError(UNKNOWN_RESPONSE, { code });
+export const invalidEdit = (text: string) => new UserError(text, { code: 'GOOGLE_CALENDAR_EDIT_INVALID' });
+export const editForbidden = (text = 'Редактирование Google Календаря недоступно.') =>
+  new UserError(text, { code: 'GOOGLE_CALENDAR_EDIT_FORBIDDEN' });
+export const eventConflict = () =>
+  new UserError('Событие Google Календаря изменилось.', { code: 'GOOGLE_CALENDAR_EDIT_CONFLICT' });
 export const signInRequired = () =>
   new UserError(APP_PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_SIGNIN_REQUIRED' });
 
@@ -15,6 +23,7 @@ export const signInRequired = () =>
 export function resourceError(status: number, body: unknown): UserError {
   const reasons = reasonsOf(body);
   const hasReason = (...wanted: string[]) => reasons.some((reason) => wanted.includes(reason));
+  if (status === 412) return eventConflict();
   if (status === 401) return new UserError(APP_PERMISSION_LOST, { code: 'GOOGLE_CALENDAR_ACCESS_TOKEN' });
   if (status === 403 && hasReason('insufficientPermissions', 'ACCESS_TOKEN_SCOPE_INSUFFICIENT')) {
     return signInRequired();

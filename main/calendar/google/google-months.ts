@@ -10,6 +10,8 @@ import {
 import { type AskCalendar, findCalendar, listCalendars, listMonth } from './google-calendar-client.ts';
 import type { CatalogEntry } from './google-calendar-entry.ts';
 import type { GoogleCalendarConnection, GoogleConnection, LocalGoogleState } from './google-connection.ts';
+import { shownEvent } from './google-event.ts';
+import type { Editing } from './google-event-rights.ts';
 import { APP_PERMISSION_LOST, PERMISSION_LOST } from './google-failures.ts';
 
 const AT_ONCE = 4;
@@ -71,9 +73,9 @@ export function createGoogleMonths({
     return {
       state: now,
       events: inOrder(
-        own.flatMap(({ calendarId, events }) => {
-          const calendarName = calendars.get(calendarId)?.name ?? '';
-          return events.map((event) => ({ ...event, source: 'google' as const, calendarId, calendarName }));
+        own.flatMap(({ calendarId: id, events }) => {
+          const name = calendars.get(id)?.name ?? '';
+          return events.map((event) => shownEvent(event, { id, name }));
         }),
       ),
       stale: error !== undefined || own.length !== present.selectedIds.length,
@@ -91,7 +93,7 @@ export function createGoogleMonths({
       const started = await step(() => (state().status === 'connected' ? current() : undefined));
       if (!started || job.signal.aborted) return await step(() => monthResult(month));
       const ask = connection.ask(started, job.signal);
-      const download = await downloadMonth(ask, started, month, window);
+      const download = await downloadMonth(ask, started, month, window, connection.editing());
       return await step(() => commit(month, started, job, download));
     } catch (error) {
       const wasStopped = job.signal.aborted;
@@ -158,6 +160,7 @@ async function downloadMonth(
   { sub, selectedIds, calendars }: GoogleCalendarConnection,
   month: string,
   window: MonthWindow,
+  editing: Editing | undefined,
 ): Promise<Download> {
   const catalog = new Map((await listCalendars(ask)).map((calendar) => [calendar.id, calendar]));
   const failures: Failures = new Map();
@@ -171,7 +174,7 @@ async function downloadMonth(
   async function download(calendar: CatalogEntry): Promise<void> {
     const { id, name, timeZone } = calendar;
     try {
-      const { events, size, accessRole } = await listMonth(ask, sub, calendar, window);
+      const { events, size, accessRole } = await listMonth(ask, sub, calendar, window, editing);
       catalog.set(id, { ...calendar, accessRole });
       if (total + size > MAX_EVENTS_BYTES) {
         throw new UserError('Месяц превысил объём локального кэша. Выберите меньше календарей.');
