@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest';
 import { randomSettings } from '../../tests/random-settings.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
+import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -28,9 +29,13 @@ const usedComputer = (name: string) =>
       const accounts = addresses.map((email, index) =>
         validateAccount({ id: `${name}${index}`, provider: 'mailru', email, displayName, password: 'x' }),
       );
-      return randomSettings(accounts.map(({ id }) => id)).map(
-        (settings): ProfileDocument => ({ accounts, ...settings }),
-      );
+      return randomSettings(accounts.map(({ id }) => id)).map((settings): ProfileDocument => {
+        // No two computers make the same id.
+        const own = JSON.stringify(settings)
+          .replaceAll('0000-4000', `000${name}-4000`)
+          .replace(/"r(\d)"/g, `"${name}$1"`);
+        return { accounts, ...JSON.parse(own) };
+      });
     });
 
 /** What a person misses when it is gone, in the words that all computers have for it. */
@@ -41,8 +46,12 @@ function belongings(profile: ProfileDocument): string[] {
     ...profile.accounts.map(({ email }) => `mailbox ${email}`),
     ...ids('rule', settings.mailRules),
     ...ids('group', settings.accountGroups),
-    ...ids('search', settings.savedSearches),
+    ...(settings.savedSearches ?? []).map(({ criteria }) => `search ${JSON.stringify(criteria)}`),
+    ...(settings.accountGroups ?? []).flatMap((group) =>
+      group.accountIds.map((id) => `member ${group.id} ${id}`),
+    ),
     ...ids('signature', settings.mailSignatures?.templates),
+    ...Object.keys(settings.mailSignatures?.accounts ?? {}).map((id) => `signed ${id}`),
     ...(settings.railFavoriteAccounts ?? []).map((id) => `favorite ${id}`),
     ...(settings.notificationPreferences?.accountIds ?? []).map((id) => `notified ${id}`),
     ...Object.keys(settings.externalImagePreferences ?? {}).map((id) => `pictures ${id}`),
@@ -78,7 +87,7 @@ test('whoever signs in first, all computers end with the mailboxes and settings 
     maxLength: 3,
   });
   await fc.assert(
-    fc.asyncProperty(computers, network, async (profiles, weather) => {
+    fc.asyncProperty(computers, network, fc.boolean(), async (profiles, weather, isConnected) => {
       const service = createSyncService();
       const devices: SyncComputer[] = [];
       for (const [index, profile] of profiles.entries()) {
@@ -88,6 +97,9 @@ test('whoever signs in first, all computers end with the mailboxes and settings 
         if (route) service.next(route, play);
         // Who is refused tries again.
         await device.signIn(index === 0 ? 'register' : 'login').catch(() => device.signIn());
+        if (index === 0 && isConnected) {
+          connectMailbox(service.user('anna@example.org'), { provider: 'custom', email: 'house@mail.ru' });
+        }
       }
       await settle(devices);
 
@@ -102,9 +114,22 @@ test('whoever signs in first, all computers end with the mailboxes and settings 
       for (const device of devices) await device.sync();
       const routes = service.requests.slice(requests).map(({ route }) => route);
       expect(routes.filter((route) => route.startsWith('PUT'))).toEqual([]);
+
+      // From then on what one of them does counts for all, and nothing that was deleted comes back.
+      await devices.at(-1)?.mutate((profile) => {
+        const accountId = profile.accounts[0]?.id ?? '';
+        const templates = [{ id: 'new', name: 'Новый', subject: '', text: 'Новый' }];
+        Object.assign(profile, { savedSearches: [], mailRules: [] });
+        profile.composePreferences = [{ accountId, signature: '', templates, recipients: [] }];
+      });
+      await settle(devices);
+      const after = await Promise.all(devices.map(async ({ load }) => belongings(await load())));
+      const texts = after.map((own) => own.filter((thing) => /^(?:search|rule|text)/.test(thing)));
+      expect(texts).toEqual(devices.map(() => [expect.stringMatching(/^text .* Новый$/)]));
+      for (const device of devices) expect(await device.trouble()).toEqual([]);
       expect(service.malformed).toEqual([]);
     }),
-    { numRuns: Number(process.env.RUNS ?? 40) },
+    { numRuns: Number(process.env.RUNS ?? 25) },
   );
 });
 

@@ -1,7 +1,8 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type AutoSyncState, fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
+import { type AutoSyncState, fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSession } from './sync-session.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 /** What this computer and the server copy last agreed on. Nothing: they have never met. */
 export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
@@ -47,7 +48,7 @@ export function firstBaselines(
 function resetBaselines(profile: ProfileDocument): Baselines {
   return {
     base: { local: fingerprints(profile.accounts), remote: {} },
-    settingsBase: settingsBaseline(captureSyncSettings(profile), undefined),
+    settingsBase: travellingSettings(profile).baseline(captureSyncSettings(profile)),
     published: true,
   };
 }

@@ -1,6 +1,7 @@
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { type Baseline, fingerprints, settingsBaseline } from './planner/account-auto-sync.ts';
+import { type Baseline, fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 /**
  * Carries out a change that the program makes by itself. The next run must not take it for the user's: what was agreed on
@@ -23,7 +24,7 @@ type Hashes = Record<string, string>;
 function hashesOf(profile: ProfileDocument): { accounts: Hashes; settings: Hashes } {
   return {
     accounts: fingerprints(profile.accounts),
-    settings: settingsBaseline(captureSyncSettings(profile), undefined).local,
+    settings: travellingSettings(profile).baseline(captureSyncSettings(profile)).local,
   };
 }
 

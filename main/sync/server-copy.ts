@@ -3,7 +3,7 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { normalizeSyncSettings } from './settings/sync-settings.ts';
-import { copiedSettings, type SyncSettings, sharedSettings } from './settings/synced-settings.ts';
+import type { SyncSettings } from './settings/synced-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
 /** The accounts and settings as the service keeps them, sealed. */
@@ -37,26 +37,6 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
 
 /** No two sealed copies have the same. */
 export const sealOf = (payload: unknown) => (isRecord(payload) ? payload.tag : undefined);
-
-/**
- * The settings that travel in the server copy. Others are in the document that the browser shares, too. What a copy still
- * has of them may be long out of date: a computer that `isFirst` waits for the document.
- */
-export function vaultOnlySettings(
-  profile: ProfileDocument,
-  settings: SyncSettings,
-  isFirst = false,
-): SyncSettings {
-  const { managedDataKey, userId } = profile.sync ?? {};
-  const isShared = isFirst || profile.workspaceSync?.ownerId === userId;
-  if (!managedDataKey || !userId || !isShared) return settings;
-  const hasConnected = profile.accounts.some((account) => account.cloudConnection?.ownerId === userId);
-  const elsewhere = new Set<object>(
-    hasConnected ? Object.values(sharedSettings) : [sharedSettings.appearance],
-  );
-  const sections = Object.entries(settings) as [keyof SyncSettings, unknown][];
-  return Object.fromEntries(sections.filter(([section]) => !elsewhere.has(copiedSettings[section])));
-}
 
 /** On a computer whose first accounts came from the service, the download of all their mail waits for the user. */
 export function pauseFirstArchive(profile: ProfileDocument, countBefore: number): void {

@@ -12,9 +12,6 @@ import {
   fingerprints,
   mergeLocalAccounts,
   planAutoSync,
-  planSyncSettings,
-  type SettingsPlan,
-  settingsBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
 import { isSeenBefore, noteSeenCopy } from './seen-copies.ts';
@@ -26,14 +23,13 @@ import {
   pauseFirstArchive,
   type ServerCopy,
   sealOf,
-  vaultOnlySettings,
 } from './server-copy.ts';
 import { isExpired, sameSession } from './session-keeper.ts';
-import { joinSettings } from './settings/first-meeting.ts';
 import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import type { SyncSession } from './sync-session.ts';
+import { type TravellingSettings, type TravelPlan, travellingSettings } from './travelling-settings.ts';
 
 export const AUTO_INTERVAL_MS = 120_000;
 const LONGEST_PAUSE_MS = 1_800_000;
@@ -124,16 +120,12 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       isPublished,
     );
     const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
-    const ours = vaultOnlySettings(profile, local.settings, isFirst);
-    const theirs = vaultOnlySettings(profile, remote.settings ?? {}, isFirst);
-    const settings = isFirst
-      ? joinSettings(ours, theirs, plan.remoteAfter)
-      : planSyncSettings(
-          ours,
-          theirs,
-          known.settingsBase,
-          session.dataGeneration !== undefined && isPublished,
-        );
+    const travelling = travellingSettings(profile, isFirst);
+    const settings = travelling.plan(local.settings, remote.settings, known.settingsBase, {
+      isFirst,
+      keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+      accounts: plan.remoteAfter,
+    });
     if (plan.conflicts.length > 0 || settings.conflicts.length > 0) {
       await mutate((changed) => {
         requireUnchanged(changed, started);
@@ -148,15 +140,26 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       });
       return;
     }
-    const next = await writeServerCopy({ started, read, remote, profile, known, plan, settings, local });
-    await commit({ started, remote, plan, settings, local, next });
+    const next = await writeServerCopy({
+      started,
+      read,
+      remote,
+      profile,
+      known,
+      plan,
+      settings,
+      local,
+      travelling,
+    });
+    await commit({ started, remote, plan, settings, local, next, travelling });
   }
 
   type Planned = {
     started: Attempt;
     remote: OpenedCopy;
     plan: AutoSyncPlan;
-    settings: SettingsPlan;
+    settings: TravelPlan;
+    travelling: TravellingSettings;
     local: Local;
   };
   type NextCopy = {
@@ -170,9 +173,9 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   async function writeServerCopy(
     planned: Planned & { read: ServerCopy; profile: ProfileDocument; known: Baselines },
   ): Promise<NextCopy> {
-    const { started, read, remote, profile, known, plan, settings, local } = planned;
+    const { started, read, remote, profile, known, plan, settings, local, travelling } = planned;
     const { session } = started;
-    const nextSettings = settingsAfterPush(profile, remote, plan, settings);
+    const nextSettings = settingsAfterPush(profile, remote, plan, settings, travelling);
     if (plan.needsPush || !isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {})) {
       const payload = await encryptedRemoteVault(plan.remoteAfter, nextSettings, session.vaultKey ?? '');
       const written: WrittenCopy = {
@@ -183,9 +186,9 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
           plan.pull.map(([address]) => address),
         ),
         settingsBase: withoutPulled(
-          settingsBaseline(local.settings, nextSettings),
+          travelling.baseline(local.settings, nextSettings),
           known.settingsBase,
-          Object.keys({ ...settings.pull, ...settings.joined }),
+          Object.keys({ ...settings.pull, ...settings.joined }).map(travelling.nameOf),
         ),
       };
       // Noted first: the profile may change or the program end before the answer comes, or the answer be lost. Our own
@@ -208,7 +211,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     return { revision: read.revision, seal: sealOf(read.payload), settings: nextSettings };
   }
 
-  async function commit({ started, remote, plan, settings, local, next }: Planned & { next: NextCopy }) {
+  async function commit(planned: Planned & { next: NextCopy }) {
+    const { started, remote, plan, settings, local, next, travelling } = planned;
     const sections = Object.keys({ ...settings.pull, ...settings.joined });
     const isComplete = await mutate((profile) => {
       requireUnchanged(profile, started);
@@ -230,13 +234,13 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       const countBefore = profile.accounts.length;
       profile.accounts = mergeLocalAccounts(profile.accounts, plan.pull);
       pauseFirstArchive(profile, countBefore);
-      applySyncSettings(profile, settings.pull, remote.accounts);
-      applySyncSettings(profile, sectionsOf(next.settings, settings.joined), plan.remoteAfter);
+      travelling.takeOver(profile, settings.pull, remote.accounts);
+      travelling.takeOver(profile, settings.joined, plan.remoteAfter);
       noteSeenCopy(profile, next.seal);
       const lastSynced = new Date().toISOString();
       Object.assign(profile.sync ?? {}, { revision: next.revision, remoteNeedsPull: false, lastSynced });
       const base = { local: fingerprints(profile.accounts), remote: fingerprints(plan.remoteAfter) };
-      const settingsBase = settingsBaseline(captureSyncSettings(profile), next.settings);
+      const settingsBase = travelling.baseline(captureSyncSettings(profile), next.settings);
       setAuto(profile, synced(started.auto, base, lastSynced, settingsBase));
       delete profile.syncCopiesWritten;
       return true;
@@ -297,7 +301,8 @@ function settingsAfterPush(
   profile: ProfileDocument,
   remote: OpenedCopy,
   { remoteAfter }: AutoSyncPlan,
-  { push, joined }: SettingsPlan,
+  { push, joined }: TravelPlan,
+  travelling: TravellingSettings,
 ): SyncSettings | undefined {
   if (Object.keys({ ...push, ...joined }).length === 0) return remote.settings;
   const { configuredComposeAccounts } = profile;
@@ -306,14 +311,9 @@ function settingsAfterPush(
     ...(configuredComposeAccounts && { configuredComposeAccounts: remoteAfter.map(({ id }) => id) }),
   };
   if (remote.settings) applySyncSettings(scratch, remote.settings, remote.accounts);
-  applySyncSettings(scratch, push, profile.accounts);
-  applySyncSettings(scratch, joined, remoteAfter);
+  travelling.takeOver(scratch, push, profile.accounts);
+  travelling.takeOver(scratch, joined, remoteAfter);
   return captureSyncSettings(scratch);
-}
-
-/** Those of the settings that `wanted` has, too. */
-function sectionsOf(settings: SyncSettings | undefined, wanted: SyncSettings): SyncSettings {
-  return Object.fromEntries(Object.entries(settings ?? {}).filter(([section]) => section in wanted));
 }
 
 export function setAuto({ sync }: ProfileDocument, state: AutoSyncState): void {

@@ -5,11 +5,11 @@ import type { TransferPreview } from '../../shared/sync/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { mailOAuthType, withoutAccountGrant } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { planSyncSettings } from './planner/account-auto-sync.ts';
-import { type ServerCopy, vaultOnlySettings } from './server-copy.ts';
+import type { ServerCopy } from './server-copy.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
 import type { SyncSession } from './sync-session.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 const PREVIEW_LIFETIME_MS = 10 * 60 * 1000;
 
@@ -82,22 +82,21 @@ export function compareWithProfile(
 function compareSettings(profile: ProfileDocument, copied: SyncSettings | undefined) {
   if (!copied) return { localSettings: undefined, pendingLocalSettings: [], incomingSettings: {} };
   const localSettings = captureSyncSettings(profile);
-  const remote = vaultOnlySettings(profile, copied);
   const { auto, dataGeneration } = profile.sync ?? {};
+  const travelling = travellingSettings(profile);
   const pendingLocalSettings =
     auto?.status === 'conflict'
       ? Object.keys(
-          planSyncSettings(
-            vaultOnlySettings(profile, localSettings),
-            remote,
-            auto.settingsBase,
-            dataGeneration !== undefined,
-          ).push,
+          travelling.plan(localSettings, copied, auto.settingsBase, {
+            isFirst: false,
+            keepsUnchanged: dataGeneration !== undefined && Boolean(auto.published),
+            accounts: profile.accounts,
+          }).push,
         )
       : [];
-  const local: Record<string, unknown> = localSettings;
+  const local: Record<string, unknown> = travelling.select(localSettings);
   const incomingSettings: SyncSettings = Object.fromEntries(
-    Object.entries(remote).filter(
+    Object.entries(travelling.select(copied)).filter(
       ([section, value]) =>
         !pendingLocalSettings.includes(section) && !isDeepStrictEqual(local[section], value),
     ),

@@ -14,7 +14,6 @@ import {
   fingerprints,
   preserveLocalOAuthGrant,
   reviewedBaseline,
-  settingsBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
 import { noteSeenCopy } from './seen-copies.ts';
@@ -26,7 +25,7 @@ import {
   sealOf,
 } from './server-copy.ts';
 import { checkSession } from './session-keeper.ts';
-import { applySyncSettings, captureSyncSettings } from './settings/sync-settings.ts';
+import { captureSyncSettings } from './settings/sync-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload } from './sync-payload-envelope.ts';
 import {
   compareWithProfile,
@@ -36,6 +35,7 @@ import {
   publicPreview,
   staleTransfer,
 } from './transfer-preview.ts';
+import { travellingSettings } from './travelling-settings.ts';
 
 const MAX_FILE_BYTES = 2_000_000;
 const ACCOUNTS_FILE = [{ name: 'Зашифрованное хранилище Velmora', extensions: ['velmora'] }];
@@ -100,7 +100,12 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         if (!sync.auto) return;
         const known = fingerprints(accounts);
         const base = { local: known, remote: known };
-        sync.auto = synced(sync.auto, base, sync.lastSynced, settingsBaseline(settings, settings));
+        sync.auto = synced(
+          sync.auto,
+          base,
+          sync.lastSynced,
+          travellingSettings(changed).baseline(settings, settings),
+        );
       });
       return { revision };
     },
@@ -137,7 +142,8 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         if (transfer.remote) {
           pauseFirstArchive(profile, countBefore);
           const incoming = transfer.entries.map(({ account }) => account);
-          if (sections.length > 0) applySyncSettings(profile, transfer.incomingSettings, incoming);
+          if (sections.length > 0)
+            travellingSettings(profile).takeOver(profile, transfer.incomingSettings, incoming);
           settlePull(profile, transfer, transfer.remote);
         }
         return counts;
@@ -239,13 +245,14 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
   const incoming = transfer.entries.map(({ account }) => account);
   const base = reviewedBaseline(sync.auto.base, accounts, incoming);
   const previous = sync.auto.settingsBase;
+  const travelling = travellingSettings(profile);
   const settingsBase = remote.settings
-    ? settingsBaseline(captureSyncSettings(profile), remote.settings)
+    ? travelling.baseline(captureSyncSettings(profile), remote.settings)
     : previous;
-  for (const section of settingsBase ? transfer.pendingLocalSettings : []) {
-    const hash = previous?.local[section];
-    if (hash === undefined) delete settingsBase?.local[section];
-    else if (settingsBase) settingsBase.local[section] = hash;
+  for (const name of settingsBase ? transfer.pendingLocalSettings.map(travelling.nameOf) : []) {
+    const hash = previous?.local[name];
+    if (hash === undefined) delete settingsBase?.local[name];
+    else if (settingsBase) settingsBase.local[name] = hash;
   }
   const { published } = sync.auto;
   sync.auto = synced(sync.auto, base, sync.lastSynced ?? '', settingsBase);

@@ -3,7 +3,6 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { withoutAccountGrant } from '../../accounts/mail-account.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
-import type { SyncSettings } from '../settings/synced-settings.ts';
 
 /** What both sides held when they last agreed: a hash by address, or by the name of a section. */
 export type Baseline = { local: Record<string, string>; remote: Record<string, string> };
@@ -40,13 +39,9 @@ export type AutoSyncPlan = {
   needsPush: boolean;
 };
 
-export type SettingsPlan = {
-  pull: SyncSettings;
-  push: SyncSettings;
-  /** Made of both sides' at their first meeting, and to be taken over by both. */
-  joined: SyncSettings;
-  conflicts: (keyof SyncSettings)[];
-};
+export type SettingsPlan = { pull: Settings; push: Settings; conflicts: string[] };
+/** By the names of their sections. */
+type Settings = Record<string, object>;
 
 /** The state after both sides agreed. Nothing is left of an earlier conflict or failure. */
 export function synced(
@@ -102,32 +97,27 @@ export function planAutoSync(
 
 /** With `keepsUnchanged`, a section that the server copy lost is not published again until it changes here. */
 export function planSyncSettings(
-  local: SyncSettings,
-  remote: SyncSettings | undefined = {},
+  local: Settings,
+  remote: Settings,
   base: Baseline = { local: {}, remote: {} },
   keepsUnchanged = false,
 ): SettingsPlan {
   const ours = settingHashes(local);
   const theirs = settingHashes(remote);
-  const plan: SettingsPlan = { pull: {}, push: {}, joined: {}, conflicts: [] };
-  const sections = new Set([...Object.keys(ours), ...Object.keys(theirs)]) as Set<keyof SyncSettings>;
-  for (const section of sections) {
-    const isHere = section in ours;
-    const isThere = section in theirs;
+  const plan: SettingsPlan = { pull: {}, push: {}, conflicts: [] };
+  for (const section of new Set([...Object.keys(ours), ...Object.keys(theirs)])) {
+    const [here, there] = [local[section], remote[section]];
     if (ours[section] === theirs[section]) continue;
-    const weChanged = isHere && ours[section] !== base.local[section];
-    const theyChanged = isThere && theirs[section] !== base.remote[section];
+    const weChanged = here !== undefined && ours[section] !== base.local[section];
+    const theyChanged = there !== undefined && theirs[section] !== base.remote[section];
     if (weChanged && theyChanged) plan.conflicts.push(section);
-    else if (weChanged || (!isThere && !keepsUnchanged)) copySection(plan.push, local, section);
-    else if (theyChanged) copySection(plan.pull, remote, section);
+    else if (here && (weChanged || (!there && !keepsUnchanged))) plan.push[section] = here;
+    else if (there && theyChanged) plan.pull[section] = there;
   }
   return plan;
 }
 
-export function settingsBaseline(
-  local: SyncSettings | undefined,
-  remote: SyncSettings | undefined,
-): Baseline {
+export function settingsBaseline(local: Settings, remote: Settings): Baseline {
   return { local: settingHashes(local), remote: settingHashes(remote) };
 }
 
@@ -192,24 +182,12 @@ function fingerprint(account: MailAccount): string {
   });
 }
 
-function settingHashes(settings: SyncSettings | undefined = {}): Record<string, string> {
-  return Object.fromEntries(
-    Object.entries(settings)
-      .filter(([, value]) => value !== undefined)
-      .map(([section, value]) => [section, hash(value)]),
-  );
+function settingHashes(settings: Settings): Record<string, string> {
+  return Object.fromEntries(Object.entries(settings).map(([section, value]) => [section, hash(value)]));
 }
 
 function hash(value: unknown): string {
   return createHash('sha256').update(stableJson(value)).digest('hex');
-}
-
-function copySection<Section extends keyof SyncSettings>(
-  to: SyncSettings,
-  from: SyncSettings,
-  section: Section,
-) {
-  to[section] = from[section];
 }
 
 function addressOf({ email }: Pick<MailAccount, 'email'>): string {

@@ -9,7 +9,7 @@ import {
   translateIds,
   withOtherEntries,
 } from './synced-setting.ts';
-import { fieldsOf, listOf, members } from './three-way.ts';
+import { fieldsOf, listOf, members, unlessNew } from './three-way.ts';
 
 const MAX_GROUPS = 100;
 
@@ -60,7 +60,7 @@ export const accountGroups: CopiedAndShared<AccountGroup[]> = {
   },
 };
 
-const mergeGroups = listOf(fieldsOf<AccountGroup>({ accountIds: members }), idOf);
+const mergeGroups = listOf(unlessNew(fieldsOf<AccountGroup>({ accountIds: members })), idOf);
 
 /** A group of this computer alone is shared from when it holds a shared mailbox, and so are the groups around it. */
 export function sharedGroupIds(profile: ProfileDocument, { refs, localGroupIds }: Participants): Set<string> {

@@ -7,7 +7,7 @@ import {
 } from '../../../shared/compose/signature.ts';
 import { sameJson } from '../../kit/json-document.ts';
 import { type CopiedAndShared, idOf, type Place, translateRecord, withOthers } from './synced-setting.ts';
-import { fieldsOf, listOf, recordOf, whole } from './three-way.ts';
+import { fieldsOf, listOf, recordOf, unlessNew, whole } from './three-way.ts';
 
 export const mailSignatures: CopiedAndShared<SignatureSettings> = {
   label: 'Подписи писем',
@@ -34,7 +34,7 @@ export const mailSignatures: CopiedAndShared<SignatureSettings> = {
 };
 
 const mergeParts = fieldsOf<SignatureSettings>({
-  templates: listOf<SignatureTemplate>(fieldsOf(), idOf),
+  templates: listOf<SignatureTemplate>(unlessNew(fieldsOf()), idOf),
   accounts: recordOf(fieldsOf()),
   groups: recordOf(whole),
 });

@@ -102,6 +102,17 @@ export function fieldsOf<Entry extends object>(
   };
 }
 
+/**
+ * For entries whose ids are never given twice. Both have one that they never agreed on: it came here another way, perhaps
+ * long ago, and the service knows it better.
+ */
+export function unlessNew<Entry>(merge: Merge<Entry | undefined>): Merge<Entry | undefined> {
+  return (versions, terms) => {
+    const isNew = !versions.base && versions.own && versions.web && !terms.preferred;
+    return merge(versions, isNew ? { ...terms, choose: createChoice('browser') } : terms);
+  };
+}
+
 /** An entry that comes out absent is gone. */
 function mergeMaps<Entry>(
   versions: Versions<ReadonlyMap<string, Entry>>,

@@ -4,12 +4,12 @@ import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
 import { changeUnasked } from '../own-changes.ts';
-import { settingsBaseline } from '../planner/account-auto-sync.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
 import { idOf, type MailboxRefs } from '../settings/synced-setting.ts';
 import type { WorkspaceProjection } from '../settings/synced-settings.ts';
 import { versionsOf, type Written } from '../settings/three-way.ts';
+import { travellingSettings } from '../travelling-settings.ts';
 import {
   applyNative,
   isMigrated,
@@ -171,7 +171,7 @@ export function commitMerge(
   }
   changeUnasked(profile, () => applyNative(profile, merged, participants));
   if (isReset && sync.auto?.settingsBase) {
-    const { local } = settingsBaseline(captureSyncSettings(profile), {});
+    const { local } = travellingSettings(profile).baseline(captureSyncSettings(profile));
     sync.auto.settingsBase = { ...sync.auto.settingsBase, local };
   }
   // Those that the others deleted stay for the mailboxes that only this computer has.

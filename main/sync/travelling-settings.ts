@@ -1,0 +1,107 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
+import { accountRefs } from '../settings/mailbox-scope.ts';
+import { type Baseline, planSyncSettings, settingsBaseline } from './planner/account-auto-sync.ts';
+import { joinSettings } from './settings/first-meeting.ts';
+import { applySyncSettings, captureSyncSettings, refFor } from './settings/sync-settings.ts';
+import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
+import { type Part, unsharedParts } from './settings/unshared-part.ts';
+
+type Accounts = readonly Pick<MailAccount, 'email'>[];
+type Section = keyof SyncSettings;
+
+export type TravelPlan = {
+  pull: SyncSettings;
+  push: SyncSettings;
+  /** Made of both sides', and to be taken over by both. */
+  joined: SyncSettings;
+  conflicts: Section[];
+};
+type Meeting = { isFirst: boolean; keepsUnchanged: boolean; accounts: Accounts };
+
+const parts = unsharedParts as unknown as Partial<Record<string, Part<object>>>;
+
+/**
+ * What of the settings travels in the server copy. Others stand in the document that the browser shares, too: the look of
+ * the program, and all that concerns the mailboxes connected for all devices. What an old copy still has of them may be
+ * long out of date, so a computer that `isFirst` waits for the document.
+ */
+export function travellingSettings(profile: ProfileDocument, isFirst = false) {
+  const { managedDataKey, userId } = profile.sync ?? {};
+  const isShared = Boolean(
+    managedDataKey && userId && (isFirst || profile.workspaceSync?.ownerId === userId),
+  );
+  const refs = isShared ? accountRefs(profile) : new Map();
+  const connected = new Set(profile.accounts.filter(({ id }) => refs.has(id)).map(refFor));
+  const isWanted = (mailbox: string | undefined) => mailbox !== undefined && !connected.has(mailbox);
+  const partOf = (section: string) => (connected.size > 0 ? parts[section] : undefined);
+  /** A share is compared under a name of its own: what was agreed on before may have been the whole setting. */
+  const nameOf = (section: string) => (partOf(section) ? `${section}/unshared` : section);
+
+  /** The sections, and of those in the document only the share of the other mailboxes. */
+  function select(settings: SyncSettings | undefined = {}): SyncSettings {
+    return Object.fromEntries(
+      Object.entries(settings)
+        .filter(([section]) => !isShared || section !== 'appearance')
+        .map(([section, value]) => [section, partOf(section)?.of(value, isWanted) ?? value]),
+    );
+  }
+
+  function compared(settings: SyncSettings | undefined): Record<string, object> {
+    return Object.fromEntries(
+      Object.entries(select(settings)).map(([section, value]) => [
+        nameOf(section),
+        partOf(section)?.proper?.(value) ?? value,
+      ]),
+    );
+  }
+
+  return {
+    select,
+    nameOf,
+    baseline: (local?: SyncSettings, remote?: SyncSettings): Baseline =>
+      settingsBaseline(compared(local), compared(remote)),
+
+    plan(
+      local: SyncSettings,
+      remote: SyncSettings | undefined,
+      base: Baseline | undefined,
+      { isFirst, keepsUnchanged, accounts }: Meeting,
+    ): TravelPlan {
+      const [ours, theirs] = [select(local), select(remote)];
+      if (isFirst) return { pull: {}, push: {}, ...joinSettings(ours, theirs, accounts, 'browser') };
+      const plan = planSyncSettings(compared(local), compared(remote), base, keepsUnchanged);
+      const pick = (settings: SyncSettings, isPicked: (name: string) => boolean): SyncSettings =>
+        Object.fromEntries(Object.entries(settings).filter(([section]) => isPicked(nameOf(section))));
+      const isNew = (name: string) => base?.local[name] === undefined && base?.remote[name] === undefined;
+      // Both sides have it since they last agreed, or have never compared it.
+      const isMet = (name: string) => plan.conflicts.includes(name) && base !== undefined && isNew(name);
+      const { joined, conflicts } = joinSettings(pick(ours, isMet), pick(theirs, isMet), accounts, 'windows');
+      const changed = pick(ours, (name) => plan.conflicts.includes(name) && !isMet(name));
+      return {
+        pull: pick(theirs, (name) => name in plan.pull),
+        push: pick(ours, (name) => name in plan.push),
+        joined,
+        conflicts: [...(Object.keys(changed) as Section[]), ...conflicts],
+      };
+    },
+
+    /** Writes selected settings into a profile. `source` are the accounts of the side that they come from. */
+    takeOver(target: ProfileDocument, incoming: SyncSettings, source: Accounts): void {
+      const isPart = ([section]: [string, unknown]) => partOf(section) !== undefined;
+      const [shares = [], whole = []] = [true, false].map((wanted) =>
+        Object.entries(incoming).filter((entry) => isPart(entry) === wanted),
+      );
+      applySyncSettings(target, Object.fromEntries(whole), source);
+      if (shares.length === 0) return;
+      const present: Partial<Record<string, object>> = captureSyncSettings(target);
+      const next = shares.map(([section, share]) => {
+        const { empty } = copiedSettings[section as Section];
+        return [section, partOf(section)?.into(present[section] ?? empty, share, isWanted)];
+      });
+      applySyncSettings(target, Object.fromEntries(next), target.accounts);
+    },
+  };
+}
+
+export type TravellingSettings = ReturnType<typeof travellingSettings>;
