@@ -14,17 +14,19 @@ async function createComputer(service: SyncService, name: string) {
   const folder = await mkdtemp(join(tmpdir(), 'calendar-'));
   onTestFinished(() => rm(folder, { recursive: true }));
   const { load, mutate } = createSyncDevice(service, name).store;
-  const { api } = createCalendar({
-    vault: createVault({ path: join(folder, 'calendar.vault'), secrets: createSecretsInMemory() }),
-    dialogs: { open: async () => [], save: async () => undefined },
-    shared: createDesktopCalendarSync({
-      load,
-      origin: service.origin,
-      fetchImpl: service.fetch,
-    }),
-  });
+  const vault = createVault({ path: join(folder, 'calendar.vault'), secrets: createSecretsInMemory() });
+  const start = () =>
+    createCalendar({
+      vault,
+      dialogs: { open: async () => [], save: async () => undefined },
+      shared: createDesktopCalendarSync({ load, origin: service.origin, fetchImpl: service.fetch }),
+    }).api;
+  let api = start();
   return {
-    api,
+    restart() {
+      api = start();
+    },
+    copyToShared: async () => api.copyLocalCalendar(await api.previewCalendarCopy()),
     signOut: () =>
       mutate((profile) => {
         delete profile.sync;
@@ -75,4 +77,18 @@ test('an event whose answer was lost exists once, and what is known stays readab
   // Nothing of one person is shown when nobody is signed in.
   await computer.signOut();
   expect(await computer.titles({ cacheOnly: true })).toEqual([]);
+});
+
+test('after a restart without a connection, what was copied to the shared calendar is not shown as it was before', async () => {
+  const service = createSyncService();
+  const computer = await createComputer(service, 'here');
+  const openAgain = service.always('GET /v1/calendar', () => new Response(null, { status: 404 }));
+  await computer.add('Обед');
+  openAgain();
+  await computer.copyToShared();
+  computer.restart();
+  service.always('*', unreachable());
+  expect(await computer.titles({ cacheOnly: true })).toEqual([]);
+  await computer.signOut();
+  expect(await computer.titles({ cacheOnly: true })).toEqual(['Обед']);
 });

@@ -28,7 +28,8 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
       unreadable: (cause) => cause,
     },
   });
-  let known: { session: SyncSession; events: readonly StoredEvent[] } | undefined;
+  /** What the service said last in this run; `events` are missing where the account has no shared calendar. */
+  let known: { session: SyncSession; events?: readonly StoredEvent[] } | undefined;
 
   async function ask(session: SyncSession, body?: object): Promise<JsonRecord | undefined> {
     const reply = await request(session, '/v1/calendar', {
@@ -48,7 +49,7 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
       const { sync: session } = await load();
       const reply = isUsable(session) ? await ask(session) : undefined;
       if (!session || reply?.sharedCalendar !== true) {
-        known = undefined;
+        known = session && { session };
         return undefined;
       }
       const { userId = '', vaultKey = '', email } = session;
@@ -76,11 +77,15 @@ export function createDesktopCalendarSync({ load, origin, fetchImpl }: Dependenc
       };
     },
 
-    /** What was last read or written in this run, as long as the same user is signed in. */
+    /**
+     * What was last read or written in this run. Before the service has answered nothing is known but whose calendar it
+     * is, and so which local events are only copies of what stands there.
+     */
     async lastKnown(): Promise<Pick<SharedCalendarHandle, 'events' | 'userId'> | undefined> {
       const { sync } = await load();
-      if (!known || !isUsable(sync) || !sameDataKey(sync, known.session)) return undefined;
-      return { events: [...known.events], userId: sync.userId ?? '' };
+      if (!isUsable(sync)) return undefined;
+      const { events } = known && sameDataKey(sync, known.session) ? known : { events: [] };
+      return events && { events: [...events], userId: sync.userId ?? '' };
     },
   };
 }

@@ -120,3 +120,29 @@ test('a new event knows nothing of an earlier failure, and what was typed outliv
   expect(page.getByRole('alert').query()).toBeNull();
   end();
 });
+
+test('End and Home reach the outermost events of a long month, and what an import did is read from there', async () => {
+  const days = Array.from({ length: 27 }, (_, index) => `2026-03-${String(index + 1).padStart(2, '0')}`);
+  const events = days.flatMap((day) =>
+    Array.from({ length: 70 }, (_, index) => event(`${day} №${index + 1}.`, day)),
+  );
+  const { end } = await open({
+    listCalendarEvents: async () => events,
+    importCalendarFile: async () => ({ added: 3, duplicates: 0, skipped: 0, series: 0, limited: false }),
+  });
+  await button('2026-03-05 №35.').click();
+  await userEvent.keyboard('{Escape}');
+  await expect.element(button('2026-03-05 №35.')).toHaveFocus();
+  await userEvent.keyboard('{End}');
+  await expect.element(button('2026-03-27 №70.')).toHaveFocus();
+  await expect.element(button('2026-03-27 №70.')).toBeInViewport({ ratio: 1 });
+  await button('Импорт .ics').click();
+  await expect
+    .element(page.getByRole('status').filter({ hasText: 'Добавлено' }))
+    .toBeInViewport({ ratio: 1 });
+  await button('2026-03-27 №70.').click();
+  await userEvent.keyboard('{Escape}');
+  await userEvent.keyboard('{Home}');
+  await expect.element(button('2026-03-01 №1.')).toHaveFocus();
+  end();
+});

@@ -106,11 +106,15 @@ function MonthDialog({ workspace, request, onClose }: DialogProps<'calendar'>) {
           onOpenSettings={() => workspace.openSettings('calendars', month)}
         />
         <PendingCreations creations={creations} state={google.state} disabled={isBusy} onOpen={forgetNews} />
-        {error && <InlineError>{error}</InlineError>}
-        {notice && (
-          <p className="status-line" role="status">
-            <span>{notice}</span>
-          </p>
+        {(error || notice) && (
+          <div className="calendar-news">
+            {error && <InlineError>{error}</InlineError>}
+            {notice && (
+              <p className="status-line" role="status">
+                <span>{notice}</span>
+              </p>
+            )}
+          </div>
         )}
         {all.length > 0 && (
           <Agenda

@@ -62,23 +62,47 @@ function Block<Item>({ items, isFirst, row }: BlockProps<Item>) {
   const place = useRef<HTMLDivElement>(null);
   const isNear = useNearness(place, watchBlocks, isFirst);
   return (
-    <div ref={place} role="presentation" style={{ '--rows': items.length }}>
+    <div ref={place} role="presentation" data-block="" style={{ '--rows': items.length }}>
       {isNear && items.map(row)}
     </div>
   );
 }
 
-/** Up and down lead to the same control in the next row. */
+/** Up and down lead to the same control in the next row, Home and End to the first and the last row. */
 export function handleRowKeys(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
   const control = event.target as HTMLElement;
   const row = control.closest('li');
-  if (!step || !row?.parentElement) return;
+  if (!row?.parentElement) return;
+  const isEnd = event.key === 'End';
+  if (
+    (isEnd || event.key === 'Home') &&
+    !control.matches('input:not([type=checkbox], [type=radio]), textarea')
+  ) {
+    event.preventDefault();
+    focusOutermostRow(event.currentTarget, isEnd);
+  }
+  if (!step) return;
   event.preventDefault();
   const columns = getComputedStyle(row.parentElement).gridTemplateColumns.split(' ').length;
   const rows = [...event.currentTarget.querySelectorAll('li')];
   const next = rows[rows.indexOf(row) + step * columns];
   if (next) controlsOf(next)[controlsOf(row).indexOf(control)]?.focus();
+}
+
+/** Its block gets its rows only when it comes near. */
+function focusOutermostRow(list: HTMLElement, isLast: boolean): void {
+  const block = [...list.querySelectorAll('[data-block]')].at(isLast ? -1 : 0);
+  let frames = 30;
+  function reach() {
+    const row = block && [...block.querySelectorAll('li')].at(isLast ? -1 : 0);
+    const [control] = row ? controlsOf(row) : [];
+    if (control) return control.focus();
+    block?.scrollIntoView({ block: isLast ? 'end' : 'start' });
+    frames -= 1;
+    if (frames > 0) requestAnimationFrame(reach);
+  }
+  reach();
 }
 
 const controlsOf = (row: HTMLElement) => [

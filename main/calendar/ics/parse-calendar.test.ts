@@ -115,6 +115,80 @@ test('what other programs write loosely is understood', async () => {
   ]);
 });
 
+test('days that were moved or taken out of an all-day series are named by their midnight, too', async () => {
+  const moved = (id: string, day: string) =>
+    event(
+      'UID:1',
+      id,
+      `DTSTART;VALUE=DATE:${day}`,
+      `DTEND;VALUE=DATE:${Number(day) + 1}`,
+      'SUMMARY:Перенесён',
+    );
+  const { events } = await read(
+    ...event(
+      'UID:1',
+      'DTSTART;VALUE=DATE:20270104',
+      'RRULE:FREQ=DAILY;COUNT=6',
+      [
+        'EXDATE;TZID=Russian Standard Time:20270105T000000',
+        // Midnight in Moscow and in New York.
+        'EXDATE:20270105T210000Z',
+        'EXDATE:20270107T050000Z',
+      ].join('\r\n'),
+    ),
+    ...moved('RECURRENCE-ID;TZID=Europe/Moscow:20270108T000000', '20270120'),
+  );
+  expect(events.map(({ title, start }) => `${title} ${start}`)).toEqual([
+    'Событие без названия 2027-01-04',
+    'Событие без названия 2027-01-09',
+    'Перенесён 2027-01-20',
+  ]);
+});
+
+test('what is empty or damaged beside an event does not cost the event', async () => {
+  const zone = ['BEGIN:VTIMEZONE', 'TZID:Наше время', 'BEGIN:STANDARD', 'DTSTART:16010101T000000'];
+  const offsets = ['TZOFFSETFROM:+0200', 'TZOFFSETTO:+0200', 'END:STANDARD', 'END:VTIMEZONE'];
+  const { events, skipped } = await read(
+    'Это не строка календаря',
+    ...zone,
+    ...offsets,
+    'BEGIN:VALARM',
+    ...event('UID:1', 'DTSTART;VALUE=DATE:20270101', 'RRULE:', 'EXDATE:', 'SUMMARY:Новый год'),
+    ...event('UID:2', 'DTSTART;TZID=Наше время:20270115T100000', 'SUMMARY:Встреча'),
+  );
+  expect(events.map(({ title, start }) => `${title} ${start}`)).toEqual([
+    'Новый год 2027-01-01',
+    'Встреча 2027-01-15T08:00:00.000Z',
+  ]);
+  expect(skipped).toBe(0);
+});
+
+test('a time zone of the file changes its clocks by the rule that held at the time', async () => {
+  const kind = (name: string, start: string, rule: string, from: string, to: string) => [
+    ...[`BEGIN:${name}`, `DTSTART:${start}`, `RRULE:FREQ=YEARLY;${rule}`],
+    ...[`TZOFFSETFROM:${from}`, `TZOFFSETTO:${to}`, `END:${name}`],
+  ];
+  const zone = [
+    ...['BEGIN:VTIMEZONE', 'TZID:Город'],
+    ...kind('DAYLIGHT', '20000402T020000', 'BYMONTH=4;BYDAY=1SU;UNTIL=20060402T070000Z', '-0500', '-0400'),
+    ...kind('STANDARD', '20001029T020000', 'BYMONTH=10;BYDAY=-1SU;UNTIL=20061029T060000Z', '-0400', '-0500'),
+    ...kind('DAYLIGHT', '20070311T020000', 'BYMONTH=3;BYDAY=2SU', '-0500', '-0400'),
+    ...kind('STANDARD', '20071104T020000', 'BYMONTH=11;BYDAY=1SU', '-0400', '-0500'),
+    'END:VTIMEZONE',
+  ];
+  const times = [
+    '20061030T100000',
+    '20261030T100000',
+    '20261102T100000',
+    '20270313T100000',
+    '20270315T100000',
+  ];
+  const meetings = times.flatMap((time) => event(`UID:${time}`, `DTSTART;TZID=Город:${time}`));
+  expect((await starts(...zone, ...meetings)).map((start) => start.slice(11, 13))).toEqual([
+    ...['15', '14', '15', '15', '14'],
+  ]);
+});
+
 test('the same event has the same key in every import, each date of a series its own', async () => {
   const series = event('UID:1', 'DTSTART:20261224T100000Z', 'RRULE:FREQ=DAILY;COUNT=3');
   const keys = async (now: string) =>

@@ -14,11 +14,13 @@ import {
   type Occurrence,
   readCalendarFile,
   singleOccurrence,
+  wholeDay,
 } from './read-events.ts';
 
 const MAX_OCCURRENCES = 200;
 const IMPORT_PAST_DAYS = 7;
 const IMPORT_FUTURE_DAYS = 180;
+const MAX_BUSY_MS = 20;
 
 type ImportedEvent = CalendarEvent & { sourceKey: string };
 type ParsedCalendar = {
@@ -42,6 +44,7 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
     to: new Date(now.getFullYear(), now.getMonth(), now.getDate() + IMPORT_FUTURE_DAYS + 1).getTime() - 1,
   };
   const parsed: ParsedCalendar = { events: [], skipped: file.unreadable, series: 0, limited: false };
+  let pause = performance.now() + MAX_BUSY_MS;
   for (const series of file.events) {
     if (parsed.events.length === MAX_EVENT_COUNT) {
       parsed.limited = true;
@@ -59,7 +62,11 @@ export async function parseCalendar(content: unknown, now = new Date()): Promise
       if (event) parsed.events.push(event);
       else parsed.skipped += 1;
     }
-    if (isSeries) await otherWork();
+    // Each of them may bring time zones of its own.
+    if (isSeries || performance.now() > pause) {
+      await otherWork();
+      pause = performance.now() + MAX_BUSY_MS;
+    }
   }
   return parsed;
 }
@@ -129,6 +136,7 @@ function sourceKey(event: CalendarEvent, description: EventPart, main: EventPart
     if (!main.has('rrule')) return '';
     const replaced = description.moment('recurrence-id');
     if (!replaced) return start;
-    return replaced.allDay ? allDayKey(replaced) : instantOf(replaced);
+    const isAllDay = replaced.allDay || main.moment('dtstart')?.allDay;
+    return isAllDay ? allDayKey(wholeDay(replaced)) : instantOf(replaced);
   }
 }

@@ -87,8 +87,11 @@ function zoneChange(properties: readonly JsonProperty[]): ZoneChange {
     if (!sign) throw new Error(UNKNOWN_DATE);
     return Number(`${sign}1`) * ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1_000;
   };
+  const offsetFrom = offset('tzoffsetfrom');
+  const isAfterLast = lastDate(part);
   return {
-    offsetFrom: offset('tzoffsetfrom'),
+    isOver: (wall) => isAfterLast({ ...start, wall, instant: wall - offsetFrom }),
+    offsetFrom,
     offsetTo: offset('tzoffsetto'),
     start: start.wall,
     rule: part.rule()?.rule,
@@ -156,10 +159,10 @@ export function expandSeries(
   const { start, end } = singleOccurrence(main);
   const length = end ? (start.allDay ? end.wall - start.wall : end.instant - start.instant) : 0;
   const isAfterLast = lastDate(main);
-  const taken = new Set([
-    ...main.moments('exdate').map(nameOf),
-    ...changes.map((change) => nameOf(change.moment('recurrence-id') ?? start)),
-  ]);
+  const replaced = changes.map((change) => change.moment('recurrence-id') ?? start);
+  const taken = new Set(
+    [...main.moments('exdate'), ...replaced].map((one) => nameOf(start.allDay ? wholeDay(one) : one)),
+  );
   const touches = ({ start: begin, end: finish }: Occurrence) =>
     begin.instant <= window.to && (begin.instant >= window.from || (finish ?? begin).instant > window.from);
 
@@ -191,6 +194,14 @@ function lastDate(main: EventPart): (moment: Moment) => boolean {
     if (allDay || last.allDay) return Math.floor(wall / DAY_MS) > Math.floor(last.wall / DAY_MS);
     return text.endsWith('Z') ? instant > last.instant : wall > last.wall;
   };
+}
+
+/** Some calendars name a day of an all-day series by its midnight, on the clock of a zone or in UTC. */
+export function wholeDay(moment: Moment): Moment {
+  if (moment.allDay) return moment;
+  const days = moment.wall / DAY_MS;
+  const day = moment.zone === UTC ? Math.round(days) : Math.floor(days);
+  return atClock({ ...moment, allDay: true, zone: localZone }, day * DAY_MS);
 }
 
 const nameOf = ({ allDay, wall, instant }: Moment) =>

@@ -1,5 +1,4 @@
 /** Days are counted from 1970-01-01, and weekdays from Sunday. */
-const DAY_MS = 86_400_000;
 const WEEKDAYS = ['SU', 'MO', 'TU', 'WE', 'TH', 'FR', 'SA'];
 /** The most days, weeks, months or years of one rule that are looked at. */
 const MAX_ITERATIONS = 2_500;
@@ -138,11 +137,11 @@ function daysIn(rule: RecurrenceRule, period: readonly number[]): number[] {
 function matches(rule: RecurrenceRule, day: number): boolean {
   const { months, weeks, yearDays, monthDays, weekdays } = rule;
   const { year, month, date, weekday } = dayParts(day);
+  if (!isIn(months, month)) return false;
   const yearDay = day - dayOf(year, 0, 1) + 1;
   const yearLength = dayOf(year + 1, 0, 1) - dayOf(year, 0, 1);
   const monthLength = dayOf(year, month, 1) - dayOf(year, month - 1, 1);
   return (
-    isIn(months, month) &&
     isIn(monthDays, date, date - monthLength - 1) &&
     isIn(yearDays, yearDay, yearDay - yearLength - 1) &&
     (weeks.length === 0 || isIn(weeks, ...weekNumbers(day, rule.weekStart))) &&
@@ -172,19 +171,43 @@ function weekNumbers(day: number, weekStart: number): [number, number] {
 
 const startOfWeek = (day: number, weekStart: number) => day - ((dayParts(day).weekday - weekStart + 7) % 7);
 const range = (first: number, length: number) => Array.from({ length }, (_, index) => first + index);
-const dayOf = (year: number, month: number, date: number) => {
-  const time = new Date(0);
-  // Date.UTC takes the years 0 to 99 for those of the last century.
-  time.setUTCFullYear(year, month, date);
-  return time.getTime() / DAY_MS;
-};
+
+/**
+ * Arithmetic only, because a rule may ask for every day of centuries. Years begin in March here, so that the leap day is
+ * the last of them, and 400 of them always have the same length.
+ */
+const DAYS_IN_ERA = 146_097;
+const FIRST_MARCH = 719_468;
+
+/** `month` counts from 0, and may lie in another year. */
+function dayOf(year: number, month: number, date: number): number {
+  const months = year * 12 + month - 2;
+  const marchYear = Math.floor(months / 12);
+  const era = Math.floor(marchYear / 400);
+  const yearOfEra = marchYear - era * 400;
+  const yearDay = Math.floor((153 * (months - marchYear * 12) + 2) / 5) + date - 1;
+  const leapDays = Math.floor(yearOfEra / 4) - Math.floor(yearOfEra / 100);
+  return era * DAYS_IN_ERA + yearOfEra * 365 + leapDays + yearDay - FIRST_MARCH;
+}
 
 function dayParts(day: number) {
-  const time = new Date(day * DAY_MS);
+  const sinceMarch = day + FIRST_MARCH;
+  const era = Math.floor(sinceMarch / DAYS_IN_ERA);
+  const dayOfEra = sinceMarch - era * DAYS_IN_ERA;
+  const yearOfEra = Math.floor(
+    (dayOfEra -
+      Math.floor(dayOfEra / 1_460) +
+      Math.floor(dayOfEra / 36_524) -
+      Math.floor(dayOfEra / 146_096)) /
+      365,
+  );
+  const yearDay = dayOfEra - (365 * yearOfEra + Math.floor(yearOfEra / 4) - Math.floor(yearOfEra / 100));
+  const monthFromMarch = Math.floor((5 * yearDay + 2) / 153);
+  const month = monthFromMarch < 10 ? monthFromMarch + 3 : monthFromMarch - 9;
   return {
-    year: time.getUTCFullYear(),
-    month: time.getUTCMonth() + 1,
-    date: time.getUTCDate(),
-    weekday: time.getUTCDay(),
+    year: yearOfEra + era * 400 + (month <= 2 ? 1 : 0),
+    month,
+    date: yearDay - Math.floor((153 * monthFromMarch + 2) / 5) + 1,
+    weekday: (((day + 4) % 7) + 7) % 7,
   };
 }

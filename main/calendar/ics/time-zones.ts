@@ -15,6 +15,8 @@ export type ZoneChange = {
   offsetTo: number;
   start: number;
   rule: RecurrenceRule | undefined;
+  /** Whether the rule no longer holds at that time on the clock. */
+  isOver: (wall: number) => boolean;
   others: readonly number[];
 };
 
@@ -32,6 +34,11 @@ export const localZone: TimeZone = (wall) => {
 };
 
 const TWO_YEARS = 731;
+/** Moments are looked up together with those of about the same year. */
+const YEAR_MS = 366 * DAY_MS;
+/** No zone has had more rules than this, or changes its clocks so often in a year. */
+const MAX_RULES = 200;
+const MAX_CHANGES_A_YEAR = 400;
 const known = new Map<string, TimeZone | undefined>();
 
 /** A zone of the system's database, also under the name that Windows has for it. */
@@ -75,31 +82,52 @@ function systemZone(name: string): TimeZone | undefined {
   };
 }
 
-/** The zone as a file itself describes it. */
+/** The zone as a file itself describes it. Undefined where it can't be one. */
 export function describedZone(changes: readonly ZoneChange[]): TimeZone | undefined {
   const [earliest] = changes.toSorted((one, other) => one.start - other.start);
-  if (!earliest) return undefined;
+  if (!earliest || changes.filter(({ rule }) => rule).length > MAX_RULES) return undefined;
+  const years = new Map<number, ClockChange[]>();
   return (wall) => {
-    let latest = { begin: Number.NEGATIVE_INFINITY, offset: earliest.offsetFrom };
-    for (const change of changes) {
-      const begin = lastBegin(change, wall);
-      if (begin > latest.begin) latest = { begin, offset: change.offsetTo };
-    }
-    return wall - latest.offset;
+    const year = Math.floor(wall / YEAR_MS);
+    const known = years.get(year) ?? clockChanges(changes, year * YEAR_MS);
+    years.set(year, known);
+    if (known.length > MAX_CHANGES_A_YEAR) throw new Error('This is no time zone.');
+    return wall - (known.findLast(({ from }) => from <= wall)?.offset ?? earliest.offsetFrom);
   };
 }
 
-/** When this kind of time began for the last time up to the wall-clock time. */
-function lastBegin({ start, rule, others, offsetFrom, offsetTo }: ZoneChange, wall: number): number {
-  // The hour that the clock leaves out still belongs to the time before.
-  const now = wall - Math.max(0, offsetTo - offsetFrom);
+/** `from` is the first time on the clock that counts as after the change. */
+type ClockChange = { begin: number; from: number; offset: number };
+
+/** The changes of the year from this moment on, and the last one before it. */
+function clockChanges(changes: readonly ZoneChange[], first: number): ClockChange[] {
+  const next = first + YEAR_MS;
+  const ordered = changes
+    .flatMap((change) => {
+      const { offsetFrom, offsetTo } = change;
+      // The hour that the clock leaves out still belongs to the time before.
+      const leftOut = Math.max(0, offsetTo - offsetFrom);
+      return beginsOf(change, first, next).map((begin) => ({
+        begin,
+        from: begin + leftOut,
+        offset: offsetTo,
+      }));
+    })
+    .filter(({ from }) => from < next)
+    .sort((one, other) => one.begin - other.begin);
+  const last = ordered.findLastIndex(({ from }) => from <= first);
+  return ordered.slice(Math.max(0, last));
+}
+
+function beginsOf({ start, rule, isOver, others }: ZoneChange, first: number, next: number) {
   const begins = [start, ...others];
-  if (rule && now >= start) {
-    const day = Math.floor(start / DAY_MS);
-    const to = Math.floor(now / DAY_MS);
-    for (const next of recurrenceDays(rule, day, { from: to - TWO_YEARS, to })) {
-      begins.push(start + (next - day) * DAY_MS);
-    }
+  if (!rule || start >= next) return begins;
+  const day = Math.floor(start / DAY_MS);
+  const days = { from: Math.floor(first / DAY_MS) - TWO_YEARS, to: Math.floor(next / DAY_MS) };
+  for (const one of recurrenceDays(rule, day, days)) {
+    const begin = start + (one - day) * DAY_MS;
+    if (isOver(begin)) break;
+    begins.push(begin);
   }
-  return Math.max(...begins.filter((begin) => begin <= now));
+  return begins;
 }
