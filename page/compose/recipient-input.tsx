@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type Ref, useId, useRef, useState } from 'react';
 import { whenReleased } from '../kit/steady-while-pressed.ts';
-import { afterPicked, hasBegun, recipientSuggestions } from './recipient-suggestions.ts';
+import { afterPicked, hasBegun, recipientSuggestions, withoutNames } from './recipient-suggestions.ts';
 
 type Props = {
   label: string;
@@ -71,7 +71,9 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         value={value}
         onChange={(event) => {
           // A column of addresses from a table becomes a list.
-          const typed = event.target.value.replaceAll(/\s*[\r\n]+\s*/g, ', ');
+          const list = event.target.value.replaceAll(/\s*[\r\n]+\s*/g, ', ');
+          const { inputType } = event.nativeEvent as InputEvent;
+          const typed = inputType === 'insertFromPaste' ? withoutNames(list) : list;
           const changed = picked.current === value ? afterPicked(value, typed) : typed;
           onChange(changed);
           // Nobody who has just ended an address asks for another one.

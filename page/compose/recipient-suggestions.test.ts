@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { afterPicked, recipientSuggestions } from './recipient-suggestions.ts';
+import { afterPicked, recipientSuggestions, withoutNames } from './recipient-suggestions.ts';
 
 const remembered = ['Ivan@x.org', 'anna@x.org', 'vera@y.org'];
 const offered = (value: string) => recipientSuggestions(value, remembered).map((entry) => entry.value);
@@ -22,4 +22,12 @@ test.each([
   ['anna@x.or', 'anna@x.or'],
 ])('after a picked address the field never holds "%s" as one', (value, expected) => {
   expect(afterPicked('anna@x.org', value)).toBe(expected);
+});
+
+test.each([
+  ['Иван Петров <ivan@x.org>', 'ivan@x.org'],
+  ['a@x.org, "Петров, Иван" <ivan@x.org>; <b@x.org>', 'a@x.org, ivan@x.org; b@x.org'],
+  ['Иван <не адрес>', 'Иван <не адрес>'],
+])('the pasted "%s" becomes "%s"', (pasted, plain) => {
+  expect(withoutNames(pasted)).toBe(plain);
 });

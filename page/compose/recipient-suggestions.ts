@@ -26,6 +26,11 @@ export function recipientSuggestions(value: string, remembered: readonly string[
     .map((address) => ({ address, value: head + blanks + address }));
 }
 
+const NAMED_ADDRESS = /(^|[,;])(?=(\s*))\2(?:"[^"]*"|[^,;<>"])*<(?:mailto:)?([^\s<>]+@[^\s<>]+)>/g;
+
+/** Other programs copy an address with the name of its owner: `Анна <anna@example.org>`. */
+export const withoutNames = (pasted: string) => pasted.replace(NAMED_ADDRESS, '$1$2$3');
+
 /** Whether an address has been begun after the last separator. */
 export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);
 

@@ -237,6 +237,7 @@ test('one refused recipient does not keep the letter from the others', async () 
 test.each<[Partial<OutgoingMessage>, string]>([
   [{ to: '' }, 'Добавьте получателя'],
   [{ to: 'boris@velmora.test,' }, 'Некорректное поле: email'],
+  [{ to: 'boris@velmora.test, Анна <anna>' }, 'Укажите корректный email вместо «Анна <anna>»'],
   [{ subject: 'a\r\nBcc: all@velmora.test' }, 'Некорректное поле: subject'],
   [{ inReplyTo: '<1@x>\r\nBcc: a@b.ru' }, 'Некорректное поле: inReplyTo'],
   [{ attachments: Array(21).fill({ filename: 'a', content: Buffer.alloc(0) }) }, 'Не более 20 вложений'],

@@ -1,5 +1,6 @@
+import { isMailAddress } from '../../../shared/mail/mail-address.ts';
 import { isRecord } from '../../../shared/records.ts';
-import { email, fail } from '../../kit/mail-input.ts';
+import { cleanString, fail } from '../../kit/mail-input.ts';
 
 const MAX_RECIPIENTS = 100;
 
@@ -11,5 +12,12 @@ export function recipients(value: unknown, field: string, required = false): str
   const entries: unknown[] = Array.isArray(value) ? value : String(value).split(/[,;]/);
   if (entries.length > MAX_RECIPIENTS) return fail('Не более 100 получателей');
   if (required && entries.length === 0) return fail(`Не заполнено поле ${field}`);
-  return entries.map((entry) => email(isRecord(entry) ? entry.address : entry));
+  return entries.map((entry) => recipient(isRecord(entry) ? entry.address : entry));
+}
+
+function recipient(value: unknown): string {
+  const address = cleanString(value, 'email', 320);
+  if (isMailAddress(address)) return address;
+  // Among many addresses nobody finds the wrong one.
+  return fail(`Укажите корректный email вместо «${address}»`);
 }
