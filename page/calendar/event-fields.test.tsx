@@ -28,4 +28,15 @@ test('a start typed in one go, date, blank and time, takes the end along and now
   await userEvent.keyboard('11112027 0330');
   expect(forms.at(-1)).toMatchObject({ start: '2027-11-11T03:30', end: '2027-11-11T04:30:00' });
   expect(forms.filter(({ end }) => !/^202[67]-/.test(end))).toEqual([]);
+
+  // An end that was typed stays as long as it can, and the event is then as long as the two have made it.
+  await page.getByLabelText('Окончание').click({ position: { x: 14, y: 16 } });
+  await userEvent.keyboard('12122027');
+  await page.getByLabelText('Начало').click({ position: { x: 14, y: 16 } });
+  await userEvent.keyboard('12122027');
+  expect(forms.at(-1)).toMatchObject({ start: '2027-12-12T03:30', end: '2027-12-12T04:30' });
+  await page.getByLabelText('Место').click();
+  await page.getByLabelText('Начало').click({ position: { x: 14, y: 16 } });
+  await userEvent.keyboard('01012028');
+  expect(forms.at(-1)).toMatchObject({ start: '2028-01-01T03:30', end: '2028-01-01T04:30:00' });
 });

@@ -1,7 +1,7 @@
 import { type ReactNode, useRef } from 'react';
 import { DateField } from '../kit/date-field.tsx';
 import { TextField } from '../kit/text-field.tsx';
-import { type CalendarEventForm, withAllDay, withStart } from './event-form.ts';
+import { type CalendarEventForm, endAfterStart, type SettledTime, withAllDay } from './event-form.ts';
 
 type Props = {
   form: CalendarEventForm;
@@ -19,12 +19,11 @@ export function EventFields({ form, disabled, onChange, children }: Props) {
     ...(!allDay && { step: 1 }),
     required: true,
   } as const;
-  /** There is none in the form while another one is typed. */
-  const lastStart = useRef(form.start);
+  const settled = useRef<SettledTime>({ ...form, hasOwnEnd: false });
 
-  function changeStart(start: string) {
-    if (form.start) lastStart.current = form.start;
-    onChange(withStart({ ...form, start: lastStart.current }, start));
+  function settle(changed: CalendarEventForm, hasOwnEnd = settled.current.hasOwnEnd) {
+    settled.current = { ...changed, hasOwnEnd };
+    onChange(changed);
   }
 
   return (
@@ -43,17 +42,25 @@ export function EventFields({ form, disabled, onChange, children }: Props) {
           <input
             type="checkbox"
             checked={allDay}
-            onChange={({ target }) => onChange(withAllDay(form, target.checked))}
+            onChange={({ target }) => settle(withAllDay(form, target.checked))}
           />
           Весь день
         </label>
-        <DateField {...when} label="Начало" value={form.start} onChange={changeStart} />
+        <DateField
+          {...when}
+          label="Начало"
+          value={form.start}
+          onChange={(start) => onChange({ ...form, start, end: endAfterStart(settled.current, start) })}
+          onBlur={() => {
+            if (form.start) settled.current = { ...form, hasOwnEnd: settled.current.hasOwnEnd };
+          }}
+        />
         <DateField
           {...when}
           label={allDay ? 'Последний день' : 'Окончание'}
           min={form.start}
           value={form.end}
-          onChange={(end) => onChange({ ...form, end })}
+          onChange={(end) => settle({ ...form, end }, true)}
         />
         {!allDay && <p className="note">Время по часовому поясу компьютера.</p>}
       </div>

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { fromEventForm, newEventForm, toEventForm, withAllDay, withStart } from './event-form.ts';
+import { endAfterStart, fromEventForm, newEventForm, toEventForm, withAllDay } from './event-form.ts';
 import { agendaSortKey, formatEventTimeRange } from './event-time.ts';
 
 const texts = { title: 'Встреча', location: '', description: '' };
@@ -36,16 +36,17 @@ test('the editor shows the last day of an event, and stores nothing else than wa
   expect(() => fromEventForm({ ...toEventForm(meeting), start: '' }, meeting)).toThrow('местное время');
 });
 
-test('an event moves as a whole', () => {
-  const form = toEventForm(timed('2026-03-05T23:30', '2026-03-06T00:30'));
-  expect(withStart(form, '2026-03-07T10:00')).toMatchObject({
-    start: '2026-03-07T10:00',
-    end: '2026-03-07T11:00:00',
-  });
-  expect(withStart(form, '2026-02-05T23:30').end).toBe('2026-02-06T00:30:00');
-  expect(withStart(form, '').end).toBe(form.end);
-  const trip = toEventForm(allDay('2026-03-01', '2026-03-04'));
-  expect(withStart(trip, '2026-03-30').end).toBe('2026-04-01');
+const evening = { allDay: false, start: '2026-03-05T23:30:00', end: '2026-03-06T00:30:00' };
+const trip = { allDay: true, start: '2026-03-01', end: '2026-03-03' };
+test.each([
+  { time: evening, start: '2026-03-07T10:00', end: '2026-03-07T11:00:00' },
+  { time: evening, start: '2026-02-05T23:30', end: '2026-02-06T00:30:00' },
+  { time: evening, start: '', end: evening.end },
+  { time: trip, start: '2026-03-30', end: '2026-04-01' },
+  { time: { ...trip, hasOwnEnd: true }, start: '2026-02-20', end: trip.end },
+  { time: { ...trip, hasOwnEnd: true }, start: '2026-03-04', end: '2026-03-06' },
+])('an event of $time that starts at "$start" ends at $end', ({ time, start, end }) => {
+  expect(endAfterStart({ hasOwnEnd: false, ...time }, start)).toBe(end);
 });
 
 test.each([

@@ -38,12 +38,21 @@ export function withAllDay(form: CalendarEventForm, allDay: boolean): CalendarEv
   return { ...form, allDay, start: start && `${start}T09:00:00`, end: end && `${end}T10:00:00` };
 }
 
-/** The event moves as a whole: however its new start is typed, it lasts as long as before. */
-export function withStart(form: CalendarEventForm, start: string): CalendarEventForm {
-  const length = Date.parse(form.end) - Date.parse(form.start);
-  if (!(start && length >= 0)) return { ...form, start };
-  const end = new Date(Date.parse(start) + length);
-  return { ...form, start, end: form.allDay ? end.toISOString().slice(0, 10) : toLocalDateTime(end) };
+/** When an event is, apart from a start that is being typed. */
+export type SettledTime = Pick<CalendarEventForm, 'start' | 'end' | 'allDay'> & {
+  /** Somebody has typed the end, too. */
+  hasOwnEnd: boolean;
+};
+
+/**
+ * The end for a new start. The event keeps its length; an end of its own stays as long as it can. Each start on the way
+ * to the one that is meant counts from the same settled time, and leaves no trace.
+ */
+export function endAfterStart({ start: from, end, allDay, hasOwnEnd }: SettledTime, start: string): string {
+  const length = Date.parse(end) - Date.parse(from);
+  if (!(start && length >= 0) || (hasOwnEnd && start <= end)) return end;
+  const moved = new Date(Date.parse(start) + length);
+  return allDay ? moved.toISOString().slice(0, 10) : toLocalDateTime(moved);
 }
 
 /** The event to save. A time of the edited event that nobody touched stays as it is stored, to the letter. */
