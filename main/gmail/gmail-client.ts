@@ -4,8 +4,10 @@ import type { UserError } from '../../shared/user-error.ts';
 import { silenceLimit } from '../kit/silence-limit.ts';
 import { invalidResponse, networkFailure, refusalError } from './gmail-errors.ts';
 import { readJson, replyPieces } from './gmail-replies.ts';
+import { repeatRead } from './repeated-reads.ts';
 
-const MAILBOX = 'https://gmail.googleapis.com/gmail/v1/users/me';
+const ORIGIN = 'https://gmail.googleapis.com';
+const MAILBOX = '/gmail/v1/users/me';
 const metadataBytes = 1_000_000;
 const errorDetailBytes = 16_384;
 /** How long Gmail may be silent. */
@@ -18,13 +20,15 @@ type GmailRequest<Reply> = {
   /** A list becomes one parameter for each of its values; an empty or missing one is left out. */
   query?: Record<string, QueryValue | readonly string[] | null | undefined>;
   body?: object;
+  /** Takes the body as it is, and larger ones than the plain address. */
+  isUpload?: boolean;
   maxBytes?: number;
   oversized?: () => UserError;
   silenceMs?: number;
   read?: (pieces: AsyncIterable<Uint8Array>) => Promise<Reply>;
 };
 
-/** Asks Gmail for one mailbox, always with the same access token. Nothing is asked twice. */
+/** Asks Gmail for one mailbox, always with the same access token. What changes something is never asked twice. */
 export type AskGmail = <Reply = JsonRecord>(
   endpoint: string,
   request?: GmailRequest<Reply>,
@@ -65,12 +69,13 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
     const { onData } = limit;
     let reply: Response | undefined;
     try {
-      reply = await fetchImpl(`${MAILBOX}${endpoint}${queryText(query)}`, {
+      const path = `${request.isUpload ? '/upload' : ''}${MAILBOX}${endpoint}`;
+      reply = await fetchImpl(`${ORIGIN}${path}${queryText(query)}`, {
         method,
         headers: {
           Authorization: `Bearer ${token}`,
           Accept: 'application/json',
-          ...(body && { 'Content-Type': 'application/json' }),
+          ...(body && { 'Content-Type': (body instanceof Blob && body.type) || 'application/json' }),
         },
         ...(body && { body: body instanceof Blob ? body : JSON.stringify(body) }),
         redirect: 'error',
@@ -105,7 +110,10 @@ export function createGmailClient(dependencies: GmailClientDependencies) {
     async open(account: MailAccount, { accessToken, signal }: GmailAccess = {}): Promise<AskGmail> {
       signal?.throwIfAborted();
       const token = accessToken ?? (await getAccessToken(account));
-      return (endpoint, request = {}) => send(token, signal, endpoint, request);
+      return (endpoint, request = {}) => {
+        const once = () => send(token, signal, endpoint, request);
+        return request.method === undefined || request.method === 'GET' ? repeatRead(once, signal) : once();
+      };
     },
 
     /** Hands the token back that a failure is about. Whatever comes of that, the user is told the failure itself. */

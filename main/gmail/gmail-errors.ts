@@ -16,7 +16,7 @@ const RATE_TEXT = 'Gmail временно ограничил число запр
 
 /** Gmail wants to be left alone, until `retryAt` if that is not 0. */
 export const rateLimited = (retryAt = 0, text = RATE_TEXT) =>
-  Object.assign(gmailError(text, 'GMAIL_API_RATE'), { retryAt });
+  Object.assign(gmailError(text, 'GMAIL_API_RATE'), { retryAt, isPassing: text === RATE_TEXT });
 
 /** What a refusal stands for. `body` is only there for a 403, which has many reasons. */
 export function refusalError({ status, headers }: Response, body: unknown): UserError {
@@ -29,7 +29,8 @@ export function refusalError({ status, headers }: Response, body: unknown): User
     return gmailError(text, 'GMAIL_API_INVALID');
   }
   if (status === 401) return gmailError('Gmail не подтвердил доступ. Повторите действие.', 'GMAIL_API_AUTH');
-  return networkFailure('Gmail временно недоступен. Попробуйте ещё раз позже.');
+  const unavailable = networkFailure('Gmail временно недоступен. Попробуйте ещё раз позже.');
+  return Object.assign(unavailable, { retryAt: retryTime(headers), isPassing: status >= 500 });
 }
 
 type Guidance = { reasons: readonly string[]; code: string; text: string };

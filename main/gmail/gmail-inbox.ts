@@ -52,8 +52,13 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
     // Asked for before the page: what arrives meanwhile is told by the next refresh.
     const gmailHistoryId = await currentHistory(operation.ask);
     const { verifyMessages: _, ...firstPage } = inboxOptions;
-    const page = await listPage({ folders }, operation, INBOX, firstPage);
-    return { ...page, reset: start !== null, gmailHistoryId };
+    let isWhole = true;
+    const onLeftOut = () => {
+      isWhole = false;
+    };
+    const page = await listPage({ folders }, operation, INBOX, { ...firstPage, onLeftOut });
+    // The history would never tell of a letter that this page lacks, so the next refresh begins anew.
+    return { ...page, reset: start !== null, ...(isWhole && { gmailHistoryId }) };
   }
 
   /** Several requests that ran into one limit together count as one. */

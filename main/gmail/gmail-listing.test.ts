@@ -2,6 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { openGmail } from '../../tests/gmail-computer.ts';
 import { plainLetter } from '../../tests/google-services/gmail-sample-mail.ts';
 import { refusedFor } from '../../tests/google-services/refusals.ts';
+import { nowAndThen, onlyFor, refused } from '../../tests/stand-ins/plays.ts';
 import type { ListingOptions } from '../mail/mail-provider.ts';
 
 afterEach(() => {
@@ -118,13 +119,29 @@ test('after the clock is set back, neither a limit nor a kept page lasts longer 
   vi.useFakeTimers({ toFake: ['Date'] });
   const { google, mailbox, mail, account } = openGmail();
   const page = await mail.listMessages(account, inbox());
-  google.next('*', refusedFor('rateLimitExceeded', 429));
+  google.next('*', refusedFor('rateLimitExceeded', 429, { 'Retry-After': '60' }));
   const refresh = () => mail.listMessages(account, inbox(page.gmailHistoryId));
   await expect(refresh()).rejects.toMatchObject({ code: 'GMAIL_API_RATE' });
   vi.setSystemTime(Date.now() - 86_400_000);
   receiveMany(mailbox, 1);
   expect((await refresh()).messages).toHaveLength(1);
   expect((await mail.listMessages(account, inbox())).messages).toHaveLength(1);
+});
+
+test('a busy Gmail is asked again, and a letter that it keeps back does not hide the others', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  const [first] = receiveMany(mailbox, 20);
+  google.always('GET /messages/{id}', nowAndThen(6, [refused(503), refusedFor('rateLimitExceeded', 429)]));
+  const page = await mail.listMessages(account, inbox());
+  expect(page.messages).toHaveLength(20);
+
+  const restore = google.always('GET /messages/{id}', onlyFor([first?.id ?? ''], refused(500)));
+  google.advance(120_000);
+  const lacking = await mail.listMessages({ ...account, id: 'other' }, inbox());
+  expect(lacking.messages).toHaveLength(19);
+  restore();
+  const whole = await mail.listMessages({ ...account, id: 'other' }, inbox(lacking.gmailHistoryId ?? null));
+  expect(whole.messages).toHaveLength(20);
 });
 
 test('two windows that ask for the inbox at once cause one set of requests', async () => {

@@ -10,9 +10,12 @@ import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from
 import type { GmailOperation } from './gmail-operation.ts';
 import { isPageToken } from './gmail-values.ts';
 import { observe } from './observe-messages.ts';
+import { isPassingTrouble } from './repeated-reads.ts';
 
 const PAGE_SIZE = 60;
 const MAX_PAGE_SIZE = 100;
+/** A page without one letter is better than none; without many it would tell a lie. */
+const MAX_LEFT_OUT = 0.1;
 
 type Dependencies = { folders: Pick<FolderList, 'read' | 'find'> };
 
@@ -21,7 +24,7 @@ export async function listPage(
   { folders }: Dependencies,
   operation: GmailOperation,
   folder: GmailFolder,
-  options: ListingOptions & { atOnce?: number },
+  options: ListingOptions & { atOnce?: number; onLeftOut?: () => void },
 ): Promise<MessagePage> {
   const {
     starredOnly,
@@ -34,7 +37,15 @@ export async function listPage(
   const { ask, numbers } = operation;
   const { ids, nextPageToken, reset } = await listIds(operation, folder, options);
 
-  const listed = await parallelMap(ids, atOnce, (id) => getMetadata(ask, id));
+  let missing = 0;
+  const listed = await parallelMap(ids, atOnce, (id) =>
+    getMetadata(ask, id).catch((error: unknown) => {
+      missing += 1;
+      if (!isPassingTrouble(error) || missing > ids.length * MAX_LEFT_OUT) throw error;
+      options.onLeftOut?.();
+      return null;
+    }),
+  );
   // Between the list and the look at it a message may have moved or gone.
   const kept = listed.filter(
     (message): message is GmailMessage =>

@@ -14,7 +14,7 @@ function outgoing({ subject = 'Re: Привет', size = 0, inReplyTo = '' } = {
 
 test('a letter leaves whole, whatever its size, and Gmail keeps the copy', async () => {
   const { google, mailbox, mail, account } = openGmail();
-  for (const size of [0, 1, 2, 500_000]) {
+  for (const size of [0, 1, 2, 500_000, 5_000_000]) {
     const letter = outgoing({ size });
     expect(await mail.sendRawMessage(account, letter)).toEqual({
       messageId: letter.messageId,
@@ -24,16 +24,17 @@ test('a letter leaves whole, whatever its size, and Gmail keeps the copy', async
     });
     expect(Buffer.from(google.sent.at(-1)?.source ?? '').equals(letter.raw)).toBe(true);
   }
-  expect(mailbox.newestFirst().map(({ labelIds }) => labelIds)).toEqual(Array(4).fill(['SENT']));
+  expect(mailbox.newestFirst().map(({ labelIds }) => labelIds)).toEqual(Array(5).fill(['SENT']));
 });
 
 test('an answer joins the conversation of the one letter that it answers', async () => {
   const { mailbox, mail, account } = openGmail();
   const question = { source: plainLetter({ more: ['Message-ID: <one@example.org>'] }) };
   const { threadId } = mailbox.receive(question);
-  const answer = outgoing({ inReplyTo: '<one@example.org>' });
-  await mail.sendRawMessage(account, answer);
-  expect(mailbox.thread(threadId)).toHaveLength(2);
+  for (const size of [0, 2_500_000]) {
+    await mail.sendRawMessage(account, outgoing({ inReplyTo: '<one@example.org>', size }));
+  }
+  expect(mailbox.thread(threadId)).toHaveLength(3);
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import { setImmediate } from 'node:timers/promises';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
@@ -17,6 +18,9 @@ const LARGE_LETTER = 4 * 1024 * 1024;
 const LARGE_SILENCE_MS = 120_000;
 const SLOWEST_BYTES_PER_MS = 50;
 
+/** Encoded it is a third longer, and the plain address takes 5 MB. */
+const MAX_PLAIN_LETTER = 3.5 * 1024 * 1024;
+
 /** Divisible by 3, so that the encoded pieces join without a seam. */
 const PIECE = 192 * 1024;
 
@@ -31,16 +35,19 @@ export async function sendRawMessage(
   if (raw.length === 0 || raw.length > MAX_MESSAGE_BYTES) throw tooLarge();
   const { ask } = await begin(account);
   const threadId = await answeredThread(ask, inReplyTo);
-  const body = await sendingBody(raw, threadId);
+  const isUpload = raw.length > MAX_PLAIN_LETTER;
+  const body = isUpload ? uploadBody(raw, threadId) : await plainBody(raw, threadId);
   try {
     const { id } = await ask('/messages/send', {
       method: 'POST',
-      query: { fields: 'id' },
+      query: { fields: 'id', uploadType: isUpload ? 'multipart' : undefined },
       body,
+      isUpload,
       silenceMs: timeFor(body.size),
     });
     if (!isGmailId(id)) throw invalidResponse();
   } catch (error) {
+    if (errorCode(error) === 'TOO_LARGE') throw refusedForSize(error);
     // Sent again without a look into Sent, the letter might arrive twice.
     if (!UNCONFIRMED.includes(errorCode(error))) throw error;
     const text = 'Gmail не подтвердил отправку. Проверьте «Отправленные» перед повторной отправкой.';
@@ -49,6 +56,8 @@ export async function sendRawMessage(
   return { messageId, accepted: recipients, rejected: [], sentCopySaved: true };
 }
 
+const refusedForSize = (cause: unknown) =>
+  gmailError('Gmail не принял письмо: вместе с вложениями оно больше 25 МБ.', 'TOO_LARGE', cause);
 const tooLarge = () => gmailError('Готовое письмо превышает лимит 30 МБ.', 'TOO_LARGE');
 
 const timeFor = (bytes: number) =>
@@ -64,8 +73,18 @@ async function answeredThread(ask: AskGmail, inReplyTo: string): Promise<string 
   return isGmailId(found) ? found : undefined;
 }
 
+/** The letter as it is, behind a part that names its conversation. */
+function uploadBody(raw: Buffer, threadId: string | undefined): Blob {
+  const boundary = `letter-${randomUUID()}`;
+  const part = (type: string) => `--${boundary}\r\nContent-Type: ${type}\r\n\r\n`;
+  const metadata = JSON.stringify(threadId === undefined ? {} : { threadId });
+  const head = `${part('application/json; charset=UTF-8')}${metadata}\r\n${part('message/rfc822')}`;
+  const type = `multipart/related; boundary=${boundary}`;
+  return new Blob([head, new Uint8Array(raw), `\r\n--${boundary}--`], { type });
+}
+
 /** The letter in JSON, encoded in pieces: as one text it would hold up the process. */
-async function sendingBody(raw: Buffer, threadId: string | undefined): Promise<Blob> {
+async function plainBody(raw: Buffer, threadId: string | undefined): Promise<Blob> {
   const head = threadId === undefined ? '{' : `{"threadId":"${threadId}",`;
   const parts = [new Blob([`${head}"raw":"`])];
   for (let at = 0; at < raw.length; at += PIECE) {

@@ -79,6 +79,6 @@ function checkRequest(headers: Headers, query: URLSearchParams, { parameters = [
   const empty = [...query].find(([, value]) => value === '');
   if (empty) throw new MalformedRequest(`${empty[0]} is empty`);
   if (headers.has('cookie')) throw new MalformedRequest('a cookie');
-  const isJson = headers.get('content-type')?.startsWith('application/json') ?? false;
-  if (isJson !== hasBody) throw new MalformedRequest('a content type that does not fit the content');
+  const hasType = /^(?:application\/json|multipart\/related)/.test(headers.get('content-type') ?? '');
+  if (hasType !== hasBody) throw new MalformedRequest('a content type that does not fit the content');
 }

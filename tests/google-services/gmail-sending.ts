@@ -1,9 +1,14 @@
 import { fieldAddresses, readHeader } from '../../main/mail/letter/letter-header.ts';
 import { isText, MalformedRequest, readForm } from '../stand-ins/forms.ts';
-import type { Endpoint } from './chapter.ts';
+import type { Chapter, Endpoint } from './chapter.ts';
 import type { GmailCall } from './gmail.ts';
 import { letterHeaders } from './gmail-letter.ts';
+import { GMAIL_SCOPE } from './grants.ts';
 import { GoogleRefusal } from './refusals.ts';
+
+/** Longer requests must come to the address for uploads. */
+const MAX_PLAIN_BYTES = 5 * 1024 * 1024;
+const MAX_UPLOAD_BYTES = 35 * 1024 * 1024;
 
 export type SentLetter = { from: string; recipients: string[]; source: Buffer };
 
@@ -15,25 +20,76 @@ export const sendingEndpoints: Record<string, Endpoint<GmailCall>> = {
     answer({ mailbox, body, deliver }) {
       const form = readForm(body, { raw: isText }, { threadId: isText });
       if (!/^[\w-]+={0,2}$/.test(form.raw)) throw new MalformedRequest('raw is no base64url');
-      const source = Buffer.from(form.raw, 'base64url');
-      const { recipients, delivered } = readEnvelope(source);
-      if (recipients.length === 0) {
-        throw new GoogleRefusal(400, 'invalidArgument', 'Recipient address required');
-      }
-      if (form.threadId !== undefined && mailbox.thread(form.threadId).length === 0) {
-        throw new GoogleRefusal(404, 'notFound', 'Requested entity was not found.');
-      }
-      // The named conversation takes only a letter that also answers it by its headers and its subject.
-      const answered = mailbox.answeredThread(letterHeaders(source));
-      const threadId = answered === form.threadId ? answered : null;
-      const toSelf = recipients.includes(mailbox.email);
-      const labelIds = toSelf ? ['SENT', 'INBOX', 'UNREAD'] : ['SENT'];
-      const sent = mailbox.receive({ source, labelIds, threadId });
-      deliver({ from: mailbox.email, recipients, source: delivered });
-      return { id: sent.id, threadId: sent.threadId, labelIds };
+      if (form.raw.length > MAX_PLAIN_BYTES) throw new GoogleRefusal(413, 'uploadTooLarge');
+      return send({ mailbox, deliver }, Buffer.from(form.raw, 'base64url'), form.threadId ?? null);
     },
   },
 };
+
+/** Takes letters of any size, as they are, behind a part that says the rest in JSON. */
+export const uploadChapter: Chapter<GmailCall> = {
+  base: 'https://gmail.googleapis.com/upload',
+  scopes: [GMAIL_SCOPE],
+  endpoints: {
+    'POST /gmail/v1/users/me/messages/send': {
+      units: 100,
+      parameters: ['uploadType'],
+      reply: { id: true, threadId: true, labelIds: true },
+      answer({ mailbox, deliver, body, headers, query }) {
+        const [, boundary] =
+          /^multipart\/related; boundary="?([\w-]+)"?$/.exec(headers.get('content-type') ?? '') ?? [];
+        if (query.get('uploadType') !== 'multipart' || !boundary || !(body instanceof Uint8Array)) {
+          throw new MalformedRequest('no upload of two parts');
+        }
+        if (body.length > MAX_UPLOAD_BYTES) throw new GoogleRefusal(413, 'uploadTooLarge');
+        const { metadata, source } = readUpload(Buffer.from(body), boundary);
+        return send(
+          { mailbox, deliver },
+          source,
+          readForm(metadata, {}, { threadId: isText }).threadId ?? null,
+        );
+      },
+    },
+  },
+};
+
+function readUpload(body: Buffer, boundary: string): { metadata: unknown; source: Buffer } {
+  const [json, letter] = ['application/json; charset=UTF-8', 'message/rfc822'].map(
+    (type) => `--${boundary}\r\nContent-Type: ${type}\r\n\r\n`,
+  ) as [string, string];
+  const end = `\r\n--${boundary}--`;
+  const middle = body.indexOf(`\r\n${letter}`);
+  if (!body.subarray(0, json.length).equals(Buffer.from(json)) || middle < 0 || !body.includes(end, middle)) {
+    throw new MalformedRequest('the parts of the upload');
+  }
+  return {
+    metadata: JSON.parse(body.subarray(json.length, middle).toString()),
+    source: body.subarray(middle + 2 + letter.length, body.lastIndexOf(end)),
+  };
+}
+
+/** Undefined leaves the conversation to Gmail, null begins one. */
+export function send(
+  { mailbox, deliver }: Pick<GmailCall, 'mailbox' | 'deliver'>,
+  source: Buffer,
+  wanted?: string | null,
+): { id: string; threadId: string; labelIds: string[] } {
+  const { recipients, delivered } = readEnvelope(source);
+  if (recipients.length === 0) {
+    throw new GoogleRefusal(400, 'invalidArgument', 'Recipient address required');
+  }
+  if (wanted && mailbox.thread(wanted).length === 0) {
+    throw new GoogleRefusal(404, 'notFound', 'Requested entity was not found.');
+  }
+  // The named conversation takes only a letter that also answers it by its headers and its subject.
+  const answered = mailbox.answeredThread(letterHeaders(source));
+  const threadId = wanted === undefined || answered === wanted ? answered : null;
+  const toSelf = recipients.includes(mailbox.email);
+  const labelIds = toSelf ? ['SENT', 'INBOX', 'UNREAD'] : ['SENT'];
+  const sent = mailbox.receive({ source, labelIds, threadId });
+  deliver({ from: mailbox.email, recipients, source: delivered });
+  return { id: sent.id, threadId: sent.threadId, labelIds };
+}
 
 /** Whom the letter goes to, and what they get: nobody learns of the others in Bcc. */
 function readEnvelope(source: Buffer) {

@@ -4,7 +4,7 @@ import { createCalendars, type GoogleCalendars } from './calendar-store.ts';
 import { createEndpoints } from './endpoints.ts';
 import { gmailChapter } from './gmail.ts';
 import { createGmailMailbox, type GmailMailbox } from './gmail-mailbox.ts';
-import type { SentLetter } from './gmail-sending.ts';
+import { type SentLetter, send, uploadChapter } from './gmail-sending.ts';
 import { createGrants } from './grants.ts';
 import { identityChapters } from './identity.ts';
 import { createPages } from './pages.ts';
@@ -109,17 +109,20 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
   }
 
   const signIn = createSignIn({ now, grants, person, malformed });
+  const quota = createQuota({ unitsPerMinute, now });
   const endpoints = [
-    createEndpoints({
-      chapter: gmailChapter,
-      grants,
-      quota: createQuota({ unitsPerMinute, now }),
-      contextOf({ email, clientId }) {
-        // The sign-in of this computer is good for IMAP and SMTP only.
-        if (clientId !== undefined) throw new GoogleRefusal(403, 'SERVICE_DISABLED');
-        return { mailbox: services.mailbox(email), pages, deliver };
-      },
-    }),
+    ...[gmailChapter, uploadChapter].map((chapter) =>
+      createEndpoints({
+        chapter,
+        grants,
+        quota,
+        contextOf({ email, clientId }) {
+          // The sign-in of this computer is good for IMAP and SMTP only.
+          if (clientId !== undefined) throw new GoogleRefusal(403, 'SERVICE_DISABLED');
+          return { mailbox: services.mailbox(email), pages, deliver };
+        },
+      }),
+    ),
     createEndpoints({
       chapter: calendarChapter,
       grants,
@@ -139,6 +142,8 @@ export function createGoogleServices({ unitsPerMinute = 15_000, onSent }: Option
     ...requests,
     ...signIn,
     arrive,
+    /** A letter that leaves this mailbox by other hands, such as those of the sync service. */
+    sendFrom: (email: string, source: Buffer) => send({ mailbox: services.mailbox(email), deliver }, source),
     person,
     malformed,
     lendToken: grants.lendToken,

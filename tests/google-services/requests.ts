@@ -63,8 +63,10 @@ function refusal(error: unknown): Response {
 }
 
 async function readBody(request: Request): Promise<unknown> {
-  const text = await request.text();
-  if (text === '') return undefined;
+  const bytes = Buffer.from(await request.arrayBuffer());
+  if (bytes.length === 0) return undefined;
+  if (request.headers.get('content-type')?.startsWith('multipart/')) return bytes;
+  const text = bytes.toString();
   try {
     return JSON.parse(text);
   } catch {

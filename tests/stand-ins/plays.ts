@@ -80,6 +80,16 @@ export function held() {
   return { play, done, release };
 }
 
+/** One request in so many gets the next of these troubles; the others are answered as ever. */
+export function nowAndThen(every: number, troubles: readonly Play[]): Play {
+  let count = 0;
+  return (answer, path) => {
+    count += 1;
+    const trouble = count % every === 0 ? troubles[(count / every) % troubles.length] : undefined;
+    return trouble ? trouble(answer, path) : answer();
+  };
+}
+
 /** Only for the requests whose path, with the query, holds all these texts; the others are answered as ever. */
 export function onlyFor(texts: readonly string[], play: Play): Play {
   return (answer, path) => (texts.every((text) => path.includes(text)) ? play(answer, path) : answer());

@@ -1,4 +1,6 @@
+import { createMailService } from '../../main/mail/mail-service.ts';
 import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
+import type { PasswordAccount } from '../../shared/accounts/account.ts';
 import {
   isBase64,
   isObject,
@@ -12,7 +14,7 @@ import {
   textUpTo,
 } from '../stand-ins/forms.ts';
 import type { Call } from './chapter.ts';
-import { mailLogins } from './connections.ts';
+import { type MailConnection, mailConnections, mailLogins } from './connections.ts';
 import {
   checkMethodEpoch,
   type Draft,
@@ -25,7 +27,7 @@ import {
   sharedDrafts,
 } from './draft-records.ts';
 import { sendThrough } from './mail-gateway.ts';
-import type { MailSettings } from './mail-settings.ts';
+import { CLIENT_IDS, type MailSettings } from './mail-settings.ts';
 import type { User } from './users.ts';
 
 const MAX_FILES_BYTES = 20 * 1024 * 1024;
@@ -62,10 +64,13 @@ export function readMessage(value: unknown): Message {
 
 /** From the mailbox of the draft. Where nobody has told the service how to sign in there, it just counts as sent. */
 export async function sendLetter(
-  { mail }: MailSettings,
+  settings: MailSettings,
   { user, connectionId, message }: Letter,
 ): Promise<Outcome> {
-  const login = mailLogins(user).get(connectionId);
+  const connection = mailConnections(user).get(connectionId);
+  const isGmail = connection?.provider === 'gmail';
+  const mail = isGmail ? gmailSender(settings) : settings.mail;
+  const login = isGmail ? gmailAccount(user, connection) : mailLogins(user).get(connectionId);
   if (!login) return { state: 'sent', receipt: { rejectedCount: 0, sentCopySaved: true } };
   try {
     const result = await sendThrough(mail, login, message as Parameters<typeof sendThrough>[2]);
@@ -75,6 +80,24 @@ export async function sendLetter(
     return { state: error instanceof UnconfirmedDelivery ? 'uncertain' : 'rejected' };
   }
 }
+
+const gmailAccount = (user: User, { id, email, status, revision }: MailConnection) =>
+  ({
+    id,
+    provider: 'gmail',
+    email,
+    displayName: email,
+    oauth: { clientId: CLIENT_IDS.gmail },
+    cloudConnection: { id, ownerId: user.id, status, revision },
+  }) as unknown as PasswordAccount;
+
+const gmailSender = ({ sendFromGmail }: MailSettings) =>
+  createMailService({
+    async sendGmail({ email }, { raw, messageId, recipients }) {
+      await sendFromGmail(email, raw);
+      return { messageId, accepted: recipients, rejected: [], sentCopySaved: true };
+    },
+  });
 
 /** Sends letters. What was begun under an operation id is never begun again. */
 export function createDeliveries(now: () => number, settings: DraftSettings) {

@@ -11,6 +11,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { isRevision, isText, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 import { knownConnection, mailLogins, requireConnected } from './connections.ts';
+import { requireUnusedByRules } from './mail-rules.ts';
 import type { MailSettings } from './mail-settings.ts';
 
 /** Codes of the mail operations that go on to the client. */
@@ -108,6 +109,7 @@ export function mailGatewayChapter(settings: MailSettings): Chapter {
         const login = mailLogins(user).get(connection.id);
         if (!login) throw new Refusal(503, 'mail_provider_unavailable');
         const account = { ...login, id: form.accountId };
+        if (form.operation === 'deleteMailFolder') requireUnusedByRules(user, connection.id, form.args[0]);
         try {
           return { result: await operation(settings.mail, account, ...(form.args as never[])) };
         } catch (error) {

@@ -5,6 +5,7 @@ import { errorCode } from '../../shared/user-error.ts';
 import { isRevision, isText, isUuid, MalformedRequest, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Chapter } from './chapter.ts';
 import { knownConnection, type MailConnection, mailLogins } from './connections.ts';
+import { requireUnusedByRules } from './mail-rules.ts';
 import type { MailSettings } from './mail-settings.ts';
 import { perUser, type User } from './users.ts';
 
@@ -22,7 +23,13 @@ const GMAIL_CHANGES = ['gmailModify', 'gmailTrash', ...FOLDER_CHANGES] as const;
 /** Answers of a mail server that another try would only get again. */
 const FINAL = new Set([
   ...['VALIDATION', 'NOT_FOUND', 'STALE_MAILBOX', 'FOLDER_MISSING', 'FLAG_FAILED', 'MOVE_FAILED'],
-  ...['MOVE_UNSUPPORTED', 'FOLDER_CONFLICT', 'FOLDER_NOT_EMPTY', 'GMAIL_API_INVALID'],
+  ...[
+    'MOVE_UNSUPPORTED',
+    'FOLDER_CONFLICT',
+    'FOLDER_NOT_EMPTY',
+    'GMAIL_API_INVALID',
+    'mail_folder_used_by_rule',
+  ],
 ]);
 
 /** What was asked for and how it ended, by connection and job. */
@@ -30,13 +37,19 @@ export const mailMutations = perUser(() => new Map<string, { job: Job; receipt: 
 
 /** Changes that a client has queued. The id of a job keeps it from being done twice. */
 export function mailMutationsChapter(settings: MailSettings): Chapter {
-  async function change(connection: MailConnection, login: PasswordAccount | undefined, job: Job) {
+  async function change(
+    user: User,
+    connection: MailConnection,
+    login: PasswordAccount | undefined,
+    job: Job,
+  ) {
     const { operation, args } = job;
     const [input] = args;
     const known = connection.provider === 'gmail' ? GMAIL_CHANGES : CHANGES;
     if (!known.some((name) => name === operation) || args.length !== 1 || !isRecord(input)) {
       throw new MalformedRequest(`no change ${operation}`);
     }
+    if (operation === 'deleteMailFolder') requireUnusedByRules(user, connection.id, input);
     if (connection.provider === 'gmail') return settings.changeGmail(connection.email, operation, input);
     if (!login) throw new Refusal(503, 'unavailable');
     const perform = settings.mail[operation as (typeof CHANGES)[number]] as (
@@ -49,7 +62,7 @@ export function mailMutationsChapter(settings: MailSettings): Chapter {
   async function carryOut(user: User, connection: MailConnection, job: Job): Promise<Receipt> {
     const { id } = job;
     try {
-      const result = await change(connection, mailLogins(user).get(connection.id), job);
+      const result = await change(user, connection, mailLogins(user).get(connection.id), job);
       return { id, status: 'applied', result };
     } catch (error) {
       const code = errorCode(error) ?? '';
@@ -77,6 +90,9 @@ export function mailMutationsChapter(settings: MailSettings): Chapter {
         jobs.set(key, { job, receipt });
         // What passed without an end may be tried again.
         receipt.catch(() => jobs.delete(key));
+        if (jobs.size % settings.changesInTime === 0) {
+          return { id: job.id, status: 'pending', retryAfterMs: 2_000 };
+        }
         return receipt;
       },
 

@@ -28,6 +28,15 @@ export const keptRules = perUser(() => ({
   positions: new Map<string, InboxPosition>(),
 }));
 
+/** A rule files letters into the folder: it must be changed first. */
+export function requireUnusedByRules(user: User, connectionId: string, options: unknown): void {
+  const path = isObject(options) ? (options as { path?: unknown }).path : undefined;
+  const isUsed = keptRules(user).rules.some(
+    ({ accountId, destination }) => accountId === connectionId && destination === path,
+  );
+  if (isUsed) throw new Refusal(409, 'mail_folder_used_by_rule');
+}
+
 export function createMailRules(now: () => number, settings: MailSettings) {
   const connectionsOf = (user: User) => [...mailConnections(user).values()];
 
@@ -84,10 +93,7 @@ export function createMailRules(now: () => number, settings: MailSettings) {
     if (!name) throw new MalformedRequest(`no folder change ${form.operation}`);
     if (!login) throw new Refusal(503, 'unavailable');
     const kept = keptRules(user);
-    const isUsed = kept.rules.some(
-      (rule) => rule.accountId === form.accountId && rule.destination === form.options.path,
-    );
-    if (name === 'deleteMailFolder' && isUsed) throw new Refusal(409, 'mail_folder_used_by_rule');
+    if (name === 'deleteMailFolder') requireUnusedByRules(user, form.accountId, form.options);
     const perform = settings.mail[name] as (account: typeof login, options: unknown) => Promise<unknown>;
     const result = await perform(login, form.options);
     if (isObject(result) && Array.isArray(result.renamedPaths)) {

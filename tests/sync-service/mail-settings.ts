@@ -32,6 +32,10 @@ export type MailSettings = {
   lendToken: (email: string) => TokenGrant;
   /** Carries a queued change out at Gmail and gives its result. */
   changeGmail: (email: string, operation: string, input: object) => unknown;
+  /** Sends a letter from a mailbox at Gmail, which keeps its copy itself. */
+  sendFromGmail: (email: string, source: Buffer) => unknown;
+  /** One queued change in so many is not done at once: its client has to ask how it has ended. */
+  changesInTime: number;
 };
 
 const HOUR = 60 * 60 * 1000;
@@ -52,6 +56,8 @@ export function createMailSettings(now: () => number): MailSettings {
     mail: createMailService(),
     lendToken: () => ({ accessToken: randomBytes(32).toString('base64url'), expiresAt: now() + HOUR }),
     changeGmail: () => ({ missingIds: [] }),
+    sendFromGmail: () => undefined,
+    changesInTime: Number.POSITIVE_INFINITY,
   };
 }
 

@@ -68,6 +68,7 @@ type Servers = { imap: Dovecot; smtp: Smtp };
 export function connectMail({ mail }: SyncService, user: User, { imap, smtp }: Servers): void {
   const profile = namedServers(imap, smtp);
   mail.domains = { [MAIL_DOMAIN]: profile };
+  mail.changesInTime = 3;
   for (const { email, password } of [...sampleAccounts, ...connectedUsers]) {
     const account: PasswordAccount = testAccount({ email, password }, imap, smtp);
     mail.mailboxes.set(email, { ...account, provider: providers[email] ?? 'custom' });

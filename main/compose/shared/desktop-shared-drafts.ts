@@ -3,6 +3,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
@@ -18,9 +19,11 @@ import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach, isRefusal } from './shared-draft-error.ts';
 import { createSharedDraftOperations, sharedId } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
+import { draftsConnection } from './shared-mailboxes.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
+const MOVE_AGAIN_MS = 30_000;
 const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
@@ -53,6 +56,17 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   const turns = createDraftTurns();
   const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged, now });
   let announced: Promise<void> | undefined;
+  /** Nobody may look at the drafts for hours after the connection has come back. */
+  const laterMoves = createPeriodicLoop(async () => {
+    const profile = await load();
+    const session = sessions.select(profile);
+    const isWaiting = profile.drafts?.some(
+      ({ accountId, keepLocal }) => !keepLocal && session && draftsConnection(profile, accountId, session),
+    );
+    if (!session || !isWaiting) return laterMoves.stop();
+    await sessions.refresh(session);
+    migration.start(profile, session);
+  }, MOVE_AGAIN_MS);
 
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
@@ -99,7 +113,11 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       const continues = { id: sharedId(profile, session, id), revision };
       const known = session.drafts.find((draft) => draft.id === continues.id);
       const attachments = known?.content?.attachments ?? [];
-      return turns.local(id, () => composer.continueDraft({ ...input, id }, { attachments, continues }));
+      const kept = await turns.local(id, () =>
+        composer.continueDraft({ ...input, id }, { attachments, continues }),
+      );
+      laterMoves.start();
+      return kept;
     }
   }
 
@@ -136,6 +154,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         await awaitListing(session);
         await sessions.requireSame(session);
         migration.start(profile, session);
+        if (session.error !== undefined) laterMoves.start();
       }
       return sharedDraftState(profile, session);
     },
