@@ -67,6 +67,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       appName: profile.appName,
     }),
     openAddress: shell.openAddress,
+    canConnect: shell.canConnect,
     oauthEnv: await readMailOAuthEnvironment({
       build: buildClients,
       user: await readSignInClients(inProfile('mail-oauth.local.json')),

@@ -32,6 +32,8 @@ export type DesktopShell = {
   readonly clipboard: Clipboard;
   readonly secrets: SecretStore;
   readonly openAddress: OpenAddress;
+  /** Settles, after the window has opened, when it is known which mail servers the system trusts. */
+  readonly canConnect: Promise<void>;
 };
 
 export type ShellEvents = {

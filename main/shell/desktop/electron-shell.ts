@@ -27,6 +27,7 @@ export type ElectronShell = DesktopShell & {
 export function createElectronShell({ preload }: { preload: string }): ElectronShell {
   prepareBrowser();
   const { promise: profileChosen, resolve: chooseProfile } = Promise.withResolvers<void>();
+  const { promise: canConnect, resolve: certificatesRead } = Promise.withResolvers<void>();
   const events = createSystemEvents();
   const platform = PLATFORMS[process.platform] ?? 'linux';
   let window: PageWindow | undefined;
@@ -49,8 +50,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     },
     async openWindow(options) {
       window = openPageWindow(options, { preload, opened: events.followSession });
-      // Nothing has connected before there is a window.
-      trustSystemCertificates();
+      trustSystemCertificates().then(certificatesRead);
       return window;
     },
     createTray: async (options) => createTray(options),
@@ -75,6 +75,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     dialogs: createFileDialogs(() => window?.native()),
     clipboard: { writeText: (text) => clipboard.writeText(text) },
     secrets: createSecretStore(),
+    canConnect,
     async openAddress(address) {
       await shell.openExternal(new URL(address).href).catch((cause) => {
         throw addressNotOpened(cause);

@@ -80,6 +80,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     },
     secrets: createSecretStore(),
     openAddress: (address) => openAddress(address, env),
+    canConnect: Promise.resolve(),
   };
 }
 
