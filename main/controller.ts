@@ -29,6 +29,7 @@ import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';
+import { createReroutingNews } from './connected/former-sign-ins.ts';
 import { createGatewayMail } from './connected/gateway-mail.ts';
 import { createAddressBookSync } from './contacts/address-book-sync.ts';
 import { createDesktopContactProviderImport } from './contacts/contact-provider-import.ts';
@@ -293,6 +294,7 @@ export function createController(options: ControllerOptions): Controller {
         mailOAuth,
         accountSync,
         cloudMail: { capabilities: ({ sync }) => cloudMail.capabilities(sync) },
+        reroutingNews: createReroutingNews({ mutate }),
         sharedSettings,
         sharedDrafts,
         mutations: mailbox.queue,

@@ -27,6 +27,7 @@ const services = {
   mailOAuth: { hasConfiguration: () => true },
   accountSync: { publicState: async () => ({ email: '', connected: false }) },
   cloudMail: { capabilities: () => ({ providers: [] }) },
+  reroutingNews: () => [],
   sharedSettings: {
     refresh() {},
     error: () => undefined,

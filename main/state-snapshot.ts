@@ -32,6 +32,8 @@ export type SharedDraftState = {
 
 type Dependencies = {
   load: ProfileStore['load'];
+  /** The addresses of mailboxes that changed their way without being asked. */
+  reroutingNews(profile: ProfileDocument): string[];
   version: string;
   syncOrigin: string;
   mutations: Pick<MailMutationQueue, 'status' | 'jobsFor'>;
@@ -53,7 +55,7 @@ type Dependencies = {
 export function createStateSnapshot(dependencies: Dependencies) {
   const { load, version, syncOrigin, mutations, mailOAuth, accountSync, sharedSettings, sharedDrafts } =
     dependencies;
-  const { localDrafts, localSchedules, cloudMail } = dependencies;
+  const { localDrafts, localSchedules, cloudMail, reroutingNews } = dependencies;
 
   function listedAccount(
     profile: ProfileDocument,
@@ -100,6 +102,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
       const workspaceSyncError = sharedSettings.error(profile);
       const appearance = effectiveAppearance(profile);
       const { accounts, railFavoriteAccounts } = profile;
+      const reroutedMailboxes = reroutingNews(profile);
       return {
         accounts: accounts.map((account) => listedAccount(profile, account, shared)),
         drafts: drafts.toSorted((first, second) => compareTexts(second.updatedAt, first.updatedAt)),
@@ -111,6 +114,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         mailMutations: mutations.status(profile),
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
         mailConnections: cloudMail.capabilities(profile),
+        ...(reroutedMailboxes.length > 0 && { reroutedMailboxes }),
         localMailReminders: true,
         ...(appearance && { appearance }),
         mailboxAppearance: sharedSettings.mailboxAppearance(profile),

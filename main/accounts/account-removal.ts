@@ -76,6 +76,7 @@ function forgetAccount(profile: ProfileDocument, accountId: string): void {
   if (belongs(profile.mailMutationFailure)) delete profile.mailMutationFailure;
   delete profile.mailFolderCatalogs?.[accountId];
   delete profile.folderAppearances?.[accountId];
+  delete profile.formerSignIns?.[accountId];
   if (profile.accountGroups) profile.accountGroups = publicAccountGroups(profile);
 }
 

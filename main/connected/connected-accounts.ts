@@ -8,6 +8,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { sameSession } from '../sync/session-keeper.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
 import { cloudError } from './cloud-mail-errors.ts';
+import { keepFormerSignIn, takeFormerSignIn } from './former-sign-ins.ts';
 import { cloudAccount, type MailConnection, sameAddress } from './mail-connection.ts';
 import { isPresetAppPassword, mailMethodProvider, matchesPersonalImap } from './sign-in-family.ts';
 
@@ -89,7 +90,9 @@ export function applyConnection(
   if (linked && !acceptMethodUpdate(linked, account)) return undefined;
   const isFound = !linked && !preferred && candidate !== undefined;
   if (isFound && !isSameManagedMailbox(candidate, account, connection, imapServers)) return undefined;
-  return store(profile, account, candidate);
+  if (isFound && hasLocalSignIn(candidate)) keepFormerSignIn(profile, candidate);
+  const former = connection.status === 'disconnected' ? takeFormerSignIn(profile, account) : undefined;
+  return store(profile, former ?? account, candidate);
 }
 
 /** Without the user's word a saved password goes only when the service has the same mailbox on the same servers. */
@@ -116,7 +119,7 @@ function store(
     accounts[accounts.indexOf(candidate)] = account;
     // The same mailbox on the same server, which only somebody else signs in to now.
     const keepsMessages = matchesMailboxIdentity(account, mailboxIdentity(candidate));
-    if (!candidate.cloudConnection && keepsMessages) {
+    if (keepsMessages && Boolean(candidate.cloudConnection) !== Boolean(account.cloudConnection)) {
       carryQueuedChanges(profile, candidate, account);
       carryReminders(profile, candidate, account);
     }

@@ -14,6 +14,7 @@ import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
+import type { FormerSignIn } from '../connected/former-sign-ins.ts';
 import type { StoredReminder } from '../reminders/stored-reminder.ts';
 import type { SharedEntries } from '../settings/mailbox-scope.ts';
 import type { PortableAppearance } from '../settings/portable-appearance.ts';
@@ -91,8 +92,12 @@ export type ProfileDocument = {
   /** The sync service and the sync user that this profile belongs to. */
   syncProfileOrigin?: string;
   syncProfileOwner?: string;
+  /** The addresses that have signed in here without telling the service their password. */
+  syncKnownAddresses?: string[];
   /** Whole profiles of the other sync users of this computer. */
   savedSyncProfiles?: Record<string, ProfileDocument>;
+  /** By account id, for as long as the connection can be undone. */
+  formerSignIns?: Record<string, FormerSignIn>;
   mailArchivePaused?: boolean;
   /** Removed accounts whose copies on this computer are still to be deleted, oldest first. */
   archivePendingRemovals?: string[];

@@ -14,17 +14,16 @@ export function createAccountHelp(context: AccountSyncContext, refreshManagedDat
   const { request, requestOnce, openExternal, current } = context;
   return {
     async openSyncWebRegistration() {
-      let address: string;
       try {
         const reply = await requestOnce(undefined, WEB_REGISTRATION_PATH, { optional: true }, PROBE_MS);
         const webOrigin = isRecord(reply) ? reply.webOrigin : undefined;
         if (typeof webOrigin !== 'string' || validateSyncOrigin(webOrigin) !== webOrigin) return false;
-        address = `${webOrigin}/#signup`;
+        // Without a browser the account is made in the program.
+        await openExternal(`${webOrigin}/#signup`);
+        return true;
       } catch {
         return false;
       }
-      await openExternal(address);
-      return true;
     },
 
     async requestSyncPasswordRecovery({ email }) {

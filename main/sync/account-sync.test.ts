@@ -247,11 +247,16 @@ test('what another computer changed still arrives after the answer to our own ch
   expect(await first.names()).toEqual(['home@mail.ru Новое имя', 'work@mail.ru work']);
 });
 
-test('a mailbox that was changed while nobody was signed in keeps its change', async () => {
+test.each([
+  { what: 'the present service', options: {} },
+  { what: 'an older service', options: { dataGenerations: false, managedDataKeys: false } },
+])('a mailbox that was changed while nobody was signed in to $what keeps its change', async ({ options }) => {
+  service = createSyncService(options);
   const { first, second } = await twoComputers();
   await first.syncLogout();
   await first.rename('home', 'Без входа');
   await first.signIn();
+  await first.sync();
   await second.sync();
   expect([await first.names(), await second.names()]).toEqual([
     ['home@mail.ru Без входа'],

@@ -98,10 +98,13 @@ export function createAccountSync(dependencies: Dependencies) {
     const session = await keeper.current();
     const { email = '', token, userId, lastSynced } = session;
     const auto = session.auto;
+    const parked = Object.values((await load()).savedSyncProfiles ?? {});
+    const hasOtherMail = parked.some(({ accounts }) => Array.isArray(accounts) && accounts.length > 0);
     const { legacyCopy, dataKeyLocked, dataKeyUnavailable, managedDataKeys, managedDataKey } = session;
     return {
       email,
       connected: Boolean(token),
+      ...(hasOtherMail && { hasOtherMail }),
       ...(lastSynced && { lastSynced }),
       ...(token && userId && deviceIdPattern.test(userId) && { userId }),
       ...(legacyCopy && { legacyCopy }),

@@ -111,5 +111,12 @@ test('an account of the old kind is renewed at once when its copy opens, and oth
   await known.signIn();
   expect(user.credentialVersion).toBe(2);
   expect((await known.load()).accounts).toHaveLength(1);
+
+  // Whoever stands in for the service can't get at the password by asking for the old way again.
+  Object.assign(user, { credentialVersion: 1, credential: PASSWORD });
+  await known.syncLogout();
+  service.requests.length = 0;
+  await expect(known.signIn()).rejects.toThrow('Нужно обновить аккаунт синхронизации.');
+  expect(JSON.stringify(service.requests)).not.toContain(PASSWORD);
   expect(service.malformed).toEqual([]);
 });

@@ -3,7 +3,9 @@ import { expect, test, vi } from 'vitest';
 import { randomSettings } from '../../tests/random-settings.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
-import { connectMailbox } from '../../tests/sync-service/connections.ts';
+import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
+import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
+import { serverCopy } from '../../tests/sync-service/server-copy.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
@@ -170,3 +172,57 @@ test('a mailbox that an earlier version of the program kept to its computer reac
   await settle([first, second]);
   expect(await addresses(second)).toEqual(['home@mail.ru', 'work@mail.ru']);
 });
+
+test('a mailbox that the service connects meanwhile is no conflict, and signs in as before when that is undone', async () => {
+  const service = createSyncService();
+  const email = 'anna@gmail.com';
+  const computers = ['Анна', 'Личная'].map((displayName) => {
+    const account = validateAccount({ provider: 'gmail', email, password: 'свой пароль', displayName });
+    return createSyncComputer(service, { accounts: [account] });
+  });
+  for (const [index, computer] of computers.entries()) await computer.signIn(index ? 'login' : 'register');
+  const user = service.user('anna@example.org');
+  const connection = connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+  await settle(computers);
+  const stored = () => Promise.all(computers.map(async ({ load }) => (await load()).accounts[0]));
+  expect(await stored()).toEqual(
+    computers.map(() =>
+      expect.objectContaining({
+        displayName: 'Анна',
+        cloudConnection: expect.objectContaining({ status: 'connected' }),
+      }),
+    ),
+  );
+  expect(JSON.stringify(await stored())).not.toContain('свой пароль');
+  for (const computer of computers) expect(await computer.trouble()).toEqual([]);
+
+  changeStatus(connection, 'disconnected');
+  await settle(computers);
+  expect(await stored()).toMatchObject(computers.map(() => ({ password: 'свой пароль' })));
+  for (const computer of computers) expect(await computer.trouble()).toEqual([]);
+});
+
+test.each([{ signsInAnew: false }, { signsInAnew: true }])(
+  'a copy from a backup brings no old password back (signs in anew: $signsInAnew)',
+  async ({ signsInAnew }) => {
+    const service = createSyncService();
+    const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+    await computer.signIn('register');
+    const copy = serverCopy(service.user('anna@example.org'));
+    const backup = copy.payload;
+    await computer.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'новый' }));
+    // Somebody else was faster: the second look follows at once.
+    service.next('PUT /v1/vault', refused(409, { error: 'newer' }));
+    await computer.sync();
+    expect(await computer.trouble()).toEqual([]);
+
+    // Others have written since, so its number looks new.
+    Object.assign(copy, { revision: copy.revision + 3, payload: backup });
+    if (signsInAnew) {
+      await computer.operations.syncLogout();
+      await computer.signIn();
+    } else await computer.sync();
+    expect((await computer.load()).accounts).toMatchObject([{ password: 'новый' }]);
+    expect(await computer.trouble()).toEqual(['home@mail.ru']);
+  },
+);

@@ -3,7 +3,7 @@ import type { AccountSyncContext } from './account-sync-context.ts';
 import { baselinesOf, firstBaselines, keepBaselines } from './kept-baselines.ts';
 import type { ServerCopy } from './server-copy.ts';
 import { isExpired } from './session-keeper.ts';
-import { activateSyncProfile } from './sync-profiles.ts';
+import { activateSyncProfile, noteDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
 
 /** Makes the session the profile's own, if no other sign-in has begun since. */
@@ -48,6 +48,7 @@ export function createSaveSession(dependencies: Dependencies): SaveSession {
       keepBaselines(profile, previous);
       activateSyncProfile(profile, { email: session.email ?? '', userId: session.userId });
       profile.syncProfileOrigin = origin;
+      if (!session.legacyCopy) noteDerivedCredential(profile, session.email ?? '');
       if (session.managedDataKey) delete profile.syncRecoveryKey;
       profile.sync = {
         ...session,

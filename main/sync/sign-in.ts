@@ -12,6 +12,7 @@ import { captureSyncSettings } from './settings/sync-settings.ts';
 import { syncFailure } from './sync-failures.ts';
 import { deriveSyncCredentials, type SyncCredentials } from './sync-password.ts';
 import type { SyncPayloadEnvelope } from './sync-payload-envelope.ts';
+import { hasDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
 
 type Dependencies = {
@@ -74,7 +75,9 @@ export function createSignIn({ context, dataKeys, saveAuthenticatedSession }: De
       if (mode === 'register' && isRecord(error) && error.afterTransportFailure) {
         return { reply: await authenticate('login', email, password, 2), isLegacy: false };
       }
-      if (isProduction && mode === 'login' && errorCode(error) === 'SYNC_LEGACY_CREDENTIALS') {
+      const isAsked = isProduction && mode === 'login' && errorCode(error) === 'SYNC_LEGACY_CREDENTIALS';
+      // No honest service goes back to the password itself.
+      if (isAsked && !hasDerivedCredential(await load(), email)) {
         return { reply: await authenticate('login', email, typedPassword, 1), isLegacy: true };
       }
       throw error;

@@ -2,7 +2,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { restoreSyncState } from './sync-session.ts';
 
 /** These stay when the profile is handed to another user; every other key moves with its owner. */
-const STAYS = ['sync', 'savedSyncProfiles', 'syncProfileOwner'];
+const STAYS = ['sync', 'savedSyncProfiles', 'syncProfileOwner', 'syncKnownAddresses'];
 
 /**
  * Gives the profile to the user who signs in: the profile of the one before is parked, and a profile that the
@@ -37,6 +37,21 @@ export function activateSyncProfile(
   profile.savedSyncProfiles = Object.fromEntries(parked);
   if (next.userId) profile.syncProfileOwner = next.userId;
   else delete profile.syncProfileOwner;
+}
+
+/** From now on the service need not be told the password of this address, whatever it asks for. */
+export function noteDerivedCredential(profile: ProfileDocument, email: string): void {
+  const address = email.toLowerCase();
+  profile.syncKnownAddresses = [...new Set([...(profile.syncKnownAddresses ?? []), address])];
+}
+
+/** Whether somebody has signed in here with a credential that says nothing of the password. */
+export function hasDerivedCredential(profile: ProfileDocument, email: string): boolean {
+  const { sync, workspaceSync, syncKnownAddresses = [] } = profile;
+  const address = email.toLowerCase();
+  // Earlier versions noted no addresses, but shared settings only with such a credential.
+  const isOfLastUser = sync?.email?.toLowerCase() === address;
+  return syncKnownAddresses.includes(address) || (isOfLastUser && workspaceSync !== undefined);
 }
 
 /** A stored profile as it may be used here: a session of another sync service leaves only its address. */

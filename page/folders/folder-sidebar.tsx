@@ -152,9 +152,10 @@ function SyncStatus() {
   const synced = connected && !state.demo;
   // Nothing travels any more until the user has chosen, which nobody would know who doesn't open the settings.
   const conflict = synced && auto?.status === 'conflict';
+  const failing = synced && auto?.error !== undefined;
   const lastTime = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
-  const detail = conflict ? 'Изменения на обоих компьютерах' : lastTime;
-  const Icon = conflict ? CloudAlert : synced ? CloudCheck : CloudOff;
+  const trouble = conflict ? 'Изменения на обоих компьютерах' : failing && 'Не удаётся синхронизировать';
+  const Icon = trouble ? CloudAlert : synced ? CloudCheck : CloudOff;
   return (
     <footer className="sidebar-foot">
       {window.velmora && (
@@ -162,7 +163,7 @@ function SyncStatus() {
           <Icon />
           <span>
             {synced ? 'Синхронизация' : 'Почта на всех устройствах'}
-            <small>{synced ? detail : 'Настроить синхронизацию'}</small>
+            <small>{synced ? trouble || lastTime : 'Настроить синхронизацию'}</small>
           </span>
         </button>
       )}

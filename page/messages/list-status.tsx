@@ -12,6 +12,9 @@ export function ListStatus() {
   const { snapshot, feed, errorText } = state;
   const error = errorLine(state, view);
   const unopened = errorText ? undefined : unopenedAccount(state);
+  const rerouted = (snapshot.reroutedMailboxes ?? []).filter(
+    (address) => !state.demo && !state.knownReroutings.includes(address),
+  );
   const refreshState = () => workspace.reporting(workspace.refreshStateSnapshot());
   return (
     <>
@@ -55,6 +58,15 @@ export function ListStatus() {
       {snapshot.workspaceConflict && (
         <StatusLine action="Выбрать настройки" onAction={() => workspace.openModal('workspaceConflict', {})}>
           {snapshot.workspaceSyncError}
+        </StatusLine>
+      )}
+      {rerouted.length > 0 && (
+        <StatusLine
+          action="Понятно"
+          onAction={() => workspace.set({ knownReroutings: [...state.knownReroutings, ...rerouted] })}
+        >
+          Почта теперь открывается через Velmora Sync: {rerouted.join(', ')}. Прежний вход сохранён на этом
+          компьютере и вернётся, если отключить ящик.
         </StatusLine>
       )}
     </>

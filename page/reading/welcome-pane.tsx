@@ -10,7 +10,7 @@ const SYNC_FEATURE = { icon: MonitorSmartphone, text: 'Синхронизаци�
 
 /** What stands in the reader's place while no message is open. */
 export function WelcomePane() {
-  const { workspace, view } = useWorkspace();
+  const { workspace, state, view } = useWorkspace();
   const connected = view.accounts.length > 0;
   const features = window.velmora ? [...FEATURES, SYNC_FEATURE] : FEATURES;
   return (
@@ -28,6 +28,11 @@ export function WelcomePane() {
             Один спокойный интерфейс.
           </h2>
           <p>Рабочие задачи и личные разговоры&nbsp;— рядом. Подключите почту и начните с чистого листа.</p>
+          {state.snapshot.sync.hasOtherMail && (
+            <p role="status">
+              Почта прежнего входа в Velmora Sync сохранена на этом компьютере и вернётся вместе с ним.
+            </p>
+          )}
           <button type="button" className="button primary" onClick={() => workspace.openAddAccount()}>
             Подключить почтовый аккаунт
           </button>

@@ -74,6 +74,8 @@ export type WorkspaceState = {
   undo: UndoRecord | undefined;
   toast: string;
   errorText: string;
+  /** The mailboxes whose new way the user has read of. */
+  knownReroutings: readonly string[];
   connectivityProblem: 'network' | 'server' | undefined;
   dropTarget: string | undefined;
   calendarImportBusy: boolean;
@@ -141,6 +143,7 @@ export function initialWorkspaceState(demoMessages: OpenMessage[]): WorkspaceSta
     undo: undefined,
     toast: '',
     errorText: '',
+    knownReroutings: [],
     connectivityProblem: undefined,
     dropTarget: undefined,
     calendarImportBusy: false,

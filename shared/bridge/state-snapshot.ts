@@ -32,6 +32,8 @@ export type StateSnapshot = {
   mailMutations: MailMutationStatus;
   stagingSyncOrigin?: string;
   mailConnections: CloudMailCapabilities;
+  /** Mailboxes that the sync service has begun to sign in to instead of this computer, unasked. */
+  reroutedMailboxes?: string[];
   /** Present when reminders kept on this computer are offered. */
   localMailReminders?: true;
   appearance?: AppearancePreferences;

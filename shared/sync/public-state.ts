@@ -11,6 +11,8 @@ export type AutoSyncPublicState = {
 export type SyncPublicState = {
   email: string;
   connected: boolean;
+  /** This computer keeps the mail of another sign-in, which comes back with it. */
+  hasOtherMail?: true;
   userId?: string;
   lastSynced?: string;
   legacyCopy?: true;

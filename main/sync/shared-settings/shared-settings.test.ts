@@ -240,6 +240,21 @@ test('after a reset of the data the service decides, and groups of this computer
   expect(routes().slice(requests)).toEqual([READ]);
 });
 
+test('a group that another computer deleted stays for the mailbox that only this one has', async () => {
+  await here.mutate((profile) => {
+    profile.accountGroups = [{ id: GROUP, name: 'Работа', parentId: null, accountIds: ['a-1', 'a-own'] }];
+  });
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  await there.mutate((profile) => {
+    profile.accountGroups = [];
+    search('счёт')(profile);
+  });
+  for (const { settings } of [there, here, there, here]) await settings.refresh(true);
+  expect((await here.load()).accountGroups).toMatchObject([{ name: 'Работа', accountIds: ['a-own'] }]);
+  expect((await there.load()).accountGroups).toEqual([]);
+  expect([await query(here), here.settings.error(await here.load())]).toEqual(['счёт', undefined]);
+});
+
 test("a mailbox's look and sender name are on the other devices when the call returns", async () => {
   const { setMailboxAppearance, setSenderDisplayName } = here.settings.operations;
   await setMailboxAppearance({ accountId: 'a-1', appearance: { name: ' Работа ', emoji: '' }, base: {} });
