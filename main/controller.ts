@@ -86,7 +86,7 @@ type ControllerOptions = {
   canConnect?: Promise<void>;
   /** The process environment with the sign-in clients of this build and this user. */
   oauthEnv: MailOAuthEnvironment;
-  accountsChanged: () => void;
+  accountsChanged: (accountId?: string) => void;
   archiveChanged: () => void;
 };
 
@@ -169,7 +169,7 @@ export function createController(options: ControllerOptions): Controller {
   const remoteMail = watchArrivals(routes.remoteMail, (accountId, finder) => {
     if (finder !== 'notices') automation.newMailArrived(accountId);
     if (finder === 'notices' || finder === 'list') archiveSync.wake(accountId, 'INBOX');
-    if (finder === 'notices' || finder === 'archive') accountsChanged();
+    if (finder === 'notices' || finder === 'archive') accountsChanged(accountId);
   });
   const localArchive = createLocalArchive({
     load,

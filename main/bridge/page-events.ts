@@ -3,10 +3,11 @@ import type { PageEvent } from './page-script.ts';
 const ARCHIVE_PAUSE = 1_500;
 
 /** Tells the page that something changed; of a burst in the archive it hears once. */
-export function createChangeEvents(send: (event: PageEvent) => void) {
+export function createChangeEvents(send: (event: PageEvent, payload?: unknown) => void) {
   let archiveTimer: NodeJS.Timeout | undefined;
   return {
-    accountsChanged: () => send('mail:accounts-changed'),
+    /** With an account only its mail has changed. */
+    accountsChanged: (accountId?: string) => send('mail:accounts-changed', accountId),
     archiveChanged() {
       archiveTimer ??= setTimeout(() => {
         archiveTimer = undefined;

@@ -25,7 +25,8 @@ export type JobDependencies = ProfileStore & {
   execute: ExecuteMutation;
   describeError: (error: unknown) => string;
   /** The state and the listings are no longer what the page shows. */
-  changed: () => void;
+  /** Of this account something is different now. */
+  changed: (accountId: string) => void;
   /** After the server has carried out a change of folders. */
   folderSettled: () => void;
   /** The live mail, to see whether a change arrived whose answer was lost. */
@@ -62,7 +63,7 @@ export function createJobProcessor(
     neverSent.delete(job.id);
     asked.delete(job.id);
     if ('result' in outcome) await noteSuccess(account, job);
-    changed();
+    changed(account.id);
   }
 
   async function noteSuccess(account: MailAccount, job: MailMutationJob): Promise<void> {

@@ -57,7 +57,7 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
         keepFolders(document, account);
         return enqueueMessages(document, account, operation, input, options);
       });
-      changed();
+      changed(account.id);
       runner.wake();
       return messages;
     },
@@ -72,7 +72,7 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
         }
         return plan;
       });
-      changed();
+      changed(account.id);
       runner.wake();
       return plan.path === undefined ? {} : { path: plan.path };
     },

@@ -30,7 +30,7 @@ type Dependencies = MailboxRoutes & {
   /** Takes in the invitations of letters. */
   calendar: Pick<Calendar, 'importBuffer'>;
   dialogs: FileDialogs;
-  accountsChanged: () => void;
+  accountsChanged: (accountId?: string) => void;
   archiveChanged: () => void;
   /** The user has yet to choose between two versions of the settings that the devices share. */
   hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
@@ -54,8 +54,8 @@ export function createMailbox(dependencies: Dependencies) {
     mutate,
     execute,
     describeError: mailError,
-    changed() {
-      accountsChanged();
+    changed(accountId) {
+      accountsChanged(accountId);
       archiveChanged();
     },
     folderSettled,

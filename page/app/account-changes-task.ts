@@ -4,10 +4,15 @@ import { always, type Task } from '../workspace/task.ts';
 /** Accounts also change without the page: by the sync, or because a server refuses a password. */
 export const accountChanges: Task = {
   reason: always,
-  run({ reporting, refreshStateSnapshot, raiseReload }, signal) {
-    const unsubscribe = requireDesktopBridge().onAccountsChanged(
-      () => void reporting(refreshStateSnapshot().then(raiseReload)),
-    );
+  run({ get, reporting, refreshStateSnapshot, raiseReload, reloadFolders, messages }, signal) {
+    const unsubscribe = requireDesktopBridge().onAccountsChanged((accountId) => {
+      const reload = () => {
+        if (accountId === undefined) return raiseReload();
+        messages.feed.refreshAccount(accountId);
+        if (get().scope.accountId === accountId) reloadFolders();
+      };
+      void reporting(refreshStateSnapshot().then(reload));
+    });
     signal.addEventListener('abort', unsubscribe);
   },
 };

@@ -107,11 +107,13 @@ export class SimulatedMailbox {
     return promise;
   }
 
-  answer({ cursor = {}, verifyMessages = [], cacheOnly, headersOnly }: MailListQuery): FeedReply {
+  answer({ accountId, ...query }: MailListQuery): FeedReply {
+    const { cursor = {}, verifyMessages = [], cacheOnly, headersOnly } = query;
+    const accountIds = accountId ? [accountId] : this.accountIds;
     const fromArchive = cacheOnly || this.offline;
     const known = fromArchive ? this.archive : this.messages;
     const nextCursor: Record<string, ListPosition | null> = {};
-    const pages = this.accountIds.map((accountId) => {
+    const pages = accountIds.map((accountId) => {
       const before = cursor[accountId] === null ? 0 : (cursor[accountId]?.beforeUid ?? Infinity);
       const older = known
         .filter((message) => message.accountId === accountId && message.uid < before)
@@ -129,9 +131,9 @@ export class SimulatedMailbox {
       nextCursor,
       inboxUnread: {},
       restartedScopes: [],
-      checkedScopes: fromArchive ? [] : this.accountIds,
-      cachedScopes: fromArchive && this.archive.length > 0 ? this.accountIds : [],
-      offlineAccounts: this.offline ? this.accountIds : [],
+      checkedScopes: fromArchive ? [] : accountIds,
+      cachedScopes: fromArchive && this.archive.length > 0 ? accountIds : [],
+      offlineAccounts: this.offline ? accountIds : [],
       observed: (fromArchive ? [] : verifyMessages).map(({ accountId, folder, uid, uidValidity = '' }) => {
         const place = { accountId, folder, uid, uidValidity };
         const message = this.messages.find((listed) => listed.uid === uid && listed.accountId === accountId);

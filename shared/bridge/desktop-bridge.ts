@@ -19,7 +19,8 @@ export type DesktopBridge = Omit<OperationTable, WrappedOperation> & {
   onOpenNotification(listener: (message: MessageSummary) => void): Unsubscribe;
   onOpenMailReminderNotification(listener: (reminder: ReminderNotice) => void): Unsubscribe;
   onMailReminderDue(listener: (reminder: DueReminder) => void): Unsubscribe;
-  onAccountsChanged(listener: () => void): Unsubscribe;
+  /** With an account only its mail has changed. */
+  onAccountsChanged(listener: (accountId?: string) => void): Unsubscribe;
   onMailArchiveChanged(listener: () => void): Unsubscribe;
 };
 

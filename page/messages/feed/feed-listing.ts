@@ -12,6 +12,7 @@ export type LoadKind = 'initial' | 'refresh' | 'more';
 /** The working state of one listing, from its start until another one takes its place. */
 export type Listing = {
   query: MailListQuery;
+  accountIds: ReadonlySet<string>;
   key: string;
   ended: AbortController;
   /** Answered from the local archive first. */
@@ -23,7 +24,11 @@ export type Listing = {
   pollPeriod: number;
   pollDelay: number;
   busy: boolean;
+  /** The only account that is being asked; undefined when it is all of them. */
+  askedAccount: string | undefined;
   refreshPending: boolean;
+  /** Accounts that have changed while something else was loading. */
+  changedAccounts: Set<string>;
   /** The next page was asked for while something else was loading. */
   morePending: boolean;
   /** Rises with every local change. An answer to an older question is dropped. */
@@ -62,6 +67,7 @@ export function newListing(
       : FEED_POLL_MS;
   return {
     query: { ...query, methodEpochs: methodEpochsByAccount(accounts) },
+    accountIds: new Set(accounts.map(({ id }) => id)),
     key,
     ended: new AbortController(),
     cacheFirst: !allFolders && !query.query,
@@ -70,7 +76,9 @@ export function newListing(
     pollPeriod: period,
     pollDelay: period,
     busy: false,
+    askedAccount: undefined,
     refreshPending: false,
+    changedAccounts: new Set(),
     morePending: false,
     generation: 0,
     lastStart: 0,
@@ -84,6 +92,12 @@ export function newListing(
     cancelArchiveFill: undefined,
     filling: false,
   };
+}
+
+/** What is loading now will not show the latest change, of one account or of any. */
+export function noteOutdated(listing: Listing, accountId: string | undefined): void {
+  if (accountId === undefined) listing.refreshPending = true;
+  else listing.changedAccounts.add(accountId);
 }
 
 /** Whatever makes it another listing: what is asked for, and the connection of each mailbox it is asked of. */

@@ -22,6 +22,19 @@ export function withoutStaleArchive(
   };
 }
 
+/** The answer of one account, with what was last known to be wrong with the others. */
+export function withOthers(reply: FeedReply, feed: MailFeed, accountId: string): FeedReply {
+  const errors = feed.errors.flatMap(({ accountId: id, message }) =>
+    id && id !== accountId ? [{ accountId: id, message }] : [],
+  );
+  const offlineAccounts = feed.offlineAccounts.filter((id) => id !== accountId);
+  return {
+    ...reply,
+    errors: [...errors, ...reply.errors],
+    offlineAccounts: [...offlineAccounts, ...reply.offlineAccounts],
+  };
+}
+
 /**
  * The local copy of a mailbox may be incomplete. Its end is not the mailbox's end: the scope goes on where it did
  * before, so that nothing older is out of reach once the server answers again.

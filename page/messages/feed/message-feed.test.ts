@@ -24,7 +24,7 @@ const uids = ({ feed }: SimulatedMailbox) => feed.messages.map(({ uid }) => uid)
 
 type Step =
   | { do: 'arrive'; at: number }
-  | { do: 'delete' | 'read' | 'archive'; at: number }
+  | { do: 'delete' | 'read' | 'archive' | 'change'; at: number }
   | { do: 'more' }
   | { do: 'refresh' }
   | { do: 'focus' }
@@ -33,7 +33,7 @@ type Step =
   | { do: 'connection'; latency: number; failing: boolean; offline: boolean };
 
 const step: fc.Arbitrary<Step> = fc.oneof(
-  fc.record({ do: fc.constantFrom('arrive', 'delete', 'read', 'archive'), at: fc.nat(50) }),
+  fc.record({ do: fc.constantFrom('arrive', 'delete', 'read', 'archive', 'change'), at: fc.nat(50) }),
   fc.record({ do: fc.constantFrom('more', 'refresh', 'focus', 'download') }),
   fc.record({ do: fc.constant('wait'), for: fc.constantFrom(3, 40, 900, 31_000) }),
   fc.record({
@@ -62,6 +62,7 @@ test('whatever is slow, late or failing, no message is lost, doubled or shown af
         else if (action.do === 'more') void feed.loadMore();
         else if (action.do === 'refresh') feed.refresh();
         else if (action.do === 'focus') mailbox.events?.shown();
+        else if (action.do === 'change') feed.refreshAccount(action.at % 2 ? 'a' : 'b');
         else if (action.do === 'download') {
           mailbox.archive = mailbox.messages;
           mailbox.events?.archiveChanged();
@@ -181,6 +182,23 @@ test('a local change outlives the answer that was on its way, and a fresh refres
   await mailbox.time.pass(400);
   expect(mailbox.feed.messages.every(({ read }) => read)).toBe(true);
   expect(mailbox.requests.length).toBe(requests + 1);
+});
+
+test('after a change only the account that has changed is asked, and the others are still polled in time', async () => {
+  const mailbox = new SimulatedMailbox('a', 'b');
+  mailbox.messages = [listedMessage(1), listedMessage(2, { accountId: 'b' })];
+  const feed = openInbox(mailbox);
+  await mailbox.time.pass(100);
+  const { length } = mailbox.requests;
+  mailbox.messages.push(listedMessage(3, { accountId: 'b' }));
+  for (let second = 0; second < 40; second += 1) {
+    feed.refreshAccount('b');
+    feed.refreshAccount('elsewhere');
+    await mailbox.time.pass(1_000);
+    expect(uids(mailbox)).toEqual([3, 2, 1]);
+  }
+  const asked = mailbox.requests.slice(length).map(({ accountId = 'all' }) => accountId);
+  expect(asked.filter((account) => account !== 'b')).toEqual(['all']);
 });
 
 test('a message shown where a queued move will put it leads to its real row, and is not reported gone', async () => {

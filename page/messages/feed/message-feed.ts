@@ -7,7 +7,14 @@ import { EMPTY_FEED, FEED_PAGE_SIZE, type MailFeed } from '../../model/feed-stat
 import { feedScopeKey } from '../../model/message-keys.ts';
 import { fillMissingPreviews, mergeMessageSummaries } from '../../model/message-lists.ts';
 import { sanitizeUnreadCounts } from '../../model/unread-counts.ts';
-import { backedOff, type Listing, type LoadKind, listingKey, newListing } from './feed-listing.ts';
+import {
+  backedOff,
+  type Listing,
+  type LoadKind,
+  listingKey,
+  newListing,
+  noteOutdated,
+} from './feed-listing.ts';
 import {
   applyObservedFlags,
   type FeedReply,
@@ -18,7 +25,7 @@ import {
   settledMoves,
   verificationWindow,
 } from './feed-merge.ts';
-import { loadFacts, mergeNextPage, withOpenEnds, withoutStaleArchive } from './feed-reply.ts';
+import { loadFacts, mergeNextPage, withOpenEnds, withOthers, withoutStaleArchive } from './feed-reply.ts';
 import { groupMessageThreads } from './thread-groups.ts';
 
 const FOCUS_REFRESH_MIN_MS = 5_000;
@@ -66,6 +73,12 @@ export class MessageFeed {
     void this.#load('refresh');
   }
 
+  /** Asks for one account only, whose mail has changed. */
+  refreshAccount(accountId: string): void {
+    const accounts = this.#listing?.accountIds;
+    if (accounts?.has(accountId)) void this.#load('refresh', accounts.size > 1 ? accountId : undefined);
+  }
+
   /** The same at the user's request. */
   refreshForUser(): void {
     this.#isAskedFor = true;
@@ -87,7 +100,7 @@ export class MessageFeed {
     const listing = this.#listing;
     if (!listing) return;
     listing.generation += 1;
-    listing.refreshPending ||= listing.busy;
+    if (listing.busy) noteOutdated(listing, listing.askedAccount);
     const { inboxUnread } = this.#feed;
     const count = unread && inboxUnread[unread.accountId];
     this.#publish({
@@ -153,21 +166,22 @@ export class MessageFeed {
     if (age >= patience || age < 0) this.refresh();
   }
 
-  async #load(kind: LoadKind): Promise<LoadOutcome> {
+  async #load(kind: LoadKind, accountId?: string): Promise<LoadOutcome> {
     const listing = this.#listing;
     if (!listing) return 'interrupted';
     if (listing.busy) {
-      if (kind === 'refresh') listing.refreshPending = true;
+      if (kind === 'refresh') noteOutdated(listing, accountId);
       else listing.morePending = true;
       return 'interrupted';
     }
     if (kind === 'more' && !this.#feed.hasMore) return 'interrupted';
 
     listing.busy = true;
+    listing.askedAccount = accountId;
     listing.cancelPoll();
-    listing.lastStart = this.#deps.now();
+    if (accountId === undefined) listing.lastStart = this.#deps.now();
     const { generation, ended } = listing;
-    const request = this.#request(listing, kind);
+    const request = accountId ? this.#accountRequest(listing, accountId) : this.#request(listing, kind);
     this.#publish({
       ...this.#feed,
       loading: kind === 'initial',
@@ -178,7 +192,7 @@ export class MessageFeed {
     try {
       const reply = await this.#deps.list(request, ended.signal);
       if (!ended.signal.aborted && listing.generation === generation) {
-        outcome = this.#accept(listing, kind, reply);
+        outcome = this.#accept(listing, kind, accountId ? withOthers(reply, this.#feed, accountId) : reply);
       }
     } catch (error) {
       if (!ended.signal.aborted && listing.generation === generation) {
@@ -191,6 +205,21 @@ export class MessageFeed {
     if (kind === 'more' && outcome === 'interrupted') listing.morePending = true;
     this.#settle(listing);
     return outcome;
+  }
+
+  #accountRequest(listing: Listing, accountId: string): MailListQuery {
+    const { groupId, ...query } = listing.query;
+    const shown = this.#feed.messages.filter((message) => message.accountId === accountId);
+    return {
+      ...query,
+      accountId,
+      cursor: {},
+      preferLive: true,
+      inboxStatus: true,
+      ...(listing.cacheFirst && { headersOnly: true }),
+      ...(listing.historyInbox && { gmailHistory: listing.gmailHistory }),
+      ...(shown.length > 0 && { verifyMessages: verificationWindow(shown, 0).references }),
+    };
   }
 
   #request(listing: Listing, kind: LoadKind): MailListQuery {
@@ -263,23 +292,33 @@ export class MessageFeed {
     const failed = reply.errors.length > 0 || reply.offlineAccounts.length > 0;
     const checked = reply.checkedScopes.length > 0 || Boolean(reply.checkedAccounts?.length);
     if (failed) listing.failedKind = kind;
+    if (listing.askedAccount !== undefined) return;
     listing.pollDelay = failed && !checked ? backedOff(listing.pollDelay) : listing.pollPeriod;
   }
 
   #fail(listing: Listing, kind: LoadKind, error: unknown): void {
     listing.failedKind = kind;
-    listing.pollDelay = backedOff(listing.pollDelay);
+    if (listing.askedAccount === undefined) listing.pollDelay = backedOff(listing.pollDelay);
     const message = error instanceof Error ? errorMessage(error) : 'Не удалось получить письма.';
     this.#publish({ ...this.#feed, errors: [{ message }] });
   }
 
   #settle(listing: Listing): void {
     listing.busy = false;
-    const goesOn = !listing.refreshPending && listing.morePending && this.#feed.hasMore;
+    const { changedAccounts, askedAccount } = listing;
+    const isOutdated = listing.refreshPending || changedAccounts.size > 0;
+    const goesOn = !isOutdated && listing.morePending && this.#feed.hasMore;
     this.#publish({ ...this.#feed, loading: false, refreshing: false, loadingMore: goesOn });
     if (listing.refreshPending) {
       listing.refreshPending = false;
+      changedAccounts.clear();
       this.refresh();
+      return;
+    }
+    const [changed] = changedAccounts;
+    if (changed !== undefined) {
+      changedAccounts.delete(changed);
+      this.refreshAccount(changed);
       return;
     }
     listing.morePending = false;
@@ -287,7 +326,9 @@ export class MessageFeed {
       void this.loadMore();
       return;
     }
-    listing.cancelPoll = this.#deps.after(listing.pollDelay, () => {
+    // However often one account changes, the others are asked in time.
+    const waited = askedAccount === undefined ? 0 : Math.max(0, this.#deps.now() - listing.lastStart);
+    listing.cancelPoll = this.#deps.after(Math.max(0, listing.pollDelay - waited), () => {
       if (!this.#deps.isHidden()) this.refresh();
     });
   }
