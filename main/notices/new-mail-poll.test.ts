@@ -148,6 +148,17 @@ test('a mailbox that fails is asked less and less often, and its rules say why',
   expect(notices).toEqual(['Письмо 1 / Борис']);
 });
 
+test('mail whose look is overtaken by a change of the settings is announced by the next one, once', async () => {
+  await poll();
+  arrive(1);
+  let questions = 0;
+  await poll(() => questions++ === 0);
+  expect(notices).toEqual([]);
+  await poll();
+  await poll();
+  expect(notices).toEqual(['Письмо 1 / Борис']);
+});
+
 test('a renumbered inbox is a new beginning, and an outdated run changes nothing', async () => {
   await poll();
   uidValidity = '2';

@@ -28,6 +28,8 @@ type MailboxPollState = {
   ruleVersion?: string;
   afterRules?: Checkpoint;
   retryAt?: number;
+  /** New mail of a look that was overtaken, by a change of the settings or the rules, before it could be announced. */
+  unannounced?: MessageSummary[];
 };
 export type NewMailNotice = { title: string; body: string; message: MessageSummary };
 
@@ -63,14 +65,14 @@ export function createNotificationPoll(dependencies: Dependencies) {
     let state = saved?.identity === identity ? saved : undefined;
     const began = now();
     if (state?.retryAt !== undefined && !isPauseOver(state.retryAt, state.delay, began)) return;
-    const report = (ruleId: string, outcome: MailRuleOutcome) => {
-      if (isCurrent()) reportRule?.(ruleId, ruleVersion, outcome);
-    };
+    // It counts only for this version of the rules, so a look that was overtaken may tell it, too.
+    const report = (ruleId: string, outcome: MailRuleOutcome) => reportRule?.(ruleId, ruleVersion, outcome);
     try {
       const includeRead = rules.length > 0;
       const page = await mail.inboxNotificationPage(account, state?.position, { includeRead });
       if (!isCurrent()) return;
       const { afterNotifications, afterRules } = checkpoints(watched, state, page);
+      const overtaken = state?.unannounced ?? [];
       state = {
         identity,
         position: page.position,
@@ -92,11 +94,11 @@ export function createNotificationPoll(dependencies: Dependencies) {
         now,
         mailError,
       });
-      if (!isCurrent()) return;
       const unseen = page.messages.filter(
         (message) => !message.read && isAfter(message, afterNotifications) && !settled.has(message.uid),
       );
-      await announce(unseen, watched);
+      if (isCurrent()) await announce([...overtaken, ...unseen], watched);
+      else state.unannounced = [...overtaken, ...unseen];
     } catch (error) {
       if (!isCurrent()) return;
       const delay = Math.min(2 * (state?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
