@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
+import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { createMailService } from './mail-service.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
@@ -48,3 +49,19 @@ test.each([
     await vi.waitFor(async () => expect(await server.log()).toContain(headers));
   },
 );
+
+test('the letters of another server take the place of those that had the same numbers', async () => {
+  const mail = createMailService();
+  for (const subject of ['Старое', 'Новое']) {
+    await using server = await startScriptedImap({
+      SELECT: '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 2] ok\n* OK [HIGHESTMODSEQ 5] ok\n$ OK',
+      'FETCH 1:1': () => {
+        const header = `Subject: ${subject}`;
+        return `* 1 FETCH (UID 1 FLAGS () RFC822.SIZE 9 BODY[HEADER.FIELDS (SUBJECT)] "${header}")\n$ OK`;
+      },
+    });
+    const account = testAccount(user, server);
+    const list = () => mail.listMessages(account, { folder: 'INBOX', stable: true, headersOnly: true });
+    for (let time = 0; time < 2; time += 1) expect((await list()).messages[0]?.subject).toBe(subject);
+  }
+});

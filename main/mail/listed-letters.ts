@@ -1,4 +1,5 @@
 import type { FetchedMessage, ImapClient, OpenMailbox } from './imap/imap-client.ts';
+import type { DirectAccount } from './mail-connection.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 
 /** As many as a list of all folders usually shows. */
@@ -22,8 +23,8 @@ export class ListedLetters {
   readonly #folders = new Map<string, ListedFolder>();
 
   /** The letters of a range of sequence numbers of the open folder. */
-  async fetchNewest(client: ImapClient, accountId: string, range: string): Promise<FetchedMessage[]> {
-    const folder = this.#openFolder(client, accountId);
+  async fetchNewest(client: ImapClient, account: DirectAccount, range: string): Promise<FetchedMessage[]> {
+    const folder = this.#openFolder(client, account);
     if (!folder) return client.fetchBySequence(range, SUMMARY_ITEMS);
     if (folder.newest?.range === range) return folder.newest.rows;
     const { version } = folder;
@@ -51,10 +52,10 @@ export class ListedLetters {
   /** The UIDs and marks of those letters of the open folder that are still there. */
   async fetchMarks(
     client: ImapClient,
-    accountId: string,
+    account: DirectAccount,
     uids: readonly number[],
   ): Promise<FetchedMessage[]> {
-    const folder = this.#openFolder(client, accountId);
+    const folder = this.#openFolder(client, account);
     const version = folder?.version;
     if (!folder || version === undefined) return client.fetch(uids, { flags: true });
     // What is gone is asked for each time.
@@ -65,9 +66,10 @@ export class ListedLetters {
     return rows;
   }
 
-  #openFolder({ mailbox }: ImapClient, accountId: string): ListedFolder | undefined {
+  #openFolder({ mailbox }: ImapClient, { id, username, imap }: DirectAccount): ListedFolder | undefined {
     if (!mailbox?.uidValidity) return undefined;
-    const key = JSON.stringify([accountId, mailbox.path]);
+    // On another server the same numbers name other letters.
+    const key = JSON.stringify([id, username, imap.host, imap.port, mailbox.path]);
     const { uidValidity } = mailbox;
     const before = this.#folders.get(key);
     const folder: ListedFolder =

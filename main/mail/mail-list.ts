@@ -103,7 +103,7 @@ async function listPage(client: ImapClient, account: DirectAccount, request: Req
     isFirst && verifyMessages
       ? await observeRetainedMessages(
           client,
-          account.id,
+          account,
           uidValidity,
           messages,
           verifyMessages,
@@ -140,9 +140,7 @@ async function pageRows(
   }
   if (beforeUid === undefined && Object.keys(criteria).length === 0) {
     const first = Math.max(1, total - limit);
-    const found = newestFirst(
-      await request.listedLetters.fetchNewest(client, account.id, `${first}:${total}`),
-    );
+    const found = newestFirst(await request.listedLetters.fetchNewest(client, account, `${first}:${total}`));
     // Some servers now and then answer only after they have said that they are done.
     if (found.length === 0 && client.mailbox?.exists !== 0) {
       return fail('Не удалось получить список писем.', 'SEARCH_FAILED');

@@ -8,6 +8,7 @@ import {
 import type { FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { mailboxEpoch } from './imap/imap-values.ts';
 import type { ListedLetters } from './listed-letters.ts';
+import type { DirectAccount } from './mail-connection.ts';
 import { MAX_LIST_VERIFY_UIDS } from './mail-limits.ts';
 
 type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'accountId'>;
@@ -18,7 +19,7 @@ type Reference = Partial<Pick<MessageRef, 'accountId'>> & Omit<MessageRef, 'acco
  */
 export async function observeRetainedMessages(
   client: ImapClient,
-  accountId: string,
+  account: DirectAccount,
   uidValidity: string,
   page: readonly MessageSummary[],
   references: readonly Reference[],
@@ -26,9 +27,10 @@ export async function observeRetainedMessages(
 ): Promise<ObservedMessage[] | undefined> {
   const folder = client.mailbox?.path;
   if (!folder || !isUidValidity(uidValidity) || mailboxEpoch(client) !== uidValidity) return undefined;
+  const { id: accountId } = account;
   const uids = retainedUids(accountId, folder, uidValidity, page, references);
   if (uids.length === 0) return undefined;
-  const rows = await listedLetters.fetchMarks(client, accountId, uids).catch(() => undefined);
+  const rows = await listedLetters.fetchMarks(client, account, uids).catch(() => undefined);
   if (!rows || mailboxEpoch(client) !== uidValidity) return undefined;
   const found = new Map(rows.map((row) => [row.uid, row]));
   if (rows.some((row) => !isSound(row, uids))) return undefined;

@@ -20,9 +20,9 @@ export async function firstPage(): Promise<Measurement> {
     'Big',
     Array.from({ length: MESSAGES }, (_, index) => letter(index)),
   );
-  const service = createMailService();
   const account = testAccount(user, server);
-  const list = () => service.listMessages(account, { folder: 'Big', stable: true });
+  // One that has listed the folder before remembers most of it.
+  const list = () => createMailService().listMessages(account, { folder: 'Big', stable: true });
   const bare = () => bareCommands(server, user);
 
   // The server builds its index, and both sides are compiled.
