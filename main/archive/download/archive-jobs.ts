@@ -1,21 +1,11 @@
 import { isInbox } from '../../../shared/mail/folder.ts';
+import { type DownloadJob, newDownloadJob } from './download-scheduler.ts';
 
-/** One piece of the download: the folder list of an account or, with a path, one step through a folder. */
-export type ArchiveJob = {
-  readonly accountId: string;
+/** The folder list of an account or, with a path, one step through a folder. */
+export type ArchiveJob = DownloadJob & {
   readonly path?: string;
-  /** By `performance.now()`, which nobody can set back; 0 is now. */
-  dueAt: number;
-  /** Raised by everything that makes a running step out of date. */
-  generation: number;
-  /** The next step tries every failed message at once. */
-  retriesFailures: boolean;
   /** Messages of the folder whose copies were damaged. */
   wanted: number[];
-  /** What the user is told about the last step. */
-  error?: string | undefined;
-  /** When the folder list was read last without being out of date at once. */
-  refreshedAt?: number | undefined;
 };
 
 /** All that there is to do, in memory only. */
@@ -86,7 +76,7 @@ export class ArchiveJobs {
 }
 
 function newJob(place: { accountId: string; path?: string }): ArchiveJob {
-  return { ...place, dueAt: 0, generation: 0, retriesFailures: false, wanted: [] };
+  return { ...newDownloadJob(place.accountId), ...place, wanted: [] };
 }
 
 function comparePlaces(one: ArchiveJob, other: ArchiveJob): number {

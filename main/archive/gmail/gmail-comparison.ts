@@ -24,9 +24,9 @@ export async function runGmailStep(step: GmailStep): Promise<boolean> {
   }
   let checkpoint = isCurrentCheckpoint(account, stored) ? stored : undefined;
   const isUpToDate = checkpoint?.phase === 'history' && !checkpoint.page && checkpoint.pageToken === null;
-  if (!checkpoint || job.retryFailures || step.isCatalogInvalidated() || isUpToDate) {
+  if (!checkpoint || job.retriesFailures || step.isCatalogInvalidated() || isUpToDate) {
     const catalog = await step.getCatalog();
-    if (!checkpoint || job.retryFailures || catalogChanged(checkpoint, catalog)) {
+    if (!checkpoint || job.retriesFailures || catalogChanged(checkpoint, catalog)) {
       checkpoint = await startFull(step, catalog);
     }
   }
@@ -54,7 +54,7 @@ async function startFull(step: GmailStep, catalog: GmailArchiveCatalog) {
   const known = [...(folders ?? []).map(({ path }) => path), ...left];
   const checkpoint = newComparison(account, catalog, known);
   await archive.setSyncCheckpoint(account.id, checkpoint);
-  job.retryFailures = false;
+  job.retriesFailures = false;
   return checkpoint;
 }
 

@@ -1,24 +1,14 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { GmailArchiveCatalog, GmailArchiveSource } from '../../gmail/archive-source.ts';
+import type { DownloadJob } from '../download/download-scheduler.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 
-/** What there is to do for one mailbox, in memory only. */
-export type GmailArchiveJob = {
-  id: string;
-  /** When the next step may run, by the clock of `performance.now`. */
-  dueAt: number;
-  /** Raised by everything that makes a running step out of date. */
-  generation: number;
+/** What there is to do for one mailbox. To try its failures again, the whole mailbox is compared anew. */
+export type GmailArchiveJob = DownloadJob & {
   /** The next step goes on with what the last one began. */
   isUnderWay: boolean;
   /** Steps that have failed one after another. */
   failures: number;
-  /** What the user is told about the last step. */
-  error?: string | undefined;
-  /** When the folder list was read last without being out of date at once. */
-  catalogAt?: number | undefined;
-  /** The next step compares the whole mailbox anew, and so tries every failed letter again. */
-  retryFailures: boolean;
   /** The letter that has stopped the last steps. */
   obstacle?: { id: string; tries: number };
 };

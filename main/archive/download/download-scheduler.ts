@@ -1,0 +1,246 @@
+import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MailArchiveStatus } from '../../../shared/archive/operations.ts';
+import { UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
+import { type MailArchive, MIN_FREE_BYTES } from '../store/mail-archive.ts';
+import { archiveStatus, downloadStatus, type StoredCopy } from './archive-status.ts';
+import { type DiskPause, missingSpace } from './disk-pause.ts';
+import { createTicker } from './ticker.ts';
+
+export const REFRESH_MS = 60_000;
+export const CONTINUE_MS = 100;
+const FRESH_CATALOG_MS = 2 * REFRESH_MS;
+/** Steps that may still store what they have fetched while the next one asks the mail server. */
+const MAX_STORING = 2;
+
+/** One piece of the download, in memory only. */
+export type DownloadJob = {
+  readonly accountId: string;
+  /** By `performance.now()`, which nobody can set back; 0 is now. */
+  dueAt: number;
+  /** Raised by everything that makes a running step out of date. */
+  generation: number;
+  /** The next step tries every failed message at once. */
+  retriesFailures: boolean;
+  /** What the user is told about the last step. */
+  error?: string | undefined;
+  /** When the folder list was read last without being out of date at once. */
+  refreshedAt?: number | undefined;
+};
+
+export type DownloadOptions = {
+  archive: MailArchive;
+  /** The accounts to download, in the order of the profile. */
+  loadAccounts: () => Promise<MailAccount[]>;
+  /** Whether the user has paused the download. */
+  loadPaused?: () => Promise<boolean>;
+  describeError: (error: unknown) => string;
+  onChange?: () => void;
+  /** Settles when the user waits for no mail server. */
+  myTurn?: () => Promise<void>;
+};
+
+type Download<Job> = Pick<DownloadOptions, 'archive' | 'loadAccounts' | 'loadPaused' | 'describeError'> & {
+  onChange: () => void;
+  /** Whether there is a way to the mailbox now. */
+  isReachable: (account: MailAccount) => boolean;
+  /** Makes the jobs of new accounts and forgets those of accounts that are gone. */
+  plan: (accounts: readonly MailAccount[]) => void;
+  /** The job of those that `isIdle` accepts that is due first. */
+  next: (isIdle: (job: Job) => boolean) => Job | undefined;
+  /** Whether nothing may be on its way to the disk while it runs. */
+  isAlone?: (job: Job) => boolean;
+  /** Does one step and tells after how long the next one may follow. */
+  runStep: (job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) => Promise<number>;
+  /** Notes a failure that is not for want of room, and tells when to try again. */
+  afterFailure: (job: Job, error: unknown, isCancelled: boolean) => number;
+  forget: (accountId: string) => void;
+  problemOf: (account: MailAccount, copy: StoredCopy) => Promise<string | undefined>;
+};
+type ActiveJob<Job> = {
+  job: Job;
+  cancellation: AbortController;
+  /** Never fails. */
+  ended: Promise<void>;
+};
+
+/**
+ * Runs the jobs of a download as they fall due. It asks one thing at a time of the mail servers, so that whatever the user
+ * asks for goes before it. What the last step has fetched is stored meanwhile.
+ */
+export function createDownloadScheduler<Job extends DownloadJob>(download: Download<Job>) {
+  const { archive, loadAccounts, loadPaused = async () => false, describeError, onChange } = download;
+  const removedAccounts = new Set<string>();
+  /** Accounts whose stored folder list is out of date. */
+  const invalidated = new Set<string>();
+  const ticker = createTicker(tick, REFRESH_MS);
+  const active = new Set<ActiveJob<Job>>();
+  let pausedNow: boolean | undefined;
+  let diskPause: DiskPause<Job> | undefined;
+  let connectionGeneration = 0;
+
+  /** Runs the job that is due and tells how long there is nothing to do afterwards. */
+  async function tick(): Promise<number> {
+    const knownPause = diskPause;
+    if (ticker.isStopped() || (await isPaused())) return REFRESH_MS;
+    const loadedGeneration = connectionGeneration;
+    const accounts = (await servedAccounts()).filter(download.isReachable);
+    if (connectionGeneration !== loadedGeneration) return 0;
+    download.plan(accounts);
+
+    const job = download.next((one) => ![...active].some((other) => other.job === one));
+    const waitMs = job ? job.dueAt - performance.now() : REFRESH_MS;
+    if (!job || waitMs > 0) {
+      if (active.size === 0) return Math.min(waitMs, REFRESH_MS);
+      // Its folder may have more to do.
+      await Promise.race(activeEnds());
+      return 0;
+    }
+
+    const { generation } = job;
+    if (download.isAlone?.(job)) await Promise.all(activeEnds());
+    const freeBytes = await archive.freeSpaceBytes();
+    if (ticker.isStopped() || pausedNow) return REFRESH_MS;
+    const account = accounts.find(({ id }) => id === job.accountId);
+    if (!account || removedAccounts.has(account.id) || job.generation !== generation) return 0;
+    const minFreeBytes = diskPause?.minFreeBytes ?? MIN_FREE_BYTES;
+    if (freeBytes !== null && freeBytes < minFreeBytes) {
+      diskPause = { ...diskPause, minFreeBytes, waitForSpace: true };
+      if (!knownPause) onChange();
+      return REFRESH_MS;
+    }
+    // A step that was being stored has run out of room meanwhile.
+    if (diskPause && diskPause !== knownPause) return REFRESH_MS;
+    diskPause = undefined;
+    await begin(job, account);
+    return diskPause ? REFRESH_MS : 0;
+  }
+
+  /** Settles when the job no longer needs the mail server and not too many others are being stored. */
+  async function begin(job: Job, account: MailAccount): Promise<void> {
+    const cancellation = new AbortController();
+    const fetched = Promise.withResolvers<void>();
+    const ended = run(job, account, cancellation.signal, fetched.resolve).finally(() => active.delete(step));
+    const step = { job, cancellation, ended };
+    active.add(step);
+    await Promise.race([fetched.promise, ended]);
+    while (active.size > MAX_STORING) await Promise.race(activeEnds());
+  }
+
+  const activeEnds = (isMeant = (_job: Job) => true) =>
+    [...active].filter(({ job }) => isMeant(job)).map(({ ended }) => ended);
+
+  async function run(job: Job, account: MailAccount, signal: AbortSignal, onFetched: () => void) {
+    const { generation } = job;
+    let fetchedAt: number | undefined;
+    let waitMs: number;
+    try {
+      waitMs = await download.runStep(job, account, signal, () => {
+        fetchedAt = performance.now();
+        onFetched();
+      });
+      const hadFailed = job.error !== undefined;
+      job.error = undefined;
+      if (hadFailed) onChange();
+    } catch (error) {
+      const requiredBytes = signal.aborted ? undefined : missingSpace(error);
+      if (requiredBytes !== undefined) {
+        const minFreeBytes = Math.max(MIN_FREE_BYTES, requiredBytes);
+        diskPause = { job, minFreeBytes, waitForSpace: requiredBytes > 0 };
+        onChange();
+        ticker.schedule(REFRESH_MS);
+        return;
+      }
+      waitMs = download.afterFailure(job, error, signal.aborted);
+    }
+    // The pause between two steps is for the mail server, so what is still being stored is part of it.
+    job.dueAt = job.generation === generation ? (fetchedAt ?? performance.now()) + waitMs : 0;
+  }
+
+  async function servedAccounts(): Promise<MailAccount[]> {
+    return (await loadAccounts()).filter(({ id }) => !removedAccounts.has(id));
+  }
+
+  async function isPaused(): Promise<boolean> {
+    return pausedNow ?? loadPaused();
+  }
+
+  function cancel(isMeant: (job: Job) => boolean): void {
+    for (const { job, cancellation } of active) {
+      if (!isMeant(job)) continue;
+      cancellation.abort(new UserError('Загрузка почты прервана.', { code: 'ARCHIVE_CANCELLED' }));
+    }
+  }
+
+  return {
+    invalidated,
+    cancel,
+    start: ticker.start,
+    async stop(): Promise<void> {
+      ticker.stop();
+      cancel(() => true);
+      await ticker.settled();
+      await Promise.all(activeEnds());
+    },
+
+    /** Makes the jobs due now. A step of them that is under way is out of date. */
+    wake(jobs: readonly Job[], { invalidate = false, retryFailures = false } = {}): void {
+      for (const job of jobs) {
+        job.generation += 1;
+        job.dueAt = 0;
+        job.retriesFailures ||= retryFailures;
+        if (diskPause?.job === job && (retryFailures || invalidate)) diskPause = undefined;
+      }
+      ticker.schedule();
+    },
+    /** What was loaded of the accounts before counts no more. */
+    connectionChanged(): void {
+      connectionGeneration += 1;
+    },
+    /** The caller wakes what is to go on. */
+    pauseChanged(paused: boolean): void {
+      pausedNow = paused;
+      if (paused) cancel(() => true);
+    },
+
+    /** `copyOf` is the part of the archive that counts for an account. */
+    async status(
+      isBusy = () => active.size > 0,
+      copyOf = (_: MailAccount) => archive,
+    ): Promise<MailArchiveStatus> {
+      const [accounts, isPausedNow] = await Promise.all([servedAccounts(), isPaused()]);
+      const { problemOf } = download;
+      return downloadStatus({
+        ...{ archive, accounts, diskPause },
+        isPaused: isPausedNow,
+        isRunning: () => active.size > 0 || isBusy(),
+        resume: ticker.schedule,
+        accountStatus: (account, storedBytes) =>
+          archiveStatus({ archive: copyOf(account), describeError, problemOf }, account, storedBytes),
+      });
+    },
+
+    async removeAccount(accountId: string): Promise<void> {
+      removedAccounts.add(accountId);
+      invalidated.delete(accountId);
+      if (diskPause?.job?.accountId === accountId) diskPause = undefined;
+      const isOwn = (job: Job) => job.accountId === accountId;
+      cancel(isOwn);
+      // The server of another mailbox may take its time.
+      await Promise.all(activeEnds(isOwn));
+      download.forget(accountId);
+      await archive.removeAccount(accountId);
+    },
+
+    /** Whether the folder list that this job has read is still that of the mail server. */
+    isFresh(accountId: string, { error, refreshedAt = 0 }: Partial<DownloadJob> = {}): boolean {
+      const isDownloading = !ticker.isStopped() && !pausedNow && !diskPause;
+      const isRecent = error === undefined && !isPauseOver(refreshedAt + FRESH_CATALOG_MS, FRESH_CATALOG_MS);
+      return isDownloading && !invalidated.has(accountId) && isRecent;
+    },
+  };
+}
+
+export function newDownloadJob(accountId: string): DownloadJob {
+  return { accountId, dueAt: 0, generation: 0, retriesFailures: false };
+}
