@@ -7,8 +7,6 @@ const MAX_MANIFEST_BYTES = 32_768;
 const MANIFEST_DEADLINE_MS = 15_000;
 const INSTALLER_DEADLINE_MS = 300_000;
 
-export type UpdateServer = ReturnType<typeof createUpdateServer>;
-
 export function createUpdateServer(fetchImpl: typeof fetch) {
   /** The deadline holds for the whole reply. `read` gets one that has a body. */
   async function get<Result>(

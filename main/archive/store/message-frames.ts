@@ -19,11 +19,6 @@ export function encryptedBlobBytes(size: number): number {
   return size + frameCount(size) * TAG_BYTES;
 }
 
-/** The length of the message in a file of this length. */
-export function decryptedBytes(size: number): number {
-  return size - Math.ceil(size / (FRAME_BYTES + TAG_BYTES)) * TAG_BYTES;
-}
-
 export function sealFrame(key: KeyObject, frame: number, messageId: string, content: Uint8Array): Buffer {
   const cipher = createCipheriv(ALGORITHM, key, nonce(frame), { authTagLength: TAG_BYTES });
   cipher.setAAD(Buffer.from(messageId));
