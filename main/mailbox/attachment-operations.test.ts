@@ -22,6 +22,9 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
+/** Wine shows the mark of a file from the internet as a file beside it. */
+const savedFiles = async () => (await readdir(folder)).filter((name) => !name.endsWith(':Zone.Identifier'));
+
 /** The operations over one message with two attachments. `duringRead` runs while the server answers. */
 function openMessage({
   path = join(folder, 'файл'),
@@ -89,7 +92,7 @@ test('an attachment takes the place of an older file whole or not at all', async
   const archived = openMessage({ path, local: Readable.from(broken()) });
   await expect(archived.page.saveAttachment({ ...message, index: 0 })).rejects.toThrow('Копия повреждена.');
   expect(await readFile(path, 'utf8')).toBe('из архива');
-  expect(await readdir(folder)).toEqual(['счёт.pdf']);
+  expect(await savedFiles()).toEqual(['счёт.pdf']);
 });
 
 test('a long Russian name is offered short enough for the disk, with its extension', async () => {
@@ -109,7 +112,7 @@ test('a place that cannot be written is told in one sentence without its path', 
   await expect(intoFolder.page.saveAttachmentsZip({ ...message, indices: [0] })).rejects.toThrow(
     'под этим именем есть папка',
   );
-  expect(await readdir(folder)).toEqual([]);
+  expect(await savedFiles()).toEqual([]);
 });
 
 test('all attachments are saved as one archive, unless the mailbox changes while they are read', async () => {
@@ -129,7 +132,7 @@ test('all attachments are saved as one archive, unless the mailbox changes while
     'Способ входа',
   );
   expect(await readFile(join(folder, 'файл'))).toEqual(archive);
-  expect(await readdir(folder)).toEqual(['файл']);
+  expect(await savedFiles()).toEqual(['файл']);
 });
 
 test('nothing is read for an archive without a place or of a message that is still being moved', async () => {

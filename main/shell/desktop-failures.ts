@@ -18,6 +18,12 @@ export const keyringUnavailable = (cause: unknown) =>
     { code: 'ENCRYPTION_UNAVAILABLE', cause },
   );
 
+export const systemKeyRefused = (cause?: unknown) =>
+  new UserError(
+    'Система не открыла ключ, которым защищены ваши данные. Они не повреждены. Запустите программу заново и, если система спросит, разрешите доступ к ключу.',
+    { code: 'ENCRYPTION_UNAVAILABLE', cause },
+  );
+
 export const contentUnreadable = (cause?: unknown) =>
   new UserError('Данные зашифрованы другим ключом или повреждены.', {
     code: 'CONTENT_UNREADABLE',

@@ -56,6 +56,12 @@ class App extends ShellEvents {
         }) as Electron.ProcessMetric,
     );
   }
+  relaunch(_options?: Electron.RelaunchOptions) {
+    desktop.isStartedAnew = true;
+  }
+  quit() {
+    quit();
+  }
   exit(code = 0) {
     for (const window of desktop.windows) if (!window.isDestroyed()) window.destroy();
     this.emit('quit', {}, code);

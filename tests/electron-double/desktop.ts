@@ -23,9 +23,13 @@ export const desktop = {
   errors: [] as { title: string; content: string }[],
   /** How the user answers the next file dialogs. */
   chosenFiles: [] as string[],
+  /** The questions that the system has asked for the program, and the button that answers the next one. */
+  questions: [] as Electron.MessageBoxOptions[],
+  chosenButton: 0,
+  isStartedAnew: false,
   dialogs: [] as (Electron.OpenDialogOptions | Electron.SaveDialogOptions)[],
-  /** What the system's keyring does. */
-  keyring: { isAvailable: true, backend: 'gnome_libsecret' as 'gnome_libsecret' | 'basic_text' },
+  /** Whether the system gives the program its key when that is first asked for, and who keeps it on Linux. */
+  keyring: { givesKey: true, backend: 'gnome_libsecret' as 'gnome_libsecret' | 'basic_text' },
   /** What a process takes, in kilobytes. */
   memory: new Map<number, number>(),
 };

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs';
-import { createSecretsInMemory } from '../secrets-in-memory.ts';
 import { application, becomeReady, menuBar, quit } from './app.ts';
-import { desktop, requirePlatform, requireReady } from './desktop.ts';
+import { desktop, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 /**
@@ -66,28 +65,7 @@ export class Notification extends ShellEvents {
   }
 }
 
-const keys = createSecretsInMemory();
-export const safeStorage = strict('safeStorage', {
-  async isAsyncEncryptionAvailable() {
-    return desktop.isReady && desktop.keyring.isAvailable;
-  },
-  async encryptStringAsync(text) {
-    requireKeyring();
-    return keys.encrypt(Buffer.from(text));
-  },
-  async decryptStringAsync(encrypted) {
-    requireKeyring();
-    return { result: String(await keys.decrypt(encrypted)), shouldReEncrypt: false };
-  },
-  getSelectedStorageBackend() {
-    requirePlatform('safeStorage.getSelectedStorageBackend', 'linux');
-    return desktop.keyring.backend;
-  },
-} satisfies Partial<Electron.SafeStorage>);
-
-function requireKeyring() {
-  if (!desktop.isReady || !desktop.keyring.isAvailable) throw new Error('Encryption is not available');
-}
+export { safeStorage } from './safe-storage.ts';
 
 export const screen = strict('screen', {
   getPrimaryDisplay() {
@@ -122,6 +100,10 @@ export const dialog = strict('dialog', {
   async showSaveDialog(...values: unknown[]) {
     const [filePath = ''] = askForFiles(...values);
     return { canceled: filePath === '', filePath };
+  },
+  async showMessageBox(...values: unknown[]) {
+    desktop.questions.push(values.at(-1) as Electron.MessageBoxOptions);
+    return { response: desktop.chosenButton, checkboxChecked: false };
   },
   showErrorBox(title, content) {
     desktop.errors.push({ title, content });

@@ -13,8 +13,11 @@ async function buildPreload(): Promise<string> {
   return file;
 }
 
-/** The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. */
-export async function startDesktop(platform: 'win32' | 'darwin' | 'linux') {
+/**
+ * The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. It gets a profile of its
+ * own, unless it goes on with that of an earlier start.
+ */
+export async function startDesktop(platform: 'win32' | 'darwin' | 'linux', earlierProfile?: string) {
   vi.resetModules();
   vi.doMock('electron', () => import('./electron.ts'));
   const realPlatform = Object.getOwnPropertyDescriptor(process, 'platform') ?? {};
@@ -34,7 +37,7 @@ export async function startDesktop(platform: 'win32' | 'darwin' | 'linux') {
   return {
     ...electronDouble,
     folder: join(folder.path, 'window'),
-    profile: join(folder.path, 'profile'),
+    profile: earlierProfile ?? join(folder.path, 'profile'),
     shell,
     newest,
     openWindow: shell.openWindow,

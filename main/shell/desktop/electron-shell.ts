@@ -4,6 +4,8 @@ import { addressNotOpened } from '../desktop-failures.ts';
 import type { DesktopShell } from '../desktop-shell.ts';
 import { showApplicationMenu } from './application-menu.ts';
 import { createFileDialogs } from './file-dialogs.ts';
+import { type KeptSystemKey, keepSystemKey } from './kept-system-key.ts';
+import { offerNewStart } from './new-start.ts';
 import { notices } from './notices.ts';
 import { SCHEME } from './page-addresses.ts';
 import { openPageWindow, type PageWindow } from './page-window.ts';
@@ -31,6 +33,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
   const events = createSystemEvents();
   const platform = PLATFORMS[process.platform] ?? 'linux';
   let window: PageWindow | undefined;
+  let keptKey: KeptSystemKey | undefined;
 
   return {
     platform,
@@ -42,6 +45,10 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     async lockInstance(directory, onSecondStart) {
       try {
         if (!(await lockProfile(directory, onSecondStart))) return false;
+        if (platform === 'windows') {
+          keptKey = keepSystemKey(directory);
+          await keptKey.restore().catch(console.error);
+        }
       } finally {
         chooseProfile();
       }
@@ -74,7 +81,10 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     notices,
     dialogs: createFileDialogs(() => window?.native()),
     clipboard: { writeText: (text) => clipboard.writeText(text) },
-    secrets: createSecretStore(),
+    secrets: createSecretStore({
+      keptKey: () => keptKey,
+      onRefused: () => void offerNewStart().catch(console.error),
+    }),
     canConnect,
     async openAddress(address) {
       await shell.openExternal(new URL(address).href).catch((cause) => {

@@ -1,30 +1,69 @@
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { readFile, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
+import { temporaryFolder } from '../../../tests/owned-process.ts';
 import { testSecretStoreContract } from '../../../tests/secret-store-contract.ts';
 import type { SecretStore } from '../desktop-shell.ts';
+import { WRITTEN_AFTER_MS } from './kept-system-key.ts';
 
-let desktop: Awaited<ReturnType<typeof startDesktop>>;
-let createSecretStore: () => SecretStore;
-beforeAll(async () => {
-  desktop = await startDesktop('linux');
-  desktop.becomeReady();
-  ({ createSecretStore } = await import('./secret-store.ts'));
+type Desktop = Awaited<ReturnType<typeof startDesktop>>;
+let desktop: Desktop;
+afterEach(async () => {
+  vi.useRealTimers();
+  await desktop.close();
 });
-afterAll(() => desktop.close());
 
-testSecretStoreContract(() => createSecretStore());
+async function start(platform: 'win32' | 'darwin', { profile = '', givesKey = true } = {}) {
+  desktop = await startDesktop(platform, profile || undefined);
+  desktop.desktop.keyring.givesKey = givesKey;
+  const isHeld = desktop.shell.lockInstance(desktop.profile, () => {});
+  await desktop.shell.profileChosen;
+  desktop.becomeReady();
+  await isHeld;
+  return desktop.shell.secrets;
+}
 
-test('without a keyring nothing is sealed, and what was sealed waits for it', async () => {
-  const { keyring } = desktop.desktop;
-  const sealed = await createSecretStore().encrypt(Buffer.from('Пароль'));
-  const store = createSecretStore();
-  const unavailable = { code: 'ENCRYPTION_UNAVAILABLE', message: expect.stringContaining('связка ключей') };
-  keyring.isAvailable = false;
-  expect(await store.available()).toBe(false);
-  await expect(store.encrypt(Buffer.from('Пароль'))).rejects.toMatchObject(unavailable);
-  await expect(store.decrypt(sealed)).rejects.toMatchObject(unavailable);
-  keyring.isAvailable = true;
-  expect(String(await store.decrypt(sealed))).toBe('Пароль');
-  keyring.backend = 'basic_text';
-  expect(await store.backend()).toBe('basic_text');
+const refused = {
+  code: 'ENCRYPTION_UNAVAILABLE',
+  message: expect.stringContaining('Запустите программу заново'),
+};
+
+describe('the contract', () => {
+  let createSecretStore: () => SecretStore;
+  beforeEach(async () => {
+    await start('darwin');
+    ({ createSecretStore } = await import('./secret-store.ts'));
+  });
+  testSecretStoreContract(() => createSecretStore());
+});
+
+test('a Mac user who refuses the key is told what happened and offered a new start', async () => {
+  const secrets = await start('darwin', { givesKey: false });
+  await expect(secrets.encrypt(Buffer.from('Пароль'))).rejects.toMatchObject(refused);
+  const foreign = Buffer.concat([Buffer.from([1, 0, 40]), Buffer.alloc(100)]);
+  await expect(secrets.decrypt(foreign)).rejects.toMatchObject(refused);
+  expect(desktop.desktop.questions).toHaveLength(1);
+  expect(desktop.desktop.isStartedAnew).toBe(true);
+});
+
+test('what was sealed on Windows opens again after a start at which its key could not be had', async () => {
+  const { path: profile } = temporaryFolder('system-key');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const first = await start('win32', { profile });
+  const sealed = await first.encrypt(Buffer.from('Пароль'));
+  await vi.advanceTimersByTimeAsync(WRITTEN_AFTER_MS);
+  vi.useRealTimers();
+  await expect.poll(() => readFile(join(profile, 'system-key.json')).catch(() => '')).not.toBe('');
+  await desktop.close();
+
+  const locked = await start('win32', { profile, givesKey: false });
+  await expect(locked.encrypt(Buffer.from('Новое'))).rejects.toMatchObject(refused);
+  await expect(locked.decrypt(sealed)).rejects.toMatchObject(refused);
+  await desktop.close();
+
+  expect(String(await (await start('win32', { profile })).decrypt(sealed))).toBe('Пароль');
+  await desktop.close();
+  await writeFile(join(profile, 'Local State'), '{"os_cr');
+  expect(String(await (await start('win32', { profile })).decrypt(sealed))).toBe('Пароль');
 });
