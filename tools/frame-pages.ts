@@ -55,10 +55,24 @@ async function buildFramePage({ script, style, policy }: FramePage): Promise<str
 ${css && `<style>${css}</style>`}</head><body><script>${code}</script></body></html>`;
 }
 
+/** The PDF renderer would load the decoders of scanned pages when it needs them. A frame can load nothing. */
+const builtInDecoders: Plugin = {
+  name: 'built-in-decoders',
+  transform(code, id) {
+    if (!id.endsWith('/pdf.worker.mjs')) return undefined;
+    const loading = /await import\([^`]*`\$\{WasmImage\.#wasmUrl\}\$\{this\._noWasmFilename\}`\)/;
+    if (!loading.test(code)) this.error('The PDF renderer loads its decoders in another way');
+    return `import readFax from '../wasm/jbig2_nowasm_fallback.js';
+      import readPicture from '../wasm/openjpeg_nowasm_fallback.js';
+      ${code.replace(loading, "{ default: this._noWasmFilename.startsWith('jbig2') ? readFax : readPicture }")}`;
+  },
+};
+
 async function bundle(script: string): Promise<string> {
   const result = await build({
     configFile: false,
     logLevel: 'warn',
+    plugins: [builtInDecoders],
     // Only code for Node asks for it.
     define: { 'import.meta': '{}' },
     build: {
@@ -70,5 +84,6 @@ async function bundle(script: string): Promise<string> {
   const [output] = [result].flat();
   const [chunk] = output && 'output' in output ? output.output : [];
   if (chunk?.type !== 'chunk') throw new Error(`The script ${script} was not built`);
-  return chunk.code.trim();
+  // In a document this character would be replaced.
+  return chunk.code.trim().replaceAll('\0', '\\x00');
 }

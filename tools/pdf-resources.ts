@@ -4,10 +4,10 @@ import { join } from 'node:path';
 import type { Plugin } from 'vite';
 
 const RENDERER = join(import.meta.dirname, '../node_modules/pdfjs-dist');
-/** Fonts and character maps that a PDF may name without bringing them along, and decoders for scanned pages. */
-const DIRECTORIES = { cmaps: /\.bcmap$/, standard_fonts: /\.(?:pfb|ttf)$/, wasm: /_nowasm_fallback\.js$/ };
+/** Fonts and character maps that a PDF may name without bringing them along. */
+const DIRECTORIES = { cmaps: /\.bcmap$/, standard_fonts: /\.(?:pfb|ttf)$/ };
 
-/** The page finds them below `pdf/`, as the renderer's `cMapUrl`, `standardFontDataUrl` and `wasmUrl`. */
+/** The page finds them below `pdf/`. */
 export const pdfResources: Plugin = {
   name: 'pdf-resources',
   async generateBundle() {
@@ -27,7 +27,6 @@ export const pdfResources: Plugin = {
       server.middlewares.use(`/pdf/${directory}/`, ({ url = '' }, response) => {
         const file = createReadStream(join(RENDERER, directory, decodeURIComponent(url.replaceAll('/', ''))));
         file.on('error', () => response.writeHead(404).end());
-        if (url.endsWith('.js')) response.setHeader('Content-Type', 'text/javascript');
         file.pipe(response);
       });
     }

@@ -7,58 +7,43 @@ import { unsupportedPreview } from './preview-data.ts';
 
 const PREVIEW_TIMEOUT_MS = 20_000;
 
-/** Where the fonts, character maps and picture decoders lie that a PDF file may ask for. */
-const resource = (path: string) => new URL(`pdf/${path}`, document.baseURI).href;
+/** Where the character maps and fonts lie that a PDF file may ask for. */
 const FOLDERS = { cMapUrl: 'cmaps', standardFontDataUrl: 'standard_fonts' };
 
 async function load({ kind, filename }: PdfResource): Promise<Uint8Array<ArrayBuffer>> {
   if (!Object.hasOwn(FOLDERS, kind) || !/^[\w-][\w.-]*$/.test(filename)) throw new Error('No such resource');
-  const response = await fetch(resource(`${FOLDERS[kind]}/${filename}`));
+  const response = await fetch(new URL(`pdf/${FOLDERS[kind]}/${filename}`, document.baseURI));
   if (!response.ok) throw new Error('No such resource');
   return new Uint8Array(await response.arrayBuffer());
 }
 
-/** Opens a PDF file in a worker that reads it and a process that draws it. Both end with the preview. */
+/** Opens a PDF file in a process of its own, which ends with the preview. */
 export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<PdfFile> {
   signal.throwIfAborted();
-  const failed = new AbortController();
-  const fail = () => failed.abort(pdfFailure());
-  const calls = new MessageChannel();
-  const reading = new MessageChannel();
-  const reader = new Worker(new URL('./pdf-worker.ts', import.meta.url), {
-    type: 'module',
-    name: 'velmora-attachment-pdf',
-  });
-  reader.addEventListener('error', fail);
-  // The renderer's own listener in there looks into every message.
-  reader.postMessage({}, [reading.port1]);
-
   const frame = createProcessFrame(newFrameProcess(), 'pdf.html');
   document.body.append(frame.element);
-  const ask = connectCalls<PdfFrameCalls, PdfPageCalls>(calls.port1, { load });
-  // The process has ended: it took too much memory.
-  calls.port1.addEventListener('close', fail);
+  const { port1: port, port2 } = new MessageChannel();
+  const ask = connectCalls<PdfFrameCalls, PdfPageCalls>(port, { load });
   void frame.loaded.then(() => {
     // The frame shows nothing but its one document, whose address only the shell knows.
-    frame.element.contentWindow?.postMessage(undefined, '*', [calls.port2, reading.port2]);
+    frame.element.contentWindow?.postMessage(undefined, '*', [port2]);
   });
 
   let isClosed = false;
   function close(): void {
     isClosed = true;
-    calls.port1.close();
-    reader.terminate();
+    port.close();
     frame.element.remove();
   }
 
-  /** Waits for an answer that the user, the deadline or the end of a process may cut short. */
+  /** Waits for an answer that the user or the deadline may cut short. A process that took too much memory gives none. */
   async function limited<Answer>(caller: AbortSignal, answer: Promise<Answer>): Promise<Answer> {
     const late = new AbortController();
     const timer = setTimeout(() => late.abort(pdfFailure()), PREVIEW_TIMEOUT_MS);
     try {
-      return await untilAborted(answer, AbortSignal.any([caller, late.signal, failed.signal]));
+      return await untilAborted(answer, AbortSignal.any([caller, late.signal]));
     } catch (failure) {
-      if (late.signal.aborted || failed.signal.aborted) close();
+      if (late.signal.aborted) close();
       throw readable(failure);
     } finally {
       clearTimeout(timer);
@@ -67,7 +52,7 @@ export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: Abor
 
   let pages: number;
   try {
-    pages = await limited(signal, ask('open', { data, decoders: resource('wasm/') }));
+    pages = await limited(signal, ask('open', { data }));
   } catch (failure) {
     close();
     throw failure;

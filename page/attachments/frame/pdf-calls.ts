@@ -4,7 +4,7 @@ export type DrawnPage = { width: number; height: number; pixels: Uint8ClampedArr
 /** What the frame does for the page. */
 export type PdfFrameCalls = {
   /** Answers how many pages the file has. */
-  open(file: { data: Uint8Array<ArrayBuffer>; decoders: string }): Promise<number>;
+  open(file: { data: Uint8Array<ArrayBuffer> }): Promise<number>;
   /** As wide as `width` pixels, if that isn't too large. Ends the drawing before. */
   draw(wanted: { number: number; width: number }): Promise<DrawnPage>;
 };

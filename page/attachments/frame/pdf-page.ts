@@ -1,4 +1,6 @@
-import { AnnotationMode, getDocument, type PDFDocumentProxy, PDFWorker, type RenderTask } from 'pdfjs-dist';
+import { AnnotationMode, getDocument, type PDFDocumentProxy, type RenderTask } from 'pdfjs-dist';
+// Where this is loaded, the renderer reads files without a worker.
+import 'pdfjs-dist/build/pdf.worker.mjs';
 import { connectCalls } from '../../kit/port-calls.ts';
 import { pageScale } from '../page-scale.ts';
 import type { DrawnPage, PdfFrameCalls, PdfPageCalls, PdfResource } from './pdf-calls.ts';
@@ -7,11 +9,11 @@ const MAX_IMAGE_PIXELS = 24_000_000;
 const MAX_CANVAS_BYTES = 33_554_432;
 
 /**
- * Draws the pages of one PDF file in a process of its own, out of sight: a few bytes can ask for drawings that take
- * minutes. The window gets the finished pixels.
+ * Reads and draws one PDF file in a process of its own, out of sight: a few bytes can ask for gigabytes of memory, or for
+ * drawings that take minutes. The window gets the finished pixels.
  */
-window.addEventListener('message', ({ ports: [calls, reader] }) => {
-  if (calls && reader) serve(calls, reader);
+window.addEventListener('message', ({ ports: [port] }) => {
+  if (port) serve(port);
 });
 
 // The renderer draws piece by piece, each in an animation frame. A frame out of sight has none.
@@ -23,17 +25,14 @@ window.requestAnimationFrame = (draw) => {
   return waiting.push(draw);
 };
 
-function serve(calls: MessagePort, reader: MessagePort): void {
+function serve(port: MessagePort): void {
   let file: PDFDocumentProxy | undefined;
   let drawing: RenderTask | undefined;
 
-  const ask = connectCalls<PdfPageCalls, PdfFrameCalls>(calls, {
-    async open({ data, decoders }) {
-      const worker = new PDFWorker({ port: reader as unknown as null });
-      reader.start();
+  const ask = connectCalls<PdfPageCalls, PdfFrameCalls>(port, {
+    async open({ data }) {
       file = await getDocument({
         data,
-        worker,
         enableXfa: false,
         disableFontFace: true,
         useSystemFonts: false,
@@ -45,7 +44,6 @@ function serve(calls: MessagePort, reader: MessagePort): void {
         maxImageSize: MAX_IMAGE_PIXELS,
         canvasMaxAreaInBytes: MAX_CANVAS_BYTES,
         BinaryDataFactory: PageResources,
-        wasmUrl: decoders,
         verbosity: 0,
       }).promise;
       return file.numPages;
