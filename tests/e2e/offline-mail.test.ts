@@ -11,7 +11,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
   const [anna] = sampleAccounts;
   if (!anna) throw new Error('No sample account');
   await using app = await openProgram();
-  const { page, letter, imap } = app;
+  const { page, person, letter, imap } = app;
   const list = page.getByLabel('Список писем');
   const button = (name: string | RegExp) => page.getByRole('button', { name });
   await vi.waitUntil(
@@ -24,7 +24,7 @@ test('mail stays at hand without its server, and agrees with it when the server 
 
   await imap.stop();
   // These words stand in the middle of one letter.
-  await page.getByLabel('Поиск писем').fill('наследники обещали');
+  await person.write(page.getByLabel('Поиск писем'), 'наследники обещали');
   await list.getByText('1 письмо').waitFor();
   await list.getByText('Re: Подписи к работам, вторая редакция').click();
   await letter.getByText('Наследники обещали').waitFor();
@@ -39,8 +39,8 @@ test('mail stays at hand without its server, and agrees with it when the server 
   dialogs.chosen = [backup];
   await list.getByText('Встреча по смете').click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Экспортировать выбранные письма…' }).click();
-  await page.getByLabel('Фраза для файла').fill('двенадцать букв');
-  await page.getByLabel('Повторите фразу').fill('двенадцать букв');
+  await person.write(page.getByLabel('Фраза для файла'), 'двенадцать букв');
+  await person.write(page.getByLabel('Повторите фразу'), 'двенадцать букв');
   await button('Сохранить копию').click();
   await page.getByText('Зашифрованная копия сохранена. Писем: 1').waitFor();
   expect((await readFile(backup)).toString('latin1', 0, 8)).toBe('VLMAIL01');

@@ -33,13 +33,14 @@ export function personAt(page: Page) {
   const session = page.context().newCDPSession(page);
   session.catch(() => {});
 
-  async function point(target: Locator): Promise<void> {
-    const { x, y } = await visiblePoint(target);
-    await mouse.move(x, y, { steps: 4 });
+  async function point(target: Locator, atStart = false): Promise<void> {
+    const { x, y, width, height } = await visiblePlace(target);
+    await mouse.move(x + (atStart ? 14 : width / 2), y + height / 2, { steps: 4 });
   }
 
-  async function click(target: Locator, { button = 'left', times = 1 }: ClickOptions = {}): Promise<void> {
-    await point(target);
+  async function click(target: Locator, options: ClickOptions = {}): Promise<void> {
+    const { button = 'left', times = 1, atStart } = options;
+    await point(target, atStart);
     await pause(PRESS_MS);
     for (let clickCount = 1; clickCount <= times; clickCount++) {
       await mouse.down({ button, clickCount });
@@ -95,10 +96,15 @@ export function personAt(page: Page) {
     },
   };
 }
-type ClickOptions = { button?: 'left' | 'right'; times?: number };
+type ClickOptions = {
+  button?: 'left' | 'right';
+  times?: number;
+  /** Where a date has its day. */
+  atStart?: boolean;
+};
 
 /** Waits until a thing stands still and is seen at its middle, and says what covers it if that never happens. */
-async function visiblePoint(target: Locator): Promise<{ x: number; y: number }> {
+async function visiblePlace(target: Locator) {
   const deadline = Date.now() + PATIENCE_MS;
   let problem = '';
   let seen = '';
@@ -107,7 +113,7 @@ async function visiblePoint(target: Locator): Promise<{ x: number; y: number }> 
     const box = await target.boundingBox();
     const place = JSON.stringify(box);
     problem = await target.evaluate(whatCovers, undefined, { timeout: PATIENCE_MS });
-    if (box && place === seen && !problem) return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
+    if (box && place === seen && !problem) return box;
     seen = place;
     await pause(50);
   }

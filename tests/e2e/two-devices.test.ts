@@ -7,6 +7,7 @@ import { sampleAccounts } from '../sample-mail/mailboxes.ts';
 import { annaAtHome, annaOnTrips, type Person } from '../sample-mail/people.ts';
 import { unreachable } from '../stand-ins/plays.ts';
 import { openProgram } from './harness.ts';
+import { personAt } from './person.ts';
 
 test('a mailbox appears on the other computer of the same person; renamed on both, the user chooses', async () => {
   await using app = await openProgram({ devices: 2, account: false, messages: 1 });
@@ -54,12 +55,13 @@ test('a letter begun in one window goes on in the other, and two who write at on
   const inAll = { exact: true };
   const saved = (page: typeof here) => page.getByText('Сохранено на всех устройствах').waitFor();
   const write = async (page: typeof here, text: string) => {
-    await page.getByLabel('Текст письма', inAll).click();
-    await page.keyboard.press('Control+End');
-    await page.keyboard.type(text);
+    const { click, press, type } = personAt(page);
+    await click(page.getByLabel('Текст письма', inAll));
+    await press('Control+End');
+    await type(text);
   };
   await here.getByRole('button', { name: /^Написать/ }).click();
-  await here.getByLabel('Кому', inAll).fill('boris@example.test');
+  await personAt(here).write(here.getByLabel('Кому', inAll), 'boris@example.test');
   await write(here, 'Начато здесь.');
   await saved(here);
 
