@@ -39,6 +39,10 @@ export const installers: Configuration = {
   },
   portable: { artifactName: 'Velmora-Mail-${version}-portable-${arch}.${ext}' },
   mac: {
+    // Without a certificate nothing names the maker of the program's own libraries, and macOS would refuse to load them.
+    hardenedRuntime: process.env.CSC_LINK !== undefined,
+    entitlements: 'build-assets/entitlements.mac.plist',
+    entitlementsInherit: 'build-assets/entitlements.mac.plist',
     target: [{ target: 'dmg', arch: ['arm64', 'x64'] }],
     icon: 'build-assets/icon.icns',
     category: 'public.app-category.productivity',

@@ -1,11 +1,11 @@
-import { existsSync } from 'node:fs';
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { desktop, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
 
 const ready = Promise.withResolvers<void>();
-const paths = new Map([['appData', join(tmpdir(), 'velmora-app-data')]]);
+const paths = new Map([['appData', join(tmpdir(), `velmora-app-data-${process.pid}`)]]);
 let schemes: Electron.CustomScheme[] | undefined;
 let applicationMenu: Electron.Menu | null | undefined;
 
@@ -13,14 +13,18 @@ class App extends ShellEvents {
   constructor() {
     super('before-quit', 'window-all-closed', 'activate', 'second-instance', 'quit', 'ready');
   }
-  readonly isPackaged = false;
-  readonly name = 'Velmora Mail';
+  isPackaged = false;
+  name = 'Velmora Mail';
   identity = '';
   readonly switches = new Map<string, string | undefined>();
   readonly commandLine = strict('app.commandLine', {
     appendSwitch: (name: string, value?: string) => {
       if (desktop.isReady) throw new Error('The browser has already read its switches');
       this.switches.set(name, value);
+    },
+    removeSwitch: (name: string) => {
+      if (desktop.isReady) throw new Error('The browser has already read its switches');
+      this.switches.delete(name);
     },
   });
 
@@ -36,11 +40,18 @@ class App extends ShellEvents {
     if (desktop.isReady) throw new Error(`The browser already keeps its data elsewhere than in ${path}`);
     paths.set(name, path);
   }
+  setName(name: string) {
+    this.name = name;
+  }
   requestSingleInstanceLock() {
     return !desktop.lockedDirectories.has(this.getPath('userData'));
   }
+  /** The shell then also puts the program into the Start menu, for its notices. */
   setAppUserModelId(id: string) {
     this.identity = id;
+    const programs = join(this.getPath('appData'), 'Microsoft/Windows/Start Menu/Programs');
+    mkdirSync(programs, { recursive: true });
+    writeFileSync(join(programs, `${this.name}.lnk`), id);
   }
   setToastActivatorCLSID(id: string) {
     if (!/^\{?[\dA-F]{8}(-[\dA-F]{4}){3}-[\dA-F]{12}\}?$/i.test(id)) throw new Error(`Invalid CLSID: ${id}`);

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { application, becomeReady, menuBar, quit } from './app.ts';
 import { desktop, requireReady } from './desktop.ts';
 import { ShellEvents, strict } from './strict.ts';
@@ -82,8 +82,15 @@ export const clipboard = strict('clipboard', {
 
 export const shell = strict('shell', {
   async openExternal(url) {
+    // More than Windows takes.
+    if (process.platform === 'win32' && url.length > 2081) throw new Error('Failed to open: Invalid URL');
     if (!desktop.hasBrowser) throw new Error('Failed to open: no application is associated');
     desktop.opened.push(url);
+  },
+  async openPath(path) {
+    if (!desktop.hasBrowser) return 'Failed to open path';
+    desktop.opened.push(readFileSync(path, 'utf8'));
+    return '';
   },
 } satisfies Partial<Electron.Shell>);
 

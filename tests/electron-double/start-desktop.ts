@@ -13,11 +13,18 @@ async function buildPreload(): Promise<string> {
   return file;
 }
 
-/**
- * The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. It gets a profile of its
- * own, unless it goes on with that of an earlier start.
- */
-export async function startDesktop(platform: 'win32' | 'darwin' | 'linux', earlierProfile?: string) {
+type Options = {
+  /** Goes on with the profile of an earlier start. */
+  earlierProfile?: string | undefined;
+  /** The program as others get it, started with this switch. */
+  packedWith?: string;
+};
+
+/** The adapter for Windows and macOS on a shell that is played here, each time from a fresh start. */
+export async function startDesktop(
+  platform: 'win32' | 'darwin' | 'linux',
+  { earlierProfile, packedWith }: Options = {},
+) {
   vi.resetModules();
   vi.doMock('electron', () => import('./electron.ts'));
   const realPlatform = Object.getOwnPropertyDescriptor(process, 'platform') ?? {};
@@ -26,6 +33,10 @@ export async function startDesktop(platform: 'win32' | 'darwin' | 'linux', earli
   built ??= buildPreload();
   const preload = await built;
   const { electronDouble } = await import('./electron.ts');
+  if (packedWith) {
+    electronDouble.application.isPackaged = true;
+    electronDouble.application.switches.set(packedWith, '');
+  }
   const { createElectronShell } = await import('../../main/shell/desktop/electron-shell.ts');
   const { desktop } = electronDouble;
   const shell = createElectronShell({ preload });

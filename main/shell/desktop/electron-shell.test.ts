@@ -1,4 +1,4 @@
-import { symlink } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
@@ -202,6 +202,32 @@ test('chosen files come back as paths, a cancelled dialog as nothing', async () 
     undefined,
     ['openFile'],
   ]);
+});
+
+test('the portable program leaves the Start menu as it was', async () => {
+  vi.stubEnv('PORTABLE_EXECUTABLE_FILE', 'E:\\Velmora.exe');
+  const { shell, application } = await start('win32');
+  const programs = join(application.getPath('appData'), 'Microsoft/Windows/Start Menu/Programs');
+  await mkdir(programs, { recursive: true });
+  await writeFile(join(programs, 'Velmora Mail.lnk'), 'installed');
+  await shell.setIdentity('ru.velmora.mail');
+  expect(await readdir(programs)).toHaveLength(2);
+  await shell.close();
+  vi.unstubAllEnvs();
+  expect(await readdir(programs)).toEqual(['Velmora Mail.lnk']);
+  expect(await readFile(join(programs, 'Velmora Mail.lnk'), 'utf8')).toBe('installed');
+  await rm(application.getPath('appData'), { recursive: true });
+});
+
+test('nobody can look into the window of the packed program through the browser', async () => {
+  desktop = await startDesktop('win32', { packedWith: 'remote-debugging-port' });
+  expect([...desktop.application.switches.keys()]).not.toContain('remote-debugging-port');
+});
+
+test('a link that is too long for Windows opens all the same', async () => {
+  const { shell, desktop: around } = await start('win32');
+  await shell.openAddress(`https://example.com/?a=1&b="${'я'.repeat(1000)}`);
+  expect(around.opened).toEqual([expect.stringContaining('url=https://example.com/?a=1&amp;b=%22%D1%8F')]);
 });
 
 test('an address that no program opens is told', async () => {

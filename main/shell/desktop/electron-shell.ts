@@ -1,15 +1,17 @@
 import { createHash } from 'node:crypto';
-import { app, clipboard, dialog, Menu, protocol, shell } from 'electron';
-import { addressNotOpened } from '../desktop-failures.ts';
+import { app, clipboard, dialog, Menu, protocol } from 'electron';
 import type { DesktopShell } from '../desktop-shell.ts';
 import { showApplicationMenu } from './application-menu.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { type KeptSystemKey, keepSystemKey } from './kept-system-key.ts';
 import { offerNewStart } from './new-start.ts';
 import { notices } from './notices.ts';
+import { openAddress } from './open-address.ts';
 import { SCHEME } from './page-addresses.ts';
 import { openPageWindow, type PageWindow } from './page-window.ts';
+import { leaveStartMenu, namePortableProgram, portableProgram } from './portable-program.ts';
 import { lockProfile } from './profile-lock.ts';
+import { refuseSwitches } from './refused-switches.ts';
 import { createSecretStore } from './secret-store.ts';
 import { trustSystemCertificates } from './system-certificates.ts';
 import { createSystemEvents } from './system-events.ts';
@@ -34,6 +36,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
   const platform = PLATFORMS[process.platform] ?? 'linux';
   let window: PageWindow | undefined;
   let keptKey: KeptSystemKey | undefined;
+  let isInStartMenu = false;
 
   return {
     platform,
@@ -66,17 +69,21 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     },
     async setIdentity(id) {
       if (platform !== 'windows') return;
-      app.setAppUserModelId(id);
+      const ownId = portableProgram() ? `${id}.portable` : id;
+      isInStartMenu = true;
+      app.setAppUserModelId(ownId);
       // Without one of its own, each start would register itself anew for clicks on notices, and forget older ones.
-      const digits = createHash('sha256').update(id).digest('hex');
+      const digits = createHash('sha256').update(ownId).digest('hex');
       app.setToastActivatorCLSID(digits.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12}).*/, '{$1-$2-$3-$4-$5}'));
     },
     async showError(title, text) {
       dialog.showErrorBox(title, text);
     },
     on: events.on,
-    // The system takes everything back with the process.
-    async close() {},
+    async close() {
+      // The system takes everything else back with the process.
+      if (isInStartMenu && portableProgram()) await leaveStartMenu();
+    },
 
     notices,
     dialogs: createFileDialogs(() => window?.native()),
@@ -86,16 +93,14 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
       onRefused: () => void offerNewStart().catch(console.error),
     }),
     canConnect,
-    async openAddress(address) {
-      await shell.openExternal(new URL(address).href).catch((cause) => {
-        throw addressNotOpened(cause);
-      });
-    },
+    openAddress,
   };
 }
 
 /** All this can only be said before the system is ready. */
 function prepareBrowser(): void {
+  if (app.isPackaged) refuseSwitches();
+  if (portableProgram()) namePortableProgram();
   protocol.registerSchemesAsPrivileged([
     {
       scheme: SCHEME,

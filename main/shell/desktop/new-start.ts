@@ -1,5 +1,6 @@
 import { app, dialog } from 'electron';
 import { systemKeyRefused } from '../desktop-failures.ts';
+import { portableProgram } from './portable-program.ts';
 
 let isOffered = false;
 
@@ -16,8 +17,7 @@ export async function offerNewStart(): Promise<void> {
     cancelId: 1,
   });
   if (response !== 0) return;
-  // The portable program runs from a folder that goes with it.
-  const portable = process.env.PORTABLE_EXECUTABLE_FILE;
+  const portable = portableProgram();
   app.relaunch(portable ? { execPath: portable } : {});
   app.quit();
 }

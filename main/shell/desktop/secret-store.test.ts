@@ -15,7 +15,7 @@ afterEach(async () => {
 });
 
 async function start(platform: 'win32' | 'darwin', { profile = '', givesKey = true } = {}) {
-  desktop = await startDesktop(platform, profile || undefined);
+  desktop = await startDesktop(platform, { earlierProfile: profile || undefined });
   desktop.desktop.keyring.givesKey = givesKey;
   const isHeld = desktop.shell.lockInstance(desktop.profile, () => {});
   await desktop.shell.profileChosen;
