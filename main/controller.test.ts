@@ -50,6 +50,7 @@ function controllerOn(
       supported: async () => false,
       isEnding: () => false,
       showNewMail: async () => {},
+      showAdvice: async () => {},
       showReminder: async () => {},
       showProductNotification: async () => {},
     },

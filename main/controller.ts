@@ -53,7 +53,7 @@ import { createSyncConnectivity } from './sync/connectivity.ts';
 import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
-import { createWriting } from './writing.ts';
+import { createWriting, type WritingNotices } from './writing.ts';
 
 type ControllerOptions = {
   vault: Vault;
@@ -72,7 +72,7 @@ type ControllerOptions = {
   /** The sync service of a test build. */
   syncOrigin?: string | undefined;
   /** Shows notices on the desktop. */
-  notices: AutomationNotices;
+  notices: AutomationNotices & WritingNotices;
   /** Whether the user is told of newer versions. */
   tellsReleases: boolean;
   /** Finds and installs newer versions. */
@@ -253,6 +253,7 @@ export function createController(options: ControllerOptions): Controller {
     syncOrigin,
     fetchImpl,
     accountsChanged,
+    notify: options.notices.showAdvice,
   });
   const { sharedDrafts } = writing;
   const automation = createAutomation({
@@ -381,6 +382,7 @@ export function createController(options: ControllerOptions): Controller {
     async resume() {
       connections.forgetAll();
       automation.wakeReminders();
+      writing.resume();
       await Promise.allSettled([accountSync.renewDeviceSession(), cloudMail.refresh()]);
       mailbox.queue.wake();
     },

@@ -1,4 +1,6 @@
 import type { OperationTable } from '../shared/bridge/operations.ts';
+import type { ScheduledMailItem } from '../shared/compose/scheduled-mail.ts';
+import { isQuietTime, notificationPreferences } from '../shared/notices/notification-preferences.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createComposer } from './compose/drafts/composer.ts';
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
@@ -10,9 +12,12 @@ import { createDraftImport } from './compose/transfer/draft-import.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import type { MailProvider } from './mail/mail-provider.ts';
+import { notificationText } from './notices/notification-text.ts';
 import type { ProfileStore } from './profile/profile-document.ts';
 import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { FileDialogs } from './shell/desktop-shell.ts';
+
+export type WritingNotices = { showAdvice(notice: { title: string; body: string }): Promise<void> };
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
@@ -20,13 +25,28 @@ type Dependencies = ProfileStore & {
   attachmentStore: DraftAttachmentStore;
   syncOrigin: string;
   fetchImpl: typeof fetch;
-  accountsChanged: () => void;
+  accountsChanged: (accountId?: string) => void;
+  /** Shows what needs the user's look on the desktop. */
+  notify: WritingNotices['showAdvice'];
 };
 
 /** Letters on their way out: drafts and what they are written with, the sending and its schedule. */
 export function createWriting(dependencies: Dependencies) {
-  const { load, mutate, mail, dialogs, attachmentStore, syncOrigin, fetchImpl, accountsChanged } =
-    dependencies;
+  const { load, mutate, mail, dialogs, attachmentStore, syncOrigin, fetchImpl } = dependencies;
+  const { accountsChanged, notify } = dependencies;
+
+  /** Told as new mail is: without its subject where that is not wanted, and not at night. */
+  async function tellOfTrouble({ subject }: ScheduledMailItem): Promise<void> {
+    const { notificationPreferences: stored, accounts } = await load();
+    const preferences = notificationPreferences(stored, accounts);
+    if (isQuietTime(preferences, new Date())) return;
+    const body = preferences.showPreview ? notificationText(subject) : '';
+    await notify({
+      title: 'Проверьте запланированное письмо',
+      body: body || 'Откройте «Запланировано»',
+    });
+  }
+
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore });
   const schedule = createScheduledMail({
     load,
@@ -34,6 +54,11 @@ export function createWriting(dependencies: Dependencies) {
     describeError: mailError,
     send: composer.sendScheduled,
     isSending: composer.isSending,
+    changed: accountsChanged,
+    onTrouble(letter) {
+      // The schedule shows it, too.
+      tellOfTrouble(letter).catch(() => {});
+    },
     senderDisplayName(profile, accountId) {
       const account = profile.accounts.find(({ id }) => id === accountId);
       if (!account?.cloudConnection) return undefined;
@@ -56,6 +81,11 @@ export function createWriting(dependencies: Dependencies) {
     start() {
       composer.start();
       scheduleLoop.start();
+    },
+    /** The computer was asleep, and letters may be late. */
+    resume() {
+      schedule.retryNow();
+      scheduleLoop.wake();
     },
     /** Settles when no letter is on its way any more. */
     async stop() {

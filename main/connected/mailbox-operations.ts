@@ -5,6 +5,7 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { tokenValue } from '../accounts/sign-in-servers.ts';
 import type { MutationResult } from '../changes/mail-mutation.ts';
 import { sameJson } from '../kit/json-document.ts';
+import { wasNeverConnected } from '../kit/unreached-server.ts';
 import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
@@ -153,7 +154,9 @@ export function readGrant(reply: unknown): string {
 /** No answer, or one that can't be read: only a refusal says that nothing was sent. */
 function mayHaveLeft(error: unknown): boolean {
   const code = errorCode(error);
-  return code === undefined || code === 'MAIL_CLOUD_UNAVAILABLE' || code === 'mail_provider_unavailable';
+  const isOpen =
+    code === undefined || code === 'MAIL_CLOUD_UNAVAILABLE' || code === 'mail_provider_unavailable';
+  return isOpen && !wasNeverConnected(error);
 }
 
 function deliveryUnknown(cause: unknown): UserError {

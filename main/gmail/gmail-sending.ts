@@ -4,6 +4,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { wasNeverConnected } from '../kit/unreached-server.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type { OutgoingLetter } from '../mail/smtp/outgoing-letter.ts';
 import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
@@ -49,7 +50,7 @@ export async function sendRawMessage(
   } catch (error) {
     if (errorCode(error) === 'TOO_LARGE') throw refusedForSize(error);
     // Sent again without a look into Sent, the letter might arrive twice.
-    if (!UNCONFIRMED.includes(errorCode(error))) throw error;
+    if (!UNCONFIRMED.includes(errorCode(error)) || wasNeverConnected(error)) throw error;
     const text = 'Gmail не подтвердил отправку. Проверьте «Отправленные» перед повторной отправкой.';
     throw new UnconfirmedDelivery(text, { code: 'GMAIL_API_SEND_UNCERTAIN', cause: error });
   }

@@ -46,6 +46,10 @@ export function createDesktopNotices({ notices, mainWindow, openAddress, appName
         if (await mainWindow.reveal()) mainWindow.send('mail:open-reminder-notification', { syncOwner, id });
       }).catch(() => {});
     },
+    /** A click only brings the window: what to do there is what the notice says. */
+    showAdvice({ title, body }: { title: string; body: string }): Promise<void> {
+      return showNotification(title, body, mainWindow.reveal);
+    },
     showNewMail({ title, body, message }: NewMailNotice): Promise<void> {
       return showNotification(title, body, async () => {
         if (await mainWindow.reveal()) mainWindow.send('mail:open-notification', message);

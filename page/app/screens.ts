@@ -1,4 +1,5 @@
 import { AlarmClock, Bell, BookUser, Calendar, Clock, ListFilter, Settings, WifiOff } from 'lucide-react';
+import { needsLook } from '../../shared/compose/scheduled-mail.ts';
 import type { ScreenEntry } from '../workspace/screen-entry.ts';
 import type { WorkspaceState } from '../workspace/workspace-state.ts';
 import type { WorkspaceView } from '../workspace/workspace-view.ts';
@@ -60,6 +61,8 @@ export const FOLDER_SCREENS: ScreenEntry[] = [
     icon: Clock,
     offered: connected,
     open: ({ openModal }) => openModal('scheduled', {}),
+    trouble: ({ snapshot }) =>
+      snapshot.scheduledMail.some(needsLook) ? 'Есть письма, которые не ушли вовремя' : undefined,
   },
   {
     key: 'mailReminders',

@@ -1,4 +1,4 @@
-import { CloudAlert, CloudCheck, CloudOff, PenLine, RotateCw } from 'lucide-react';
+import { CloudAlert, CloudCheck, CloudOff, PenLine, RotateCw, TriangleAlert } from 'lucide-react';
 import { Fragment } from 'react';
 import { MAX_SHOWN_FOLDERS } from '../../shared/mail/folder.ts';
 import { formatListDate } from '../kit/format.ts';
@@ -115,13 +115,17 @@ function StandardFolderEntry({ id, label }: StandardFolder) {
 }
 
 function MoreScreens({ screens }: Props) {
-  const { workspace } = useWorkspace();
-  return offeredScreens(screens, workspace).map(({ key, label, icon: Icon, open }) => (
-    <button key={key} type="button" className="folder-entry" onClick={() => open(workspace)}>
-      <Icon />
-      <span className="ellipsis">{label}</span>
-    </button>
-  ));
+  const { workspace, state } = useWorkspace();
+  return offeredScreens(screens, workspace).map(({ key, label, icon: Icon, open, trouble }) => {
+    const text = trouble?.(state);
+    return (
+      <button key={key} type="button" className="folder-entry" title={text} onClick={() => open(workspace)}>
+        <Icon />
+        <span className="ellipsis">{label}</span>
+        {text && <TriangleAlert className="trouble" role="img" aria-label={text} aria-hidden={false} />}
+      </button>
+    );
+  });
 }
 
 function RetryFolders() {

@@ -11,6 +11,8 @@ export type ScreenEntry = {
   icon: LucideIcon;
   offered(state: WorkspaceState, view: WorkspaceView): boolean;
   open(workspace: Workspace): void;
+  /** What the user should look at there, in words. */
+  trouble?(state: WorkspaceState): string | undefined;
   /** Waits for the accounts. */
   afterStart?: true;
 };

@@ -22,3 +22,10 @@ export type ScheduledMailView = Omit<ScheduledMailItem, 'senderDisplayName' | 'c
   operationId?: string;
   revision?: number;
 };
+
+/** It has not left when it should have, and only the user can help, or wants to know. */
+export function needsLook({ status, note, shared, hasDraft, transferPending }: ScheduledMailView): boolean {
+  // The service goes on listing what the user has since sent again or thrown away.
+  if (shared) return hasDraft && (status === 'attention' || status === 'rejected');
+  return status === 'attention' || (status === 'pending' && !transferPending && Boolean(note));
+}

@@ -1,6 +1,7 @@
 import type { BrowserSignInProvider, MailAccount, OAuthAccount } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { createAccessTokens, storedOAuthAccount } from './access-tokens.ts';
 import { browserCode } from './browser-code.ts';
@@ -59,7 +60,9 @@ export function createMailOAuth(dependencies: Dependencies) {
       reply = await readResponse(response);
     } catch {
       // Without a cause: a failure of the client may quote the request, and with it a secret.
-      throw new UserError(`Не удалось получить ответ от ${name}. Проверьте подключение и попробуйте снова.`);
+      throw new UnreachedServer(
+        `Не удалось получить ответ от ${name}. Проверьте подключение и попробуйте снова.`,
+      );
     }
     if (!response.ok) {
       const final = fields.grant_type === 'refresh_token' && response.status < 500 && isRefusedGrant(reply);

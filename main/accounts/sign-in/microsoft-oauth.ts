@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount, MicrosoftConfiguration } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { microsoftConfiguration } from '../sign-in-servers.ts';
 import { createAccessTokens, storedOAuthAccount } from './access-tokens.ts';
@@ -53,7 +54,7 @@ export function createMicrosoftOAuth(dependencies: Dependencies) {
       response = await postForm(fetchImpl, endpoint(tenant, 'token'), body, signal);
       reply = await readResponse(response);
     } catch (error) {
-      throw new UserError(replyProblem(error));
+      throw new UnreachedServer(replyProblem(error));
     }
     if (!response.ok) {
       if (fields.grant_type === 'refresh_token' && isRefusedGrant(reply)) throw new RefusedGrant();

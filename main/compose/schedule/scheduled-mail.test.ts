@@ -1,13 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import type { SendMessageInput } from '../../../shared/compose/draft.ts';
+import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { createScheduledMail } from './scheduled-mail.ts';
 
 const HOUR = 3_600_000;
 let store: ProfileInMemory;
 let time: number;
 let sent: string[];
+let troubles: string[];
 let answer: () => Promise<{ rejected?: string[] }>;
 let schedule: ReturnType<typeof createScheduledMail>;
 
@@ -17,6 +20,7 @@ beforeEach(() => {
   store = createProfileInMemory({ drafts });
   time = Date.parse('2026-12-25T12:00:00Z');
   sent = [];
+  troubles = [];
   answer = async () => ({});
   schedule = start();
 });
@@ -33,6 +37,8 @@ const start = () =>
     senderDisplayName: () => undefined,
     isSending: () => false,
     describeError: (error) => (error as Error).message,
+    onTrouble: ({ draftId }) => troubles.push(draftId),
+    changed: () => {},
     now: () => time,
   });
 const at = (hours: number) => new Date(time + hours * HOUR).toISOString();
@@ -75,8 +81,40 @@ test('a letter that was on its way when the program ended is never sent by itsel
   expect(await schedule.operations.listScheduledMail()).toMatchObject([
     { status: 'attention', note: expect.stringContaining('Проверьте папку «Отправленные»') },
   ]);
+  schedule = start();
+  await schedule.tick();
+  expect(troubles).toEqual(['a']);
   await schedule.operations.cancelScheduledMail('a');
   expect((await store.load()).drafts).toHaveLength(4);
+});
+
+test('a letter that falls due without a connection leaves once the line is back, and holds up no other mailbox', async () => {
+  await add('a', 1);
+  await add('b', 2);
+  await store.mutate(({ scheduledMail = [] }) => {
+    for (const item of scheduledMail) if (item.draftId === 'b') item.accountId = 'other';
+  });
+  time += 3 * HOUR;
+  schedule = start();
+  answer = async () => {
+    if (sent.at(-1) === 'b') return {};
+    throw new UnreachedServer('Сервер не найден.');
+  };
+  for (let ticks = 0; ticks < 4; ticks += 1) await schedule.tick();
+  expect(sent).toEqual(['a', 'b']);
+  const [late] = (await schedule.operations.listScheduledMail()).filter(needsLook);
+  expect(late).toMatchObject({
+    ...{ draftId: 'a', status: 'pending' },
+    note: 'Сервер не найден. Письмо уйдёт, когда появится связь.',
+  });
+
+  answer = async () => ({});
+  // The clock was set back meanwhile.
+  time -= HOUR;
+  await schedule.tick();
+  expect(sent).toEqual(['a', 'b', 'a']);
+  expect((await schedule.operations.listScheduledMail()).filter(needsLook)).toEqual([]);
+  expect(troubles).toEqual([]);
 });
 
 test('a letter that may have left already is scheduled again only by somebody who was told', async () => {
@@ -109,6 +147,7 @@ test('a refused letter comes back with the reason, and a settling that fails is 
   await schedule.tick();
   expect(sent).toEqual(['a', 'b']);
   expect(await states()).toEqual(['b attention', 'a attention']);
+  expect(troubles).toEqual(['a', 'b']);
 });
 
 test('a time is moved once, however often the same request comes, and not over somebody else’s change', async () => {

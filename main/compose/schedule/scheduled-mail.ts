@@ -5,6 +5,8 @@ import { composeDocumentHtml } from '../../../shared/compose/compose-html.ts';
 import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { isPauseOver } from '../../kit/pause-over.ts';
+import { isUnreached } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
@@ -15,6 +17,8 @@ const MAX_AHEAD_MS = 366 * 24 * 60 * 60 * 1000;
 const MAX_REVISION = Number.MAX_SAFE_INTEGER - 1;
 const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
+/** Between two tries to reach a server. */
+const PAUSE_MS = 60_000;
 
 type Dependencies = ProfileStore & {
   /** Sends a draft that is scheduled, as the user would have sent it. */
@@ -24,6 +28,10 @@ type Dependencies = ProfileStore & {
   /** The user's own sending of the draft is under way, or has ended and left the draft behind. */
   isSending(draftId: string): boolean;
   describeError(error: unknown): string;
+  /** The user has to look after this letter: it didn't leave, or nobody knows whether it did. */
+  onTrouble(letter: ScheduledMailItem): void;
+  /** The schedule shows something else than before. */
+  changed(accountId: string): void;
   now?(): number;
 };
 export type ScheduledMail = ReturnType<typeof createScheduledMail>;
@@ -32,7 +40,12 @@ type Claimed = { item: ScheduledMailItem; draft: StoredDraft };
 /** Letters that wait for their time on this computer. Each leaves once at most, whatever happens meanwhile. */
 export function createScheduledMail(dependencies: Dependencies) {
   const { load, mutate, send, senderDisplayName, isSending, describeError, now = Date.now } = dependencies;
+  const { onTrouble, changed } = dependencies;
   let running: Promise<void> | undefined;
+  /** Accounts whose server could not be reached, and when it is tried again. */
+  const resting = new Map<string, number>();
+  /** Letters whose trouble the user has been told, or found at the start. */
+  let known: Set<string> | undefined;
 
   function requireSendTime(time: number): void {
     if (!(time > now() && time <= now() + MAX_AHEAD_MS)) {
@@ -56,9 +69,27 @@ export function createScheduledMail(dependencies: Dependencies) {
     });
   }
 
+  /** Whoever gave up on a letter, here or on its way to the sync service. */
+  async function tellOfTrouble(): Promise<void> {
+    const inTrouble = ((await load()).scheduledMail ?? []).filter(({ status }) => status === 'attention');
+    const told = known;
+    known = new Set(inTrouble.map(({ draftId }) => draftId));
+    for (const item of inTrouble) {
+      if (told?.has(item.draftId) !== false) continue;
+      changed(item.accountId);
+      onTrouble(item);
+    }
+  }
+
+  const isResting = ({ accountId }: ScheduledMailItem) => {
+    const end = resting.get(accountId);
+    return end !== undefined && !isPauseOver(end, PAUSE_MS, now());
+  };
+
   async function claimNext(): Promise<Claimed | undefined> {
     const [next] = ((await load()).scheduledMail ?? [])
       .filter((item) => item.status === 'pending' && !item.cloudTransfer && Date.parse(item.sendAt) <= now())
+      .filter((item) => !isResting(item))
       .sort((one, other) => Date.parse(one.sendAt) - Date.parse(other.sendAt));
     if (!next) return undefined;
     return mutate((profile) => {
@@ -75,19 +106,26 @@ export function createScheduledMail(dependencies: Dependencies) {
     });
   }
 
-  async function settle(draftId: string, status: 'sent' | 'attention', note: string): Promise<void> {
+  async function settle(
+    { draftId, accountId, note: former }: ScheduledMailItem,
+    status: 'pending' | 'sent' | 'attention',
+    text: string,
+  ): Promise<void> {
+    const note = text.slice(0, MAX_NOTE);
     await mutate((profile) => {
       const item = itemOf(profile, draftId);
       if (item?.status !== 'sending') return;
       item.status = status;
-      item.note = note.slice(0, MAX_NOTE);
+      item.note = note;
       const items = profile.scheduledMail ?? [];
       const sent = items.filter((entry) => entry.status === 'sent').slice(0, maxHistory);
       profile.scheduledMail = [...items.filter((entry) => entry.status !== 'sent'), ...sent];
     });
+    if (status === 'sent' || (status === 'pending' && note !== former)) changed(accountId);
   }
 
   async function sendNext(): Promise<void> {
+    if (!known) await tellOfTrouble();
     await recover();
     const claimed = await claimNext();
     if (!claimed) return;
@@ -109,11 +147,16 @@ export function createScheduledMail(dependencies: Dependencies) {
       const input: SendMessageInput = { ...content, draftId, attachmentIds };
       result = await send(input, { senderDisplayName: item.senderDisplayName });
     } catch (error) {
+      if (isUnreached(error)) {
+        resting.set(item.accountId, now() + PAUSE_MS);
+        await settle(item, 'pending', `${describeError(error)} Письмо уйдёт, когда появится связь.`);
+        return;
+      }
       const advice = 'Проверьте папку «Отправленные» перед повторной отправкой.';
-      await settle(draft.id, 'attention', `${describeError(error)} ${advice}`);
+      await settle(item, 'attention', `${describeError(error)} ${advice}`);
       return;
     }
-    await settle(draft.id, 'sent', deliveryNote(result));
+    await settle(item, 'sent', deliveryNote(result));
   }
 
   return {
@@ -123,8 +166,10 @@ export function createScheduledMail(dependencies: Dependencies) {
       running = sendNext().finally(() => {
         running = undefined;
       });
-      await running;
+      await running.finally(tellOfTrouble);
     },
+    /** The line may be back. */
+    retryNow: () => resting.clear(),
     /** Settles when no letter is being taken from the schedule, sent or noted as sent any more. */
     async settled(): Promise<void> {
       await running?.catch(() => {});
@@ -188,7 +233,9 @@ export function createScheduledMail(dependencies: Dependencies) {
             throw new UserError(message, { code: 'draft_conflict' });
           }
           requireSendTime(time);
-          if (item.sendAt !== target) Object.assign(item, { sendAt: target, scheduleRevision: revision + 1 });
+          if (item.sendAt === target) return;
+          Object.assign(item, { sendAt: target, scheduleRevision: revision + 1 });
+          delete item.note;
         });
       },
 

@@ -69,6 +69,8 @@ function startComputer(more: Partial<ProfileDocument> = {}) {
     isSending: composer.isSending,
     senderDisplayName: () => 'Анна',
     describeError: String,
+    onTrouble: () => {},
+    changed: () => {},
   });
   let ahead = 0;
   const accountsChanged = vi.fn();

@@ -6,6 +6,7 @@ import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts'
 import { startScriptedSmtp } from '../../../tests/mail-servers/scripted-smtp.ts';
 import { type Smtp, startSmtp } from '../../../tests/mail-servers/smtp.ts';
 import { testAccount } from '../../../tests/test-account.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { SERVER_PATIENCE, withClient } from '../mail-connection.ts';
 import type { OutgoingMessage } from '../mail-provider.ts';
 import { mailServiceContext } from '../mail-service-context.ts';
@@ -169,6 +170,7 @@ test.concurrent.each([
   const failure = await sending.catch((error: unknown) => error);
   expect(failure).toMatchObject({ message: expect.stringContaining(text) });
   expect(failure instanceof UnconfirmedDelivery).toBe(text === IN_DOUBT);
+  if (trouble === 'hang') expect(failure instanceof UnreachedServer).toBe(text !== IN_DOUBT);
 });
 
 const at = () => `SMTP localhost:${smtp.port} (TLS)`;
@@ -209,6 +211,9 @@ test('a wrong password and a port without a server are named, and the password i
   );
   const closed = sendMessage(context, { ...account, smtp: { ...account.smtp, port: 1 } }, letter);
   await expect(closed).rejects.toThrow('SMTP localhost:1 (TLS), этап «подключение».');
+  // Only one of them is worth another try by itself.
+  await expect(wrong).rejects.not.toBeInstanceOf(UnreachedServer);
+  await expect(closed).rejects.toBeInstanceOf(UnreachedServer);
 });
 
 test('an encryption failure says that the letter may have arrived only once it was on its way', () => {

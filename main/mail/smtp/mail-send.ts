@@ -2,6 +2,7 @@ import { isManagedGmail, type MailAccount } from '../../../shared/accounts/accou
 import { PRESETS } from '../../../shared/accounts/presets.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { fail } from '../../kit/mail-input.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import type { ImapClient } from '../imap/imap-client.ts';
 import { isServerRefusal } from '../imap/imap-failure.ts';
 import { type DirectAccount, directAccount, noteAccessFailure, withClient } from '../mail-connection.ts';
@@ -65,7 +66,7 @@ async function deliver(
       transport.close();
     }
   } catch (error) {
-    if (errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
+    if (error instanceof UnreachedServer || errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
     if (!noteAccessFailure(context, account, token, error)) {
       throw smtpSendError(account, error, isHandedOver);
     }

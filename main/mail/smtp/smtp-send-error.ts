@@ -1,6 +1,7 @@
 import type { ServerConfig } from '../../../shared/accounts/account.ts';
 import { isRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 
@@ -20,7 +21,9 @@ export function smtpSendError(account: DirectAccount, error: unknown, isHandedOv
   const { stage, reason } = failed;
   const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
-  const Failure = failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : UserError;
+  const isUnreached = isHandedOver === false && isLostLine(failure);
+  const Failure =
+    failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : isUnreached ? UnreachedServer : UserError;
   return new Failure(message, { code: 'MAIL_SMTP_SEND', cause: error });
 }
 
@@ -39,6 +42,14 @@ function readFailure(error: unknown) {
     text: error instanceof Error ? error.message : String(message ?? ''),
     hasCode: (pattern: RegExp) => codes.some((value) => pattern.test(value)),
   };
+}
+
+/** The network failed, and not the sign-in, the encryption or the server's own judgement. */
+function isLostLine({ isRefusal, command, hasCode }: Failure): boolean {
+  if (isRefusal || /^(?:AUTH|STARTTLS)/.test(command) || hasCode(/CERT|SIGNED|ISSUER|SSL|TLS/)) return false;
+  return hasCode(
+    /^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS|ETIMEDOUT|ESOCKET|EPIPE|E(?:HOST|NET)\w+|ECONN\w+|EADDRNOTAVAIL)$/,
+  );
 }
 
 const UNFINISHED: Stage = { stage: 'SMTP-сеанс', reason: 'Сервер не завершил SMTP-операцию.' };
