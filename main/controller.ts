@@ -27,6 +27,7 @@ import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts
 import { profileDrafts, removeUnusedAttachments } from './compose/drafts/profile-drafts.ts';
 import { publicDrafts } from './compose/drafts/stored-draft.ts';
 import { publicSchedule } from './compose/schedule/scheduled-mail.ts';
+import { carryMailbox } from './connected/carried-mailbox.ts';
 import { createCloudMail } from './connected/cloud-mail.ts';
 import { createConnectedOperations } from './connected/connected-operations.ts';
 import { createReroutingNews } from './connected/former-sign-ins.ts';
@@ -308,10 +309,11 @@ export function createController(options: ControllerOptions): Controller {
         mail: remoteMail,
         clipboard,
         mailOAuth,
+        carryMailbox,
         syncMailboxChanges,
       }),
       ...accountRemoval.operations,
-      ...createBrowserSignIn({ load, mutate, mail: remoteMail, mailOAuth, microsoftOAuth }),
+      ...createBrowserSignIn({ load, mutate, mail: remoteMail, mailOAuth, microsoftOAuth, carryMailbox }),
       ...createAccountGroups({
         async mutate(change) {
           const result = await mutate(change);

@@ -9,6 +9,7 @@ import type { FolderAppearances } from '../shared/mail/folder.ts';
 import { publicSavedSearches } from '../shared/search/saved-search.ts';
 import type { SyncPublicState } from '../shared/sync/public-state.ts';
 import { publicAccount } from './accounts/mail-account.ts';
+import { isReleased } from './accounts/released-mailbox.ts';
 import type { MailOAuthService } from './accounts/sign-in/mail-oauth.ts';
 import { moveFolderAppearances } from './changes/folder-appearance-moves.ts';
 import type { MailMutationQueue } from './changes/mail-mutation.ts';
@@ -65,6 +66,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
     const account = publicAccount(stored);
     const lostItsClient = account.authType && stored.oauth && !mailOAuth.hasConfiguration(profile, stored);
     if (lostItsClient) account.authRequired = true;
+    if (isReleased(stored, profile)) account.isReleased = true;
     if (!shared.ids.includes(stored.id)) return account;
     const isManagedImap = stored.provider === 'custom';
     const canSchedule =

@@ -9,6 +9,7 @@ import {
   type AuthorizationServer,
   startAuthorizationServer,
 } from '../../tests/sign-in/authorization-server.ts';
+import { carryMailbox } from '../connected/carried-mailbox.ts';
 import { createImapClient } from '../mail/imap/imap-client.ts';
 import { createMailService } from '../mail/mail-service.ts';
 import { createAccountOperations } from './account-operations.ts';
@@ -55,6 +56,7 @@ function createOperations(accounts: MailAccount[] = [], mail = createMailService
     mail,
     clipboard: { writeText: async (text) => void copied.push(text) },
     mailOAuth: { forget() {} },
+    carryMailbox,
     syncMailboxChanges: async () => {},
   });
   return { ...operations, profile, copied, stored: async () => (await profile.load()).accounts };
@@ -155,8 +157,40 @@ function createSignIn(authorization: AuthorizationServer, mail = localMail()) {
     env: {} as Record<string, string>,
   };
   const services = { mailOAuth: createMailOAuth(signIn), microsoftOAuth: createMicrosoftOAuth(signIn) };
-  return { ...createBrowserSignIn({ ...profile, mail, ...services }), profile, env: signIn.env };
+  return {
+    ...createBrowserSignIn({ ...profile, mail, carryMailbox, ...services }),
+    profile,
+    env: signIn.env,
+  };
 }
+
+test('a mailbox that was disconnected from all devices is added anew with its password, and keeps what is here', async () => {
+  const connection = { id: 'c', ownerId: 'o', revision: 1, archiveMailboxId: 'a'.repeat(64) };
+  const connected = (status: string) =>
+    validateAccount({
+      id: 'kept',
+      provider: 'custom',
+      email: anna.email,
+      emoji: '🌿',
+      cloudConnection: { ...connection, status },
+    });
+  const { host, port } = imap;
+  const servers = {
+    imap: { host, port, secure: true },
+    smtp: { host: smtp.host, port: smtp.port, secure: smtp.secure },
+  };
+  const input = { provider: 'custom' as const, displayName: 'Анна', ...anna, ...servers };
+  const { addAccount, profile, stored } = createOperations([connected('connected')]);
+  await profile.mutate((document) => {
+    document.sync = { token: 't', userId: 'o' };
+  });
+  await expect(addAccount(input)).rejects.toThrow('уже добавлен');
+  await profile.mutate((document) => {
+    document.accounts = [connected('disconnected')];
+  });
+  expect(await addAccount(input)).toMatchObject({ id: 'kept', emoji: '🌿' });
+  expect(await stored()).toMatchObject([{ id: 'kept', password: anna.password }]);
+});
 
 test('a Gmail mailbox is connected through the browser once its mail servers accept the new access', async () => {
   await using authorization = await startAuthorizationServer();

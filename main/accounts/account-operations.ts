@@ -8,6 +8,7 @@ import { inputText } from '../kit/input-text.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
+import { type CarryMailbox, releasedAccount, storeNewAccount } from './released-mailbox.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
 import { personalYandexLogin } from './yandex-login.ts';
 
@@ -15,6 +16,7 @@ type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'testConnection'>;
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
+  carryMailbox: CarryMailbox;
   /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
   syncMailboxChanges: () => Promise<void>;
 };
@@ -24,20 +26,21 @@ type Dependencies = ProfileStore & {
  * write then refuses when the account was changed meanwhile.
  */
 export function createAccountOperations(dependencies: Dependencies) {
-  const { load, mutate, mail, clipboard, mailOAuth, syncMailboxChanges } = dependencies;
+  const { load, mutate, mail, clipboard, mailOAuth, carryMailbox, syncMailboxChanges } = dependencies;
 
   return {
     async addAccount(input) {
       const { oauth, cloudConnection, ...fields }: JsonRecord = input;
       if (oauth !== undefined) throw new UserError('Для OAuth используйте вход через браузер.');
       if (cloudConnection !== undefined) throw new UserError('Подключите этот ящик через Velmora Sync.');
-      const account = validateAccount({ ...fields, id: undefined });
-      assertAvailableMailbox(await load(), account);
+      const profile = await load();
+      const { id, displayName, emoji, color } = releasedAccount(profile, fields.email) ?? {};
+      const account = validateAccount({ displayName, emoji, color, ...fields, id });
+      assertAvailableMailbox(profile, account);
       await mail.testConnection(account);
-      await mutate((profile) => {
-        assertAvailableMailbox(profile, account, 'Этот аккаунт уже добавлен.');
-        profile.accounts.push(account);
-      });
+      await mutate((newest) =>
+        storeNewAccount(newest, account, { carryMailbox, taken: 'Этот аккаунт уже добавлен.' }),
+      );
       await syncMailboxChanges();
       return publicAccount(account);
     },

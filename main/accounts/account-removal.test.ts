@@ -59,7 +59,10 @@ test('a removed account takes everything of it along, and what was locked is del
 
 test.each([
   {
-    profile: { accounts: [account('a', { cloudConnection: { id: 'c' } })] },
+    profile: {
+      accounts: [account('a', { cloudConnection: { id: 'c', ownerId: 'o', status: 'connected' } })],
+      sync: { token: 't', userId: 'o' },
+    },
     text: 'Отключите этот ящик в настройках Velmora Sync.',
   },
   {
@@ -72,3 +75,16 @@ test.each([
   expect(await store.load()).toEqual(profile);
   expect(copies.has('a')).toBe(true);
 });
+
+test.each([
+  { status: 'disconnected', sync: { token: 't', userId: 'o' } },
+  { status: 'connected', sync: {} },
+])(
+  'a mailbox of all devices that nobody opens here any more can be removed: $status, $sync',
+  async ({ status, sync }) => {
+    const accounts = [account('a', { cloudConnection: { id: 'c', ownerId: 'o', status } })];
+    const { removeAccount, store } = createRemoval({ accounts, sync });
+    await removeAccount('a');
+    expect((await store.load()).accounts).toEqual([]);
+  },
+);

@@ -3,6 +3,7 @@ import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { isReleased } from './released-mailbox.ts';
 
 type Dependencies = ProfileStore & {
   /** The sign-in services, which hold access tokens in memory. */
@@ -47,7 +48,7 @@ export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dep
     async removeAccount(accountId) {
       await mutate((profile) => {
         const account = profile.accounts.find(({ id }) => id === accountId);
-        if (account?.cloudConnection) {
+        if (account?.cloudConnection && !isReleased(account, profile)) {
           throw new UserError('Отключите этот ящик в настройках Velmora Sync.');
         }
         if (profile.scheduledMail?.some((item) => isOf(accountId)(item) && item.status === 'sending')) {

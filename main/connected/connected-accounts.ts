@@ -1,12 +1,11 @@
 import type { CloudConnection, MailAccount, PersonalImapServers } from '../../shared/accounts/account.ts';
 import { withoutAccountGrant } from '../accounts/mail-account.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../archive/store/mailbox-identity.ts';
-import { carryQueuedChanges } from '../changes/carried-changes.ts';
-import { carryReminders } from '../changes/reminder-places.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { sameSession } from '../sync/session-keeper.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
+import { carryMailbox } from './carried-mailbox.ts';
 import { cloudError } from './cloud-mail-errors.ts';
 import { keepFormerSignIn, takeFormerSignIn } from './former-sign-ins.ts';
 import { cloudAccount, type MailConnection, sameAddress } from './mail-connection.ts';
@@ -117,11 +116,9 @@ function store(
   if (candidate) {
     if (sameJson(candidate, account)) return account;
     accounts[accounts.indexOf(candidate)] = account;
-    // The same mailbox on the same server, which only somebody else signs in to now.
-    const keepsMessages = matchesMailboxIdentity(account, mailboxIdentity(candidate));
-    if (keepsMessages && Boolean(candidate.cloudConnection) !== Boolean(account.cloudConnection)) {
-      carryQueuedChanges(profile, candidate, account);
-      carryReminders(profile, candidate, account);
+    // Only somebody else signs in to it now, the service or this computer.
+    if (Boolean(candidate.cloudConnection) !== Boolean(account.cloudConnection)) {
+      carryMailbox(profile, candidate, account);
     }
     return account;
   }

@@ -69,7 +69,7 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
           >
             <ImageIcon />
           </IconButton>
-          {!account.cloudConnection && (
+          {(!account.cloudConnection || account.isReleased) && (
             <IconButton
               label={`Удалить аккаунт ${email}`}
               className="danger"

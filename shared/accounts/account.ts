@@ -97,6 +97,8 @@ export type PublicMailAccount = AccountIdentity & {
   authRequired?: boolean;
   oauth?: MicrosoftConfiguration & { needsAuthorization: boolean };
   cloudConnection?: PublicCloudConnection;
+  /** Connected for all devices once, and opened by nobody here now: it can be removed, or added anew. */
+  isReleased?: true;
   /** The drafts of this account are kept on the sync service. */
   sharedDrafts?: true;
   /** The sync service also sends scheduled messages for it. */

@@ -5,6 +5,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { publicAccount, validateAccount, withoutAccountGrant } from '../mail-account.ts';
+import { type CarryMailbox, releasedAccount, storeNewAccount } from '../released-mailbox.ts';
 import { microsoftConfiguration } from '../sign-in-servers.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from '../stored-account.ts';
 import type { MailOAuthService } from './mail-oauth.ts';
@@ -15,6 +16,7 @@ type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'testConnection'>;
   mailOAuth: MailOAuthService;
   microsoftOAuth: MicrosoftOAuth;
+  carryMailbox: CarryMailbox;
 };
 
 /** A sign-in that the browser has finished, and the account it is for. */
@@ -31,7 +33,8 @@ type FinishedSignIn = {
 };
 
 /** Connects mailboxes through the browser. An account is stored only once its servers accepted the new access. */
-export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOAuth }: Dependencies) {
+export function createBrowserSignIn(dependencies: Dependencies) {
+  const { load, mutate, mail, mailOAuth, microsoftOAuth, carryMailbox } = dependencies;
   async function saveOAuthAccount(signIn: FinishedSignIn): Promise<PublicMailAccount> {
     const { previous, grant, signal, service, refused } = signIn;
     const { accessToken, refreshToken, expiresAt } = grant;
@@ -43,11 +46,11 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
     });
     await mutate((profile) => {
       signal.throwIfAborted();
-      assertAvailableMailbox(profile, account);
       if (previous) {
+        assertAvailableMailbox(profile, account);
         requireUnchanged(profile, previous, withoutAccountGrant);
         replaceAccount(profile, account);
-      } else profile.accounts.push(account);
+      } else storeNewAccount(profile, account, { carryMailbox });
     });
     if (refreshToken) service.cacheGrant(account, grant);
     else service.forget(account.id);
@@ -66,7 +69,8 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
     const client = mailOAuth.configuration(profile, provider, previous?.oauth?.clientId);
     if (previous) assertAvailableMailbox(profile, previous);
     return mailOAuth.authorize(provider, client, previous?.email, async ({ email, ...grant }, signal) => {
-      const { id = randomUUID(), displayName, emoji, color } = previous ?? {};
+      const taken = previous ?? releasedAccount(await load(), email);
+      const { id = randomUUID(), displayName, emoji, color } = taken ?? {};
       const oauth = { clientId: client.clientId };
       return saveOAuthAccount({
         account: validateAccount({ id, provider, email, displayName, emoji, color, oauth }),
@@ -101,14 +105,15 @@ export function createBrowserSignIn({ load, mutate, mail, mailOAuth, microsoftOA
         throw new UserError('Этот почтовый аккаунт не использует Microsoft.');
       }
       if (previous?.cloudConnection) throw connectedElsewhere();
+      const taken = previous ?? releasedAccount(profile, input.email);
       const configuration = microsoftConfiguration(input);
       const account = validateAccount({
-        id: previous?.id,
+        id: taken?.id,
         provider: 'outlook',
-        email: previous?.email ?? input.email,
-        displayName: input.displayName || previous?.displayName,
-        emoji: input.emoji ?? previous?.emoji,
-        color: input.color ?? previous?.color,
+        email: taken?.email ?? input.email,
+        displayName: input.displayName || taken?.displayName,
+        emoji: input.emoji ?? taken?.emoji,
+        color: input.color ?? taken?.color,
         oauth: configuration,
       });
       assertAvailableMailbox(profile, account);
