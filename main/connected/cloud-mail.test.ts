@@ -4,7 +4,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { type Dovecot, startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startSmtp } from '../../tests/mail-servers/smtp.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { inPieces, lost, refused } from '../../tests/stand-ins/plays.ts';
+import { altered, inPieces, lost, refused } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { testAccount } from '../../tests/test-account.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -106,6 +106,27 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   await expect(mail.sendMessage?.(account, letter)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   service.next('POST /v1/mail-connections/{id}/operation', refused(400, { error: 'TOO_LARGE' }));
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
+});
+
+test('an odd letter from the gateway is shown with what it has, and one without a place is left out', async () => {
+  const { connectManagedImap, mail, first } = computer();
+  await connectManagedImap({ ...anna, servers });
+  const account = await first();
+  const place = { accountId: account.id, folder: 'INBOX', uid: 4, uidValidity: '1' };
+  const messages = [
+    { ...place, subject: { text: 'Смета' }, to: 'boris', date: 'вчера' },
+    { subject: 'Где я?' },
+  ];
+  service.next('POST /v1/mail-connections/{id}/operation', altered({ result: { messages, next: null } }));
+  expect(await mail.listMessages?.(account, { folder: 'INBOX' })).toMatchObject({
+    messages: [
+      { ...place, subject: '', from: { name: '', address: '' }, to: [], date: '1970-01-01T00:00:00.000Z' },
+    ],
+  });
+  service.next('POST /v1/mail-connections/{id}/operation', altered({ result: { messages: 'none' } }));
+  await expect(mail.listMessages?.(account, { folder: 'INBOX' })).rejects.toMatchObject({
+    code: 'MAIL_CLOUD_RESPONSE',
+  });
 });
 
 test('what the gateway sends over a slow line gets the time it needs', async () => {

@@ -10,6 +10,7 @@ import type {
   MailProvider,
   OutgoingMessage,
 } from '../mail/mail-provider.ts';
+import { checkedReply } from './gateway-replies.ts';
 import type { MailboxOperations } from './mailbox-operations.ts';
 
 type Gateway = MailboxOperations['operation'];
@@ -37,7 +38,9 @@ const WITH_OPTIONS_ONLY = [
 ] as const;
 
 /** The mail of mailboxes whose sign-in only the sync service has: it does every operation in the program's place. */
-export function createGatewayMail(operation: Gateway): GatewayMail {
+export function createGatewayMail(ask: Gateway): GatewayMail {
+  const operation: Gateway = async (account, name, ...rest) =>
+    checkedReply(name, await ask(account, name, ...rest));
   const forwarded = FORWARDED.map((name) => [
     name,
     (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),

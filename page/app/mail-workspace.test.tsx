@@ -299,3 +299,15 @@ test('the screen does not wait for mail that is long in coming', async () => {
   await open({ getState: () => new Promise(() => {}) });
   await expect.element(page.getByText('Открываем почту…')).toBeVisible();
 });
+
+test('a letter that can not be drawn leaves the rest of the window in use, and goes with the list that held it', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  await page.viewport(1440, 900);
+  const broken = { ...listedMessage(3), subject: {} as string };
+  let listed = [broken];
+  await open({ listMessages: async (query) => scriptedBridge(listed).listMessages(query) }, listed);
+  await expect.element(page.getByText('Не удалось показать эту часть окна.')).toBeVisible();
+  listed = messages;
+  await button('Обновить почту').click();
+  await expect.element(row(2)).toBeVisible();
+});

@@ -8,6 +8,7 @@ import { useWorkspaceValue, type Workspace, WorkspaceContext } from '../workspac
 import { createWorkspace } from './create-workspace.ts';
 import { OpenDialogs } from './dialogs.tsx';
 import { FocusKeeper } from './focus-keeper.ts';
+import { GuardedPart } from './guarded-part.tsx';
 import { FOLDER_SCREENS, RAIL_SCREENS } from './screens.ts';
 import { StartScreen } from './start-screen.tsx';
 import { isProfileKnown, startWorkspace } from './start-workspace.ts';
@@ -34,7 +35,9 @@ export function MailWorkspace() {
   if (!isFilled) return null;
   return (
     <WorkspaceContext value={workspace}>
-      <Screen />
+      <GuardedPart>
+        <Screen />
+      </GuardedPart>
     </WorkspaceContext>
   );
 }
@@ -73,16 +76,26 @@ function Screen() {
   return (
     <>
       <WorkspaceShell
-        rail={<Rail screens={RAIL_SCREENS} />}
+        rail={
+          <GuardedPart>
+            <Rail screens={RAIL_SCREENS} />
+          </GuardedPart>
+        }
         scale={appearance.scale}
         focusEnabled={appearance.focus && !modalOpen}
       >
-        <FolderSidebar screens={FOLDER_SCREENS} />
+        <GuardedPart>
+          <FolderSidebar screens={FOLDER_SCREENS} />
+        </GuardedPart>
         <div className="main-area">
           <TopBar />
           <main className="panes" onPointerDownCapture={closeFolders}>
-            <MessageListPane />
-            <ReadingPane />
+            <GuardedPart shown={({ get }) => get().feed.messages}>
+              <MessageListPane />
+            </GuardedPart>
+            <GuardedPart shown={({ get }) => get().openMessage}>
+              <ReadingPane />
+            </GuardedPart>
           </main>
         </div>
       </WorkspaceShell>

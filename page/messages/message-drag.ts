@@ -12,6 +12,7 @@ import {
   resolveDefaultFolders,
   STANDARD_FOLDER_SPECIAL_USE,
   sameFolderPath,
+  takesNoLetters,
 } from '../model/standard-folders.ts';
 import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { BulkOperations, Destinations } from './bulk-operations.ts';
@@ -52,6 +53,8 @@ export function createMessageDrag(workspace: WorkspaceBase, { runBulkAction }: B
     if (!dragged || dragged.view !== signature || busy || isCollecting(selection) || modalOpen) return [];
     if (!event.dataTransfer.types.includes(MESSAGES_DRAG_TYPE)) return [];
     if (accountId && dragged.messages.some((message) => message.accountId !== accountId)) return [];
+    const accountOf = (id: string) => view().accounts.find((account) => account.id === id);
+    if (dragged.messages.some((message) => takesNoLetters(accountOf(message.accountId), folder))) return [];
     return dragged.messages.filter(
       (message) => !sameFolderPath(message.folder, folder) && !(!accountId && isThere(message, folder)),
     );

@@ -8,7 +8,7 @@ import { FormButtons } from '../kit/form-buttons.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { Modal } from '../kit/modal.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
-import { DEFAULT_FOLDERS, sameFolderPath } from '../model/standard-folders.ts';
+import { DEFAULT_FOLDERS, sameFolderPath, takesNoLetters } from '../model/standard-folders.ts';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
 import type { Destinations } from './bulk-operations.ts';
 
@@ -126,7 +126,9 @@ async function loadChoice(
 ): Promise<Choice> {
   const own = messages.filter(({ accountId }) => accountId === account.id);
   const useful = ({ path, selectable }: Pick<MailFolder, 'path' | 'selectable'>) =>
-    selectable !== false && own.some(({ folder }) => !sameFolderPath(folder, path));
+    selectable !== false &&
+    !takesNoLetters(account, path) &&
+    own.some(({ folder }) => !sameFolderPath(folder, path));
   if (demo) {
     const standard = DEFAULT_FOLDERS.filter(({ id }) => id !== 'starred' && id !== 'drafts');
     return {

@@ -1,3 +1,4 @@
+import { isManagedGmail, type PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 
@@ -66,6 +67,10 @@ export function isInStandardFolder(message: MessageSummary, name: 'Archive' | 'T
   if (!message.folderRole) return message.folder.toLowerCase() === name.toLowerCase();
   return message.folderRole === `\\${name}` || (name === 'Archive' && message.folderRole === '\\All');
 }
+
+/** Gmail alone says what was sent and what is a draft: it refuses every letter that is moved there. */
+export const takesNoLetters = (account: PublicMailAccount | undefined, path: string): boolean =>
+  account !== undefined && isManagedGmail(account) && (path === 'Sent' || path === 'Drafts');
 
 /** Paths are compared exactly, only the inbox is the inbox in any letter case. */
 export function sameFolderPath(a: string, b: string): boolean {

@@ -79,6 +79,18 @@ export class MessageFeed {
     if (accounts?.has(accountId)) void this.#load('refresh', accounts.size > 1 ? accountId : undefined);
   }
 
+  /**
+   * A change that the page has shown was refused. What has changed since the last look tells nothing of a letter that
+   * never moved, so the account is listed anew.
+   */
+  restoreAccount(accountId: string): void {
+    const listing = this.#listing;
+    if (!listing) return;
+    delete listing.gmailHistory[accountId];
+    listing.generation += 1;
+    this.refreshAccount(accountId);
+  }
+
   /** The same at the user's request. */
   refreshForUser(): void {
     this.#isAskedFor = true;
