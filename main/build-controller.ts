@@ -67,6 +67,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       appName: profile.appName,
     }),
     openAddress: shell.openAddress,
+    fetchImpl: shell.fetch,
     canConnect: shell.canConnect,
     oauthEnv: await readMailOAuthEnvironment({
       build: buildClients,
@@ -85,7 +86,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       environment: env,
       feedFile: join(RESOURCES, 'update-feed.json'),
       disabled: dependencies.stagingOrigin !== undefined,
-      fetchImpl: fetch,
+      fetchImpl: shell.fetch,
     }),
     accountsChanged: changes.accountsChanged,
     archiveChanged: changes.archiveChanged,

@@ -78,7 +78,7 @@ type ControllerOptions = {
   tellsReleases: boolean;
   /** Finds and installs newer versions. */
   updates: Served<typeof updateOperations>;
-  /** Speaks to the sync service. */
+  /** Speaks to every service on the web. */
   fetchImpl?: typeof fetch;
   dialogs: FileDialogs;
   clipboard: Clipboard;
@@ -137,8 +137,8 @@ export function createController(options: ControllerOptions): Controller {
   });
   const { load, mutate, serializeWrites } = store;
 
-  const mailOAuth = createMailOAuth({ load, mutate, openExternal: openAddress, env: oauthEnv });
-  const microsoftOAuth = createMicrosoftOAuth({ load, mutate, openExternal: openAddress });
+  const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openAddress, env: oauthEnv });
+  const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openAddress });
   const cloudMail = createCloudMail({
     load,
     mutate,

@@ -6,7 +6,7 @@ const NAMES_ITS_SERVER = /^(?:MAIL_CONNECTION_CHECK|MAIL_SMTP_SEND|mail_delivery
 const SIGN_IN_REFUSED = /auth|login|credential/i;
 const UNREACHABLE = /timeout|ECONN|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|socket/i;
 /** All that `fetch` says when a connection can't be made, or breaks while the answer arrives. */
-const BROKEN_REQUEST = /^(?:fetch failed|terminated)$/;
+const BROKEN_REQUEST = /^(?:fetch failed|terminated|net::ERR_\w+)$/;
 const FAILED = 'Не удалось выполнить операцию.';
 
 /** The one text that the user sees for a failure of any origin. */

@@ -94,6 +94,21 @@ export const shell = strict('shell', {
   },
 } satisfies Partial<Electron.Shell>);
 
+export const net = strict('net', {
+  async fetch(input, options) {
+    requireReady('net.fetch');
+    const request = new Request(input, options);
+    if (request.credentials !== 'omit') request.headers.set('Cookie', 'kept=1');
+    return fetch(request).catch((error) => {
+      if (request.signal.aborted) throw request.signal.reason;
+      const isRefused = error.cause?.message === 'unexpected redirect';
+      throw new Error(
+        isRefused ? "Attempted to redirect, but redirect policy was 'error'" : 'net::ERR_CONNECTION_REFUSED',
+      );
+    });
+  },
+} satisfies Partial<Electron.Net>);
+
 /** The window comes first, unless the dialog belongs to none. */
 const askForFiles = (...values: unknown[]) => {
   desktop.dialogs.push(values.at(-1) as Electron.OpenDialogOptions);

@@ -1,4 +1,7 @@
+import { once } from 'node:events';
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { join } from 'node:path';
 import { afterEach, describe, expect, test, vi } from 'vitest';
 import { startDesktop } from '../../../tests/electron-double/start-desktop.ts';
@@ -222,6 +225,30 @@ test('the portable program leaves the Start menu as it was', async () => {
 test('nobody can look into the window of the packed program through the browser', async () => {
   desktop = await startDesktop('win32', { packedWith: 'remote-debugging-port' });
   expect([...desktop.application.switches.keys()]).not.toContain('remote-debugging-port');
+});
+
+test('services get no cookies, lead nowhere else, and are missed in the words of every connection', async () => {
+  const { shell } = await start('win32');
+  const cookies: (string | undefined)[] = [];
+  const service = createServer(({ headers, url }, response) => {
+    cookies.push(headers.cookie);
+    response.writeHead(url === '/moved' ? 302 : 200, { Location: '/elsewhere' }).end('да');
+  }).listen(0, '127.0.0.1');
+  await once(service, 'listening');
+  const address = `http://127.0.0.1:${(service.address() as AddressInfo).port}`;
+  const ask = (path: string, signal?: AbortSignal) =>
+    shell.fetch(address + path, {
+      method: 'POST',
+      body: 'вопрос',
+      redirect: 'error',
+      ...(signal && { signal }),
+    });
+  expect(await (await ask('/')).text()).toBe('да');
+  await expect(ask('/moved')).rejects.toThrow(new TypeError('fetch failed'));
+  await expect(ask('/', AbortSignal.abort(new Error('Отменено')))).rejects.toThrow('Отменено');
+  expect(cookies).toEqual([undefined, undefined]);
+  await service[Symbol.asyncDispose]();
+  await expect(ask('/')).rejects.toThrow(new TypeError('fetch failed'));
 });
 
 test('a link that is too long for Windows opens all the same', async () => {

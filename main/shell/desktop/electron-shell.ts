@@ -15,6 +15,7 @@ import { refuseSwitches } from './refused-switches.ts';
 import { createSecretStore } from './secret-store.ts';
 import { trustSystemCertificates } from './system-certificates.ts';
 import { createSystemEvents } from './system-events.ts';
+import { systemFetch } from './system-fetch.ts';
 import { createTray } from './tray.ts';
 
 const PLATFORMS: Partial<Record<NodeJS.Platform, DesktopShell['platform']>> = {
@@ -94,6 +95,7 @@ export function createElectronShell({ preload }: { preload: string }): ElectronS
     }),
     canConnect,
     openAddress,
+    fetch: systemFetch,
   };
 }
 

@@ -6,6 +6,7 @@ import { RESOURCES } from '../../kit/program-root.ts';
 import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts';
 import { createDesktopBus } from './desktop-bus.ts';
+import { followEnvironmentProxy } from './environment-proxy.ts';
 import { showErrorWindow } from './error-window.ts';
 import { createFileDialogs } from './file-dialogs.ts';
 import { lockInstance } from './instance-lock.ts';
@@ -26,7 +27,11 @@ type Options = {
 export function createLinuxShell({ env = process.env, onDevToolsAddress }: Options = {}): DesktopShell {
   const session = createDesktopBus('session', env);
   const system = createDesktopBus('system', env);
-  const cleanUp: (() => unknown)[] = [() => session.close(), () => system.close()];
+  const cleanUp: (() => unknown)[] = [
+    () => session.close(),
+    () => system.close(),
+    followEnvironmentProxy(env),
+  ];
   let window: BrowserWindow | undefined;
 
   const startListening: { [Event in keyof ShellEvents]: (listener: ShellEvents[Event]) => () => void } = {
@@ -80,6 +85,7 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
     },
     secrets: createSecretStore(),
     openAddress: (address) => openAddress(address, env),
+    fetch: (...request) => fetch(...request),
     canConnect: Promise.resolve(),
   };
 }
