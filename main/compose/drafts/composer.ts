@@ -29,7 +29,7 @@ import { assertNotScheduled, draftContent, publicDraft, type StoredDraft } from 
 
 export type Composer = ReturnType<typeof createComposer>;
 
-type BegunDraft = Pick<StoredDraft, 'attachments' | 'continues'>;
+type BegunDraft = Pick<StoredDraft, 'attachments' | 'continues' | 'copies'>;
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
@@ -57,7 +57,7 @@ export function createComposer(dependencies: Dependencies) {
       async (profile) => {
         const previous = editableDraft(profile, id, accountId);
         const chosen = chooseAttachments(input, previous ?? begun, profile, forwarded);
-        const { continues } = previous ?? begun ?? {};
+        const { continues, copies } = previous ?? begun ?? {};
         assertStoreBudget(profile, id, chosen);
         await attachments.store(chosen, profile, written);
         const { mailSignature, ...text } = content;
@@ -69,6 +69,7 @@ export function createComposer(dependencies: Dependencies) {
           ...(signature && { mailSignature: signature }),
           ...(previous?.keepLocal && { keepLocal: true }),
           ...(continues && { continues }),
+          ...(copies && { copies }),
           ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
           updatedAt: now().toISOString(),
           attachments: chosen.map(attachmentReference),

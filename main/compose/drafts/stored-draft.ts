@@ -29,6 +29,8 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   keepLocal?: true;
   /** The draft on the sync service that was written on here, because the service could not be reached. */
   continues?: { id: string; revision: number };
+  /** What this computer has written to the sync service in its place, perhaps without effect. */
+  copies?: string[];
   /** Set while the draft is being sent. Found after a start, it tells that nobody knows how the sending ended. */
   sendingSince?: string;
 };
@@ -64,7 +66,7 @@ function readMessageId(value: unknown): string {
 }
 
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
-  const { attachments, mailSignature, keepLocal, continues, sendingSince, ...content } = draft;
+  const { attachments, mailSignature, keepLocal, continues, copies, sendingSince, ...content } = draft;
   const signature = readDraftSignature(profile, mailSignature);
   return {
     ...content,

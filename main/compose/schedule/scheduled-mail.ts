@@ -140,6 +140,7 @@ export function createScheduledMail(dependencies: Dependencies) {
         mailSignature,
         keepLocal,
         continues,
+        copies,
         updatedAt,
         sendingSince,
         ...content

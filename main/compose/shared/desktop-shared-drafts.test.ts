@@ -1,6 +1,7 @@
 import { mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { held, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
@@ -345,6 +346,30 @@ test.each([
   expect([...local, ...drafts].map(({ text }) => text)).toEqual(texts);
   expect(error).toBeUndefined();
 });
+
+test.each(['goes on', 'sends it', 'deletes it'])(
+  'an old draft file on a second computer changes nothing on the first, which %s',
+  async (end) => {
+    const first = startComputer({ drafts: [testDraft('one', { text: 'Новое' })] });
+    const [draft] = (await afterMoves(first)).drafts;
+    const { id = '', revision = 0 } = draft ?? {};
+    if (end === 'sends it') await first.sendMessage({ ...letter, draftId: id, revision });
+    if (end === 'deletes it') await first.deleteDraft({ id, revision });
+    const kept = end === 'goes on' ? ['Новое'] : [];
+
+    // What came in a file keeps its id.
+    const fromFile = { drafts: [testDraft('one', { text: 'Старое' })] };
+    const deletesAtOnce = startComputer(fromFile);
+    await deletesAtOnce.deleteDraft('one');
+    await setTimeout(20);
+    const second = startComputer(fromFile);
+    const { drafts } = await afterMoves(second);
+    expect(drafts.map(({ text }) => text).toSorted()).toEqual([...kept, 'Старое']);
+    const old = drafts.find(({ text }) => text === 'Старое');
+    await second.deleteDraft({ id: old?.id ?? '', revision: 1 });
+    expect((await startComputer().state()).drafts.map(({ text }) => text)).toEqual(kept);
+  },
+);
 
 test.each(['sent', 'deleted'])(
   'a draft that is %s after a move that did not end does not come back',

@@ -113,8 +113,12 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       const continues = { id: sharedId(profile, session, id), revision };
       const known = session.drafts.find((draft) => draft.id === continues.id);
       const attachments = known?.content?.attachments ?? [];
+      const writing = session.client.unansweredWriting(continues.id);
       const kept = await turns.local(id, () =>
-        composer.continueDraft({ ...input, id }, { attachments, continues }),
+        composer.continueDraft(
+          { ...input, id },
+          { attachments, continues, ...(writing && { copies: [writing] }) },
+        ),
       );
       laterMoves.start();
       return kept;

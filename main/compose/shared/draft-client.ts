@@ -5,7 +5,7 @@ import { normalizeSenderDisplayName } from '../../../shared/compose/sender-displ
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { deliveryBody } from './delivery-message.ts';
-import { createDraftEnvelope } from './draft-envelope.ts';
+import { createDraftEnvelope, writingOf } from './draft-envelope.ts';
 import { createDraftFiles, type DraftFile } from './draft-files.ts';
 import type { AskDrafts } from './draft-transport.ts';
 import {
@@ -34,6 +34,8 @@ type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
   files?: readonly DraftFile[];
   /** The draft is being moved here from the drafts of this computer. */
   isMigration?: boolean;
+  /** Called before anything can be stored: whoever is interrupted later finds his own writing again. */
+  onSealed?: (writing: string) => Promise<void>;
 };
 type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
 export type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };
@@ -149,8 +151,22 @@ export function createDraftClient(dependencies: Dependencies) {
       return isRecord(stored) && stored.ciphertext === lost.ciphertext ? known + 1 : known;
     },
 
+    /** A save that may have been stored though no answer came. */
+    unansweredWriting(id: string): string | undefined {
+      const lost = unanswered.get(id);
+      return lost && writingOf(lost.ciphertext);
+    },
+
     async save(input: SaveInput): Promise<SharedDraftRecord> {
-      const { id, connectionId, baseRevision, content, files: uploads = [], isMigration = false } = input;
+      const {
+        id,
+        connectionId,
+        baseRevision,
+        content,
+        files: uploads = [],
+        isMigration = false,
+        onSealed,
+      } = input;
       const { attachments } = content;
       checkQuota(attachments);
       const headers = { 'X-Velmora-Draft-Write': isMigration ? 'migration' : 'ordinary' };
@@ -170,6 +186,7 @@ export function createDraftClient(dependencies: Dependencies) {
       const ciphertext = await envelope.sealManifest(draft, draft.revision, content);
       const attachmentIds = attachments.map((attachment) => attachment.id);
       const body = { connectionId, baseRevision, ciphertext, attachmentIds };
+      await onSealed?.(writingOf(ciphertext));
       try {
         const { draft: saved } = await askRecord('PUT', pathOf(id), { body, headers });
         return await envelope.openDraft(saved);

@@ -8,6 +8,8 @@ import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
 /** The same in every client, for ever: what was sealed under it opens under nothing else. */
 const PURPOSE = 'velmora-mail:shared-drafts:v1';
 const KEY_BYTES = 32;
+/** 12 bytes as base64. */
+const NONCE_LENGTH = 16;
 
 type Place = Pick<SharedDraftRecord, 'id' | 'connectionId'>;
 export type DraftEnvelope = ReturnType<typeof createDraftEnvelope>;
@@ -53,7 +55,7 @@ export function createDraftEnvelope(userId: string, vaultKey: string) {
       try {
         const content: unknown = JSON.parse(new TextDecoder('utf-8', { fatal: true }).decode(plaintext));
         if (!isManifestOf(content, attachmentIds)) throw unreadable();
-        return { ...draft, content };
+        return { ...draft, content, writing: writingOf(String(ciphertext)) };
       } finally {
         plaintext.fill(0);
       }
@@ -65,6 +67,9 @@ export function createDraftEnvelope(userId: string, vaultKey: string) {
       open(sealed, purpose(draft, 'attachment', id)),
   };
 }
+
+/** The nonce that begins what is sealed is random. */
+export const writingOf = (ciphertext: string) => ciphertext.slice(0, NONCE_LENGTH);
 
 function deriveKey(vaultKey: string): Buffer {
   if (!validDataKey(vaultKey)) throw unreadable();

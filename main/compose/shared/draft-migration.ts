@@ -1,6 +1,5 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
-import { FIRST_REVISION } from '../../../shared/compose/draft.ts';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
@@ -70,8 +69,18 @@ export function createDraftMigration(dependencies: Dependencies) {
     const transfer = found.item && (await reserve(session, found, found.item));
     if (found.item && !transfer) return false;
     try {
-      const { draft, schedule } = await copyToService(session, profile, found, transfer);
-      if (!(await commit(session, found, transfer))) return false;
+      const stored = await findStored(session, found);
+      const isOfAnother = stored && !found.draft.continues && !found.draft.copies;
+      const own = isOfAnother ? await moveApart(session, found) : found;
+      if (!own) return false;
+      const { draft, schedule } = await copyToService(
+        session,
+        profile,
+        own,
+        own === found ? stored : undefined,
+        transfer,
+      );
+      if (!(await commit(session, own, transfer))) return false;
       noteChange(session, draft, schedule);
       return true;
     } catch (error) {
@@ -107,26 +116,48 @@ export function createDraftMigration(dependencies: Dependencies) {
     });
   }
 
+  async function findStored(
+    session: DraftSession,
+    { draft, connectionId }: Move,
+  ): Promise<SharedDraftRecord | undefined> {
+    const id = idOnService(session.userId, connectionId, draft);
+    const stored = await session.client.get(id).catch((error: unknown) => {
+      if (isMissing(error)) return undefined;
+      throw error;
+    });
+    const isOther = !draft.continues && stored?.content && stored.content.migrationId !== id;
+    if (stored && (stored.connectionId !== connectionId || isOther)) {
+      throw new UserError('Конфликт при переносе черновика.');
+    }
+    return stored;
+  }
+
+  /**
+   * A draft that came here in a file may have moved from its first computer long ago, and been written on since. What
+   * came in the file is a letter of its own.
+   */
+  function moveApart(session: DraftSession, found: Move): Promise<Move | undefined> {
+    return mutate((profile) => {
+      const draft = profile.drafts?.find(({ id }) => id === found.draft.id);
+      if (!draft || !isUnchanged(profile, session, found)) return undefined;
+      draft.continues = { id: randomUUID(), revision: 0 };
+      return { ...found, draft: structuredClone(draft) };
+    });
+  }
+
   async function copyToService(
     session: DraftSession,
     profile: ProfileDocument,
     found: Move,
+    stored: SharedDraftRecord | undefined,
     transfer: Transfer | undefined,
   ): Promise<Pick<ScheduledDraft, 'draft'> & Partial<ScheduledDraft>> {
     const { client } = session;
     const { continues } = found.draft;
     const id = idOnService(session.userId, found.connectionId, found.draft);
-    const stored = await client.get(id).catch((error: unknown) => {
-      if (isMissing(error)) return undefined;
-      throw error;
-    });
-    const isOther = !continues && stored?.content && stored.content.migrationId !== id;
-    if (stored && (stored.connectionId !== found.connectionId || isOther)) {
-      throw new UserError('Конфликт при переносе черновика.');
-    }
     // The other device has settled what becomes of the letter. What was written here stays among the local copies.
     if (stored && !stored.content && !transfer) {
-      if (continues) throw new SharedDraftError('draft_conflict', 409);
+      if (continues?.revision) throw new SharedDraftError('draft_conflict', 409);
       return { draft: stored };
     }
     if (stored && transfer) {
@@ -167,14 +198,26 @@ export function createDraftMigration(dependencies: Dependencies) {
       const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored?.content);
       if (stored && isSameLetter && (!item || stored.state === 'draft')) return stored;
       // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
-      const known = continues ? await client.latestOwnRevision(id, continues.revision) : FIRST_REVISION;
-      const isUntouched = stored?.state === 'draft' && stored.revision === known;
-      if (stored && !isUntouched) throw new SharedDraftError('draft_conflict', 409);
-      const baseRevision = stored?.revision ?? 0;
-      return await client.save({ id, connectionId, baseRevision, content, files, isMigration: !continues });
+      if (stored && !isOwnCopy(draft, stored)) throw new SharedDraftError('draft_conflict', 409);
+      return await client.save({
+        id,
+        connectionId,
+        baseRevision: stored?.revision ?? 0,
+        content,
+        files,
+        isMigration: !continues,
+        onSealed: (writing) => noteCopy(draft.id, [stored?.writing ?? [], writing].flat()),
+      });
     } finally {
       for (const { bytes } of files) bytes.fill(0);
     }
+  }
+
+  function noteCopy(draftId: string, copies: string[]): Promise<void> {
+    return mutate((profile) => {
+      const draft = profile.drafts?.find(({ id }) => id === draftId);
+      if (draft) draft.copies = copies;
+    });
   }
 
   function commit(session: DraftSession, found: Move, transfer: Transfer | undefined): Promise<boolean> {
@@ -251,8 +294,9 @@ export function createDraftMigration(dependencies: Dependencies) {
       const connectionId = draftsConnection(await load(), draft.accountId, session);
       // What was restored here has a letter of its own on the service.
       if (!session.enabled || !connectionId || draft.keepLocal) return;
+      if (!draft.copies && !draft.continues) return;
       const copy = await session.client.get(idOnService(session.userId, connectionId, draft));
-      if (copy.state !== 'draft' || copy.revision !== (draft.continues?.revision ?? FIRST_REVISION)) return;
+      if (!isOwnCopy(draft, copy)) return;
       noteChange(session, await session.client.remove(copy.id, copy.revision));
       accountsChanged();
     },
@@ -269,4 +313,10 @@ export function createDraftMigration(dependencies: Dependencies) {
       });
     },
   };
+}
+
+/** As this computer has left it there: nobody has written on since. */
+function isOwnCopy({ continues, copies = [] }: StoredDraft, { state, revision, writing }: SharedDraftRecord) {
+  const isOwn = revision === continues?.revision || (writing !== undefined && copies.includes(writing));
+  return state === 'draft' && isOwn;
 }

@@ -83,7 +83,8 @@ export function sharedDraftState(
   const moving = new Set(
     profile.drafts?.flatMap((draft) => {
       const connectionId = draftsConnection(profile, draft.accountId, session);
-      return connectionId && !draft.keepLocal ? [idOnService(userId, connectionId, draft)] : [];
+      const isThere = connectionId && !draft.keepLocal && (draft.copies || draft.continues);
+      return isThere ? [idOnService(userId, connectionId, draft)] : [];
     }),
   );
   const shown = session.drafts.filter(({ id }) => !moving.has(id));

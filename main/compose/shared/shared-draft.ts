@@ -20,6 +20,8 @@ export type SharedDraftRecord = {
   revision: number;
   state: SharedDraftState;
   updatedAt: number | string;
+  /** Tells this writing of the draft from every other one. */
+  writing?: string;
   /** Of the send that ended in this state. */
   operationId?: string;
   receipt?: DeliveryReceipt;

@@ -112,7 +112,9 @@ export function createDraftImport({ load, mutate, dialogs, attachmentStore }: De
       for (const { draft, accountId = '', action } of choices) {
         const { accountEmail, mailSignature, ...text } = draft;
         const signature = storeDraftSignature(profile, mailSignature);
+        const replaced = action === 'replace' && profile.drafts?.find(({ id }) => id === draft.id);
         imported.push({
+          ...(replaced && placeOf(replaced)),
           ...text,
           id: action === 'copy' || isInRecovery(profile, draft.id) ? randomUUID() : draft.id,
           accountId,
@@ -221,6 +223,11 @@ function assertUnchanged(profile: ProfileDocument, { draft, accountId, revision,
   if (!isSame || !DRAFT_IMPORT_ACTIONS[now.status].includes(action)) {
     throw new UserError('Черновики или аккаунты изменились. Откройте файл заново.');
   }
+}
+
+/** What is replaced may be on the sync service already: the new text takes its place there, too. */
+function placeOf({ continues, copies, keepLocal }: StoredDraft): Partial<StoredDraft> {
+  return { ...(continues && { continues }), ...(copies && { copies }), ...(keepLocal && { keepLocal }) };
 }
 
 /** A draft that moved elsewhere keeps its id for its recovery copy. */
