@@ -42,6 +42,6 @@ async function isLoading({ page }: Sandbox): Promise<boolean> {
   const { accounts } = await callBridge(page, 'getMailArchiveStatus');
   return (
     accounts.length < MAILBOXES ||
-    accounts.some(({ folders, completedFolders }) => completedFolders < folders)
+    accounts.some(({ folders, completedFolders }) => folders === 0 || completedFolders < folders)
   );
 }

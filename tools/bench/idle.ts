@@ -14,7 +14,8 @@ export async function idleProcessorTime(): Promise<Measurement[]> {
   const isLoading = async () => {
     const { accounts } = await callBridge(sandbox.page, 'getMailArchiveStatus');
     return (
-      accounts.length < 2 || accounts.some(({ folders, completedFolders }) => completedFolders < folders)
+      accounts.length < 2 ||
+      accounts.some(({ folders, completedFolders }) => folders === 0 || completedFolders < folders)
     );
   };
   while (await isLoading()) await delay(1_000);

@@ -1,3 +1,4 @@
+import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
 import { connect, type TLSSocket } from 'node:tls';
 import {
@@ -29,6 +30,8 @@ type HiddenMembers = {
   exec(command: string, args: Argument[], options: { untagged: Untagged }): Promise<Completed>;
   write(chunk: string | Buffer): void;
   writeSocket: Writable;
+  /** Gone once the connection is closed. */
+  socket?: Socket | false | null;
   authenticate(): Promise<boolean>;
   handleResponse(line: { payload: Buffer }): Promise<boolean>;
   folders: Map<string, { path: string }>;
@@ -51,6 +54,7 @@ export class ImapSession extends Connection {
   isGivenUp = false;
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;
+  readonly #silenceTimeout: number;
   #uploadedBytes = 0;
   #runningCommands = 0;
   #isUploading = false;
@@ -69,6 +73,7 @@ export class ImapSession extends Connection {
       maxResponseSize: 2 * MAX_MESSAGE_BYTES,
     });
     this.#progressTimeout = settings.progressTimeout;
+    this.#silenceTimeout = settings.socketTimeout;
     this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
     // The next command fails with it. Without a listener it would end the program.
     this.on('error', () => {});
@@ -124,6 +129,7 @@ export class ImapSession extends Connection {
   /** The library's own commands pass here, too. */
   override exec(...[name, args, options]: Parameters<HiddenMembers['exec']>): Promise<Completed> {
     this.#runningCommands += 1;
+    if (this.socket) this.socket.setTimeout(this.#silenceTimeout);
     const completed = super.exec(name, NAMES_FOLDERS.test(name) ? args.map(quoted) : args, options);
     let transferred = this.#transferredBytes;
     const watch = setInterval(() => {
@@ -137,6 +143,8 @@ export class ImapSession extends Connection {
     const end = () => {
       clearInterval(watch);
       this.#runningCommands -= 1;
+      // A server that isn't asked may be silent.
+      if (this.#runningCommands === 0 && this.socket) this.socket.setTimeout(0);
     };
     completed.then(end, end);
     return completed;

@@ -7,6 +7,7 @@ import { withClient } from '../mail-connection.ts';
 import { listMessages } from '../mail-list.ts';
 import { createMailService } from '../mail-service.ts';
 import { mailServiceContext } from '../mail-service-context.ts';
+import { createImapClient } from './imap-client.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 const letters = ['Первое', 'Второе'].map((subject) => ({
@@ -62,6 +63,17 @@ test('where the server allows only one connection, everybody waits for it', asyn
     while (!/connections.*exceeded/.test(await strict.log())) await setTimeout(20);
   });
   await expect(isAsked).resolves.toMatchObject({ messages: [] });
+});
+
+test('a connection that nobody uses for a while is still there', async () => {
+  const context = mailServiceContext({
+    createImap: (settings, provider) => createImapClient({ ...settings, socketTimeout: 200 }, provider),
+  });
+  const account = testAccount(user, server);
+  await listMessages(context, account, page);
+  await setTimeout(500);
+  await listMessages(context, account, page);
+  expect(await signIns()).toBe(1);
 });
 
 test.each([
