@@ -1,5 +1,6 @@
 import { archiveDownload } from './archive-download.ts';
 import { archiveGrowth } from './archive-growth.ts';
+import { archiveSearch } from './archive-search.ts';
 import { archiveStore } from './archive-store.ts';
 import { archiveWrites } from './archive-writes.ts';
 import { firstPage } from './first-page.ts';
@@ -36,6 +37,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   typeInBlocks,
   typeInPlainText,
   archiveStore,
+  archiveSearch,
   archiveDownload,
   archiveGrowth,
   archiveWrites,

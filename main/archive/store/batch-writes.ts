@@ -38,7 +38,7 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       await space.reserve(share, () => {}, expectedBytes);
       const blobs = await staged.take(archive, letters.length);
       unfinished = letters.map((letter, index) => ({ ...letter, file: newFile(letter, blobs[index]) }));
-      const previews = await archive.letters.write(
+      const texts = await archive.letters.write(
         unfinished.map(({ file, write }) => ({ ...file, messageId: write.place.id })),
         Buffer.concat(letters.map(({ content }) => content)),
       );
@@ -47,9 +47,9 @@ export function createBatchWrites(dependencies: Dependencies): MailArchive['putA
       // Nothing may wait between this look and the order to store, so that a deletion comes before or after all of it.
       const active = unfinished.filter(({ write }) => isActive(write));
       const summaries = active.map(({ summary, file }) => {
-        return summary.preview ? summary : { ...summary, preview: previews.get(file.blob) ?? '' };
+        return summary.preview ? summary : { ...summary, preview: texts.get(file.blob)?.preview ?? '' };
       });
-      const files = active.map(({ file }) => file);
+      const files = active.map(({ file }) => ({ ...file, words: texts.get(file.blob)?.words }));
       const hasReplaced = await archive.ask('addMessages', JSON.stringify(summaries), files);
       unfinished = unfinished.filter((letter) => !active.includes(letter));
       noteStored();

@@ -17,6 +17,7 @@ import { type OpenArchive, openArchive } from './open-archive.ts';
 import { createRunningWrites } from './running-writes.ts';
 import { createStagedFiles } from './staged-files.ts';
 import { createStoredMessageChanges } from './stored-message-changes.ts';
+import { createWordUpkeep } from './word-upkeep.ts';
 
 type Dependencies = {
   /** Holds the index and the message files; nothing else may lie in it. */
@@ -25,10 +26,12 @@ type Dependencies = {
   /** Lists messages by date instead of by UID. */
   orderByDate?: boolean;
   measureSpace?: MeasureSpace;
+  /** How long letters wait that were stored without their words. */
+  wordsAfterMs?: number;
 };
 
 export function createMailArchive(dependencies: Dependencies): MailArchive {
-  const { directory, secrets, orderByDate = false, measureSpace } = dependencies;
+  const { directory, secrets, orderByDate = false, measureSpace, wordsAfterMs } = dependencies;
   if (!isAbsolute(directory)) throw new UserError('Нужен абсолютный путь для локального архива.');
   let opening: ReturnType<typeof openArchive> | undefined;
   let closing: Promise<void> | undefined;
@@ -37,6 +40,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   const files = createMessageFiles(blobs);
   const space = createDiskSpace(directory, measureSpace);
   const upkeep = createArchiveUpkeep(space, () => closing !== undefined);
+  const words = createWordUpkeep(space, () => closing !== undefined, wordsAfterMs);
   const streams = createMessageStreams({
     files,
     onClosed: (archive) => {
@@ -66,6 +70,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
         onLost: forget,
       });
       collectGarbage(archive).catch(() => {});
+      words.plan(archive);
       return archive;
     } catch (error) {
       forget();
@@ -78,7 +83,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     const readers = streams.closeAll();
     const archive = await opening?.catch(() => undefined);
     if (!archive) return;
-    await Promise.all([running.settled(), readers, upkeep.settled()]);
+    await Promise.all([running.settled(), readers, upkeep.settled(), words.settled()]);
     try {
       await collectGarbage(archive);
     } finally {
@@ -128,7 +133,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     setSyncCheckpoint: (accountId, checkpoint) => ask('setSyncCheckpoint', accountId, checkpoint),
 
     areStored: async (refs) => (await ready()).areStored(refs),
-    put: createMessageWrites(writing),
+    put: createMessageWrites({ ...writing, noteWordless: words.plan }),
     putAll: createBatchWrites({ ...writing, noteStored: upkeep.noteStored }),
     ...createStoredMessageChanges({ ready, running, collectGarbage }),
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
@@ -138,7 +143,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
 
     async listPage(accountId, path, uidValidity, options = {}) {
       const page = await gatherPage(options, (place, count) => {
-        return ask('listBefore', accountId, path, uidValidity, place, count);
+        return ask('listBefore', accountId, path, uidValidity, place, count, options.query);
       });
       return orderByDate ? { ...page, dateOrdered: true } : page;
     },

@@ -24,6 +24,8 @@ export type ArchivePageOptions = {
   beforeDate?: string | null | undefined;
   /** From 1 to 100; 60 when absent. */
   limit?: number | undefined;
+  /** A search: messages that can't have its words may be left out, and most are. */
+  query?: string | undefined;
   /**
    * Only messages that it accepts. It gets the summary that the page will hold, so what it adds there, such as a search
    * snippet, reaches the caller and is never stored.

@@ -18,6 +18,8 @@ type Dependencies = {
   files: MessageFiles;
   space: DiskSpace;
   collectGarbage: (archive: OpenArchive) => Promise<void>;
+  /** A letter was stored without its words. */
+  noteWordless: (archive: OpenArchive) => void;
 };
 
 type Message = {
@@ -29,7 +31,7 @@ type Message = {
 
 /** Stores messages of any length, piece by piece. What is interrupted leaves nothing behind. */
 export function createMessageWrites(dependencies: Dependencies): MailArchive['put'] {
-  const { ready, running, staged, files, space, collectGarbage } = dependencies;
+  const { ready, running, staged, files, space, collectGarbage, noteWordless } = dependencies;
 
   async function store(
     archive: OpenArchive,
@@ -70,6 +72,7 @@ export function createMessageWrites(dependencies: Dependencies): MailArchive['pu
       const file = { blob, size, storedBytes: share.writtenBytes };
       const hasReplaced = await archive.ask('addMessage', ref, summary, file);
       progress = 'stored';
+      noteWordless(archive);
       if (hasReplaced) await collectGarbage(archive);
       return true;
     } catch (error) {

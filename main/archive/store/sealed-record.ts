@@ -8,14 +8,29 @@ const HEAD_BYTES = NONCE_BYTES + TAG_BYTES;
 
 /** Encrypts a JSON value. It only opens again under the same identity, so a copy in another row is noticed. */
 export function encryptMetadata(key: KeyObject, identity: string, value: unknown): Uint8Array {
-  const nonce = randomBytes(NONCE_BYTES);
-  const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
-  cipher.setAAD(Buffer.from(identity));
-  const content = Buffer.concat([cipher.update(JSON.stringify(value), 'utf8'), cipher.final()]);
-  return Buffer.concat([nonce, cipher.getAuthTag(), content]);
+  return sealBytes(key, identity, Buffer.from(JSON.stringify(value)));
 }
 
 export function decryptMetadata(key: KeyObject, identity: string, sealed: Uint8Array): unknown {
+  const content = openBytes(key, identity, sealed);
+  try {
+    return JSON.parse(content.toString());
+  } catch (error) {
+    throw archiveCorrupt(DAMAGED_RECORD, error);
+  }
+}
+
+/** The same for bytes. */
+export function sealBytes(key: KeyObject, identity: string, bytes: Uint8Array): Uint8Array {
+  const nonce = randomBytes(NONCE_BYTES);
+  const cipher = createCipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
+  cipher.setAAD(Buffer.from(identity));
+  const content = cipher.update(bytes);
+  cipher.final();
+  return Buffer.concat([nonce, cipher.getAuthTag(), content]);
+}
+
+export function openBytes(key: KeyObject, identity: string, sealed: Uint8Array): Buffer {
   try {
     const nonce = sealed.subarray(0, NONCE_BYTES);
     const decipher = createDecipheriv(ALGORITHM, key, nonce, { authTagLength: TAG_BYTES });
@@ -23,7 +38,7 @@ export function decryptMetadata(key: KeyObject, identity: string, sealed: Uint8A
     decipher.setAuthTag(sealed.subarray(NONCE_BYTES, HEAD_BYTES));
     const content = decipher.update(sealed.subarray(HEAD_BYTES));
     decipher.final();
-    return JSON.parse(content.toString());
+    return content;
   } catch (error) {
     throw archiveCorrupt(DAMAGED_RECORD, error);
   }

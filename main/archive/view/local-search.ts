@@ -25,7 +25,11 @@ export async function searchFolder(
   const { limit = DEFAULT_LIMIT } = start;
 
   async function examine(place: ArchivePageOptions) {
-    const { messages, hasMore, dateOrdered } = await listPage({ ...place, limit: EXAMINED_AT_ONCE });
+    const { messages, hasMore, dateOrdered } = await listPage({
+      ...place,
+      limit: EXAMINED_AT_ONCE,
+      query: options.query,
+    });
     const accepted = messages.filter((summary) => filters.every((accepts) => accepts(summary)));
     const matching = matcher ? withMatch(accepted, matcher, findInTexts) : Promise.resolve(accepted);
     matching.catch(() => {});

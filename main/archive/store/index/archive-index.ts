@@ -1,6 +1,7 @@
 import { folderOperations } from './folder-records.ts';
 import { IndexDatabase } from './index-database.ts';
 import { keyOperations } from './key-rows.ts';
+import { letterWordOperations } from './letter-words.ts';
 import { linkedMessageOperations } from './linked-messages.ts';
 import { messageReadingOperations } from './message-reading.ts';
 import { messageWriteOperations } from './message-writes.ts';
@@ -27,6 +28,7 @@ export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions)
     ...threadLinkOperations(index),
     ...threadCountOperations(index),
     ...linkedMessageOperations(index),
+    ...letterWordOperations(index),
     close: () => index.close(),
   };
 }

@@ -1,9 +1,16 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
-import { BASE_SCHEMA, CHRONOLOGY_SCHEMA, COUNT_SCHEMA, THREAD_SCHEMA, USAGE_SCHEMA } from './schema.ts';
+import {
+  BASE_SCHEMA,
+  CHRONOLOGY_SCHEMA,
+  COUNT_SCHEMA,
+  THREAD_SCHEMA,
+  USAGE_SCHEMA,
+  WORDS_SCHEMA,
+} from './schema.ts';
+import { SchemaAddition } from './schema-addition.ts';
 
-const THREAD_SCHEMA_RETRY_MS = 60_000;
 /** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
 const LOG_PAGES = 8_000;
 /** What is left of the log after a large deletion. */
@@ -14,11 +21,13 @@ export class IndexDatabase {
   /** Runs one statement, with its values bound. */
   readonly sql: SQLTagStore;
   readonly isDateOrdered: boolean;
+  /** Links messages to their conversations. */
+  readonly threads: SchemaAddition;
+  /** Lets searches rule letters out. */
+  readonly words: SchemaAddition;
   readonly #database: DatabaseSync;
   #keys: ArchiveKeys | undefined;
   #hasUsage = false;
-  #hasThreads: boolean;
-  #threadsRetryAt = 0;
 
   constructor(path: string, isDateOrdered: boolean) {
     this.isDateOrdered = isDateOrdered;
@@ -35,7 +44,13 @@ export class IndexDatabase {
       this.#database.exec(COUNT_SCHEMA);
       if (isDateOrdered) this.#database.exec(CHRONOLOGY_SCHEMA);
       this.sql = this.#database.createTagStore();
-      this.#hasThreads = this.sql.get`SELECT 1 FROM sqlite_master WHERE name = 'thread_links'` !== undefined;
+      const addition = (table: string, make: () => void) =>
+        new SchemaAddition(this.#database, table, () => this.transaction(make));
+      this.threads = addition('thread_links', () => {
+        this.#addColumn('messages', 'thread_indexed');
+        this.#database.exec(THREAD_SCHEMA);
+      });
+      this.words = addition('letter_words', () => this.#database.exec(WORDS_SCHEMA));
     } catch (error) {
       this.#database.close();
       throw error;
@@ -99,26 +114,6 @@ export class IndexDatabase {
       this.#database.exec(USAGE_SCHEMA);
     });
     this.#hasUsage = true;
-  }
-
-  /** Whether messages are linked to their conversations. */
-  get hasThreads(): boolean {
-    return this.#hasThreads;
-  }
-
-  /** Makes sure of it where it can; mail is stored and read all the same without. */
-  ensureThreadSchema(): boolean {
-    if (this.#hasThreads || performance.now() < this.#threadsRetryAt) return this.#hasThreads;
-    try {
-      this.transaction(() => {
-        this.#addColumn('messages', 'thread_indexed');
-        this.#database.exec(THREAD_SCHEMA);
-      });
-      this.#hasThreads = true;
-    } catch {
-      this.#threadsRetryAt = performance.now() + THREAD_SCHEMA_RETRY_MS;
-    }
-    return this.#hasThreads;
   }
 
   #addColumn(table: 'messages' | 'garbage', column: string): boolean {

@@ -15,7 +15,7 @@ export function linkedMessageOperations(index: IndexDatabase) {
 
   return {
     findLinked(accountId: string, links: readonly string[], scopes: readonly ThreadScope[]): LinkedMessages {
-      if (!index.ensureThreadSchema()) return { messages: [], partial: true };
+      if (!index.threads.ensure()) return { messages: [], partial: true };
       const account = accountKey(index.keys, accountId);
       const epochs = new Set(
         scopes.map(({ path, uidValidity }) => epochKeys(index.keys, accountId, path, uidValidity).epoch),

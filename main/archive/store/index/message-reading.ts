@@ -1,10 +1,12 @@
 import { existsSync } from 'node:fs';
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { accountKey, dateOffset, epochKeys, requireUid } from '../archive-keys.ts';
-import type { StoredLetter } from '../letters/letter-search.ts';
+import type { StoredLetter } from '../letters/letter-reading.ts';
+import { queryPieces } from '../letters/word-filter.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import { messageFilePath } from '../message-files.ts';
 import type { IndexDatabase } from './index-database.ts';
+import { mayHaveWords } from './letter-words.ts';
 import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
 
 /** Between two messages of a listing. Only the archive that is ordered by date needs the time of the newer one. */
@@ -15,9 +17,14 @@ export type ListStep = {
   /** Where the next step begins; null at the end of the folder. */
   next: ListPlace | null;
 };
-type ListRow = MessageRow & { position: number; sort_time?: number };
+type RowPlace = { position: number; sort_time?: number };
+type ListRow = MessageRow & RowPlace;
+/** `last`: the last one looked at; none at the end of the folder. */
+type ListedRows = { rows: ListRow[]; last: RowPlace | undefined };
 
 const ABOVE_ALL_UIDS = 2 ** 32;
+/** Letters that one step of a search can rule out. */
+const RULED_OUT_TOGETHER = 1_000;
 
 export function messageReadingOperations(index: IndexDatabase) {
   const { sql } = index;
@@ -37,7 +44,17 @@ export function messageReadingOperations(index: IndexDatabase) {
     return row ? (row.sort_time as number) : Number.MAX_SAFE_INTEGER;
   };
 
-  const rowsBefore = (epoch: string, position: number, place: ListPlace | null, count: number) => {
+  const rowsBefore = (
+    epoch: string,
+    position: number,
+    place: ListPlace | null,
+    count: number,
+  ): ListedRows => {
+    const rows = allRowsBefore(epoch, position, place, count) as ListRow[];
+    return { rows, last: rows.length === count ? rows.at(-1) : undefined };
+  };
+
+  const allRowsBefore = (epoch: string, position: number, place: ListPlace | null, count: number) => {
     if (!index.isDateOrdered) {
       return sql.all`
         SELECT id, blob, data, position FROM messages
@@ -49,6 +66,43 @@ export function messageReadingOperations(index: IndexDatabase) {
       FROM message_chronology AS listed JOIN messages USING (id)
       WHERE listed.epoch = ${epoch} AND (sort_time, listed.position) < (${time}, ${position})
       ORDER BY sort_time DESC, listed.position DESC LIMIT ${count}`;
+  };
+
+  /** The same without opening any letter that can't have all the pieces. */
+  const possibleRowsBefore = (
+    epoch: string,
+    before: number,
+    place: ListPlace | null,
+    count: number,
+    pieces: readonly number[],
+  ): ListedRows => {
+    const looked = wordsBefore(epoch, before, place) as (RowPlace & { words: Uint8Array | null })[];
+    const rows: ListRow[] = [];
+    for (const { words, position, sort_time } of looked) {
+      if (!mayHaveWords(index, { epoch, position }, words, pieces)) continue;
+      const row = sql.get`
+        SELECT id, blob, data FROM messages WHERE epoch = ${epoch} AND position = ${position}`;
+      const at = { position, ...(sort_time !== undefined && { sort_time }) };
+      rows.push({ ...(row as MessageRow), ...at });
+      if (rows.length === count) return { rows, last: at };
+    }
+    return { rows, last: looked.length === RULED_OUT_TOGETHER ? looked.at(-1) : undefined };
+  };
+
+  const wordsBefore = (epoch: string, position: number, place: ListPlace | null) => {
+    if (!index.isDateOrdered) {
+      return sql.all`
+        SELECT position, letter_words.data AS words
+        FROM messages LEFT JOIN letter_words ON message = messages.rowid
+        WHERE epoch = ${epoch} AND position < ${position} ORDER BY position DESC LIMIT ${RULED_OUT_TOGETHER}`;
+    }
+    const time = place ? sortTime(epoch, position, place) : Number.MAX_SAFE_INTEGER;
+    return sql.all`
+      SELECT listed.position, sort_time, letter_words.data AS words
+      FROM message_chronology AS listed JOIN messages USING (id)
+      LEFT JOIN letter_words ON message = messages.rowid
+      WHERE listed.epoch = ${epoch} AND (sort_time, listed.position) < (${time}, ${position})
+      ORDER BY sort_time DESC, listed.position DESC LIMIT ${RULED_OUT_TOGETHER}`;
   };
 
   return {
@@ -84,30 +138,36 @@ export function messageReadingOperations(index: IndexDatabase) {
       return known()?.messages as number;
     },
 
-    /** Up to `count` messages of a folder, newest first. */
+    /** Up to `count` messages of a folder, newest first; with a query only those that may have its words. */
     listBefore(
       accountId: string,
       path: string,
       uidValidity: string | undefined,
       place: ListPlace | null,
       count: number,
+      query = '',
     ): ListStep {
       const { epoch, origin } = epochKeys(index.keys, accountId, path, uidValidity);
       const position = origin + (place?.uid ?? ABOVE_ALL_UIDS);
-      const rows = rowsBefore(epoch, position, place, count) as ListRow[];
+      const pieces = index.words.ensure() ? queryPieces(query) : [];
+      const listed =
+        pieces.length > 0
+          ? possibleRowsBefore(epoch, position, place, count, pieces)
+          : rowsBefore(epoch, position, place, count);
+      let last = listed.last;
       const messages: MessageSummary[] = [];
-      for (const row of rows) {
+      for (const row of listed.rows) {
         try {
           messages.push(openMessage(index, row).summary);
         } catch (error) {
           // A damaged message only fails a listing that gets as far as it.
           if (messages.length === 0) throw error;
+          last = listed.rows[messages.length - 1];
           break;
         }
       }
-      const last = rows[messages.length - 1];
       const step = { messages: JSON.stringify(messages), next: null };
-      if (!last || (messages.length === rows.length && rows.length < count)) return step;
+      if (!last) return step;
       const time = last.sort_time === undefined ? undefined : last.sort_time - dateOffset(index.keys, epoch);
       return { ...step, next: { uid: last.position - origin, time } };
     },

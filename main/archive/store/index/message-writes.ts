@@ -3,14 +3,22 @@ import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import { withoutAbsent } from '../../../../shared/records.ts';
 import { errorCode } from '../../../../shared/user-error.ts';
 import { epochKeys, type MessagePlace, messageKeys } from '../archive-keys.ts';
+import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';
+import { addSummaryWords, writeWords } from './letter-words.ts';
 import { type MessageRow, openMessage, placedSummary, writeChronology } from './message-record.ts';
 import { QUERY_BATCH } from './schema.ts';
 import { ensureUsageOwner } from './storage-usage.ts';
 import { writeThreadLinks } from './thread-links.ts';
 
-export type StoredFile = { blob: string; size: number; storedBytes: number };
+export type StoredFile = {
+  blob: string;
+  size: number;
+  storedBytes: number;
+  /** What its text has. Found out later where it is missing. */
+  words?: WordFilter | undefined;
+};
 /** New mail comes in smaller numbers. Of a download the conversations are noted later, for thousands of letters together. */
 const DOWNLOADED_TOGETHER = 12;
 /** Of fewer the whole index lies in some pages that are written anyway. */
@@ -27,7 +35,8 @@ export function messageWriteOperations(index: IndexDatabase) {
     /** Names files before they are there, so that a crash can't leave one behind. */
     stage(blobs: readonly string[]): void {
       index.ensureUsageSchema();
-      index.ensureThreadSchema();
+      index.threads.ensure();
+      index.words.ensure();
       index.transaction(() => {
         for (const blob of blobs) sql.run`INSERT INTO staging (blob) VALUES (${blob})`;
       });
@@ -130,7 +139,7 @@ function insertMessage(
   index: IndexDatabase,
   ref: ArchivedRef,
   summary: MessageSummary,
-  { blob, size, storedBytes }: StoredFile,
+  { blob, size, storedBytes, words }: StoredFile,
   linksNow = true,
 ): boolean {
   const { sql } = index;
@@ -141,11 +150,12 @@ function insertMessage(
   // Replacing the row in one statement would not fire its triggers. Deleting it may delete the usage row too.
   const replaced = deleteRow(index, id);
   ensureUsageOwner(index, account, ref.accountId);
-  sql.run`
+  const { lastInsertRowid } = sql.run`
     INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
     VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
+  if (words && index.words.isMade) writeWords(index, lastInsertRowid, place, words, stored);
   writeChronology(index, place, stored);
-  if (index.hasThreads && linksNow) writeThreadLinks(index, account, id, stored);
+  if (index.threads.isMade && linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
   return replaced > 0;
 }
@@ -175,7 +185,10 @@ function updateSummary(
   index.sql.run`UPDATE messages SET data = ${data} WHERE id = ${row.id}`;
   const differs = (field: keyof MessageSummary) => !isDeepStrictEqual(summary[field], record.summary[field]);
   if (differs('date')) writeChronology(index, row, summary);
-  if (index.hasThreads && (differs('messageId') || differs('references') || differs('inReplyTo'))) {
+  if (differs('subject') || differs('from') || differs('to') || differs('preview')) {
+    addSummaryWords(index, row, summary);
+  }
+  if (index.threads.isMade && (differs('messageId') || differs('references') || differs('inReplyTo'))) {
     writeThreadLinks(index, row.account, row.id, summary);
   }
   return true;

@@ -96,6 +96,22 @@ export const USAGE_SCHEMA = `
   END;
 `;
 
+/**
+ * Which words each letter has, as far as that is known: null until then. The row of a message goes with it, and a message
+ * that an earlier version stores gets one too.
+ */
+export const WORDS_SCHEMA = `
+  CREATE TABLE letter_words (message INTEGER PRIMARY KEY, data BLOB);
+  CREATE INDEX letter_words_pending ON letter_words (message) WHERE data IS NULL;
+  INSERT INTO letter_words (message) SELECT rowid FROM messages;
+  CREATE TRIGGER letter_words_added AFTER INSERT ON messages BEGIN
+    INSERT OR REPLACE INTO letter_words (message) VALUES (NEW.rowid);
+  END;
+  CREATE TRIGGER letter_words_removed AFTER DELETE ON messages BEGIN
+    DELETE FROM letter_words WHERE message = OLD.rowid;
+  END;
+`;
+
 /** Needs `thread_indexed` in `messages`: null without links, 1 with its links, 2 with only some of them. */
 export const THREAD_SCHEMA = `
   CREATE INDEX IF NOT EXISTS messages_pending_threads ON messages (account) WHERE thread_indexed IS NULL;

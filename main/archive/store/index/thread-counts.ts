@@ -29,7 +29,7 @@ export function threadCountOperations(index: IndexDatabase) {
   return {
     /** `anchors` is a list of `ThreadAnchor` as JSON. */
     countThreads(accountId: string, anchors: string, scopes: readonly ThreadScope[]): ThreadCounts {
-      if (!index.ensureThreadSchema()) return { counts: [], isPending: false };
+      if (!index.threads.ensure()) return { counts: [], isPending: false };
       const isPending =
         index.sql.get`SELECT 1 FROM messages WHERE thread_indexed IS NULL LIMIT 1` !== undefined;
       const search = new ThreadSearch(index, accountId, scopes, isPending);

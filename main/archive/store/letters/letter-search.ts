@@ -1,13 +1,7 @@
-import { closeSync, openSync, readSync } from 'node:fs';
-import { Readable } from 'node:stream';
-import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
-import { fileKey } from '../archive-keys.ts';
-import { messageFilePath } from '../message-files.ts';
-import { FRAME_BYTES, openFrame, TAG_BYTES } from '../message-frames.ts';
-import { type LetterOptions, SEARCHING_THREADS, TEXTS_KEPT_MS } from './letters.ts';
+import type { createLetterReading, StoredLetter } from './letter-reading.ts';
+import { SEARCHING_THREADS, TEXTS_KEPT_MS } from './letters.ts';
 
-export type StoredLetter = { blob: string; messageId: string };
 /** `query`: what it was searched for last. */
 type KeptText = { text: string; query: string };
 
@@ -18,8 +12,7 @@ const MAX_KEPT = (32 * 1024 * 1024) / SEARCHING_THREADS;
  * Looks for words in the texts of stored letters. Those read last are kept for some minutes, because the next search
  * needs them again. A letter that can't be read gives null.
  */
-export function createLetterSearch({ directory, keys }: LetterOptions) {
-  const sealed = Buffer.alloc(FRAME_BYTES + TAG_BYTES);
+export function createLetterSearch(read: ReturnType<typeof createLetterReading>) {
   const kept = new Map<string, KeptText>();
   let length = 0;
   let forgetting: NodeJS.Timeout | undefined;
@@ -30,28 +23,6 @@ export function createLetterSearch({ directory, keys }: LetterOptions) {
       kept.clear();
       length = 0;
     }, TEXTS_KEPT_MS).unref();
-  }
-
-  /** Nobody waits for this thread, and reading at once takes a third of the time. */
-  async function read({ blob, messageId }: StoredLetter): Promise<string> {
-    const file = openSync(messageFilePath(directory, blob, '.enc'), 'r');
-    try {
-      const key = fileKey(keys, blob);
-      const first = readSync(file, sealed);
-      const start = openFrame(key, 0, messageId, sealed.subarray(0, first));
-      if (first < sealed.length) return await readArchivedText(start);
-      function* frames() {
-        yield start;
-        for (let frame = 1; ; frame += 1) {
-          const size = readSync(file, sealed);
-          if (size === 0) return;
-          yield openFrame(key, frame, messageId, sealed.subarray(0, size));
-        }
-      }
-      return await readArchivedText(Readable.from(frames(), { objectMode: false }));
-    } finally {
-      closeSync(file);
-    }
   }
 
   function keep(blob: string, text: string, query: string): void {

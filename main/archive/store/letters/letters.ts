@@ -1,8 +1,9 @@
 import { availableParallelism } from 'node:os';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { type BriefThread, createBriefThread } from '../threads/brief-thread.ts';
-import type { StoredLetter } from './letter-search.ts';
-import type { NewLetter } from './write-letters.ts';
+import type { StoredLetter } from './letter-reading.ts';
+import type { WordFilter } from './word-filter.ts';
+import type { NewLetter, WrittenText } from './write-letters.ts';
 
 export type LetterOptions = {
   /** Of the message files. */
@@ -11,10 +12,12 @@ export type LetterOptions = {
 };
 
 type LetterOperations = {
-  /** Stores letters of one frame each under their staged names and gives their previews by blob. */
-  write(letters: readonly NewLetter[], contents: Uint8Array): Promise<Map<string, string>>;
+  /** Stores letters of one frame each under their staged names and gives what is kept of their texts, by blob. */
+  write(letters: readonly NewLetter[], contents: Uint8Array): Promise<Map<string, WrittenText>>;
   /** The surroundings of the first match in the text of each letter, or the empty text. */
   search(letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
+  /** The words in the text of each letter. */
+  readWords(letters: readonly StoredLetter[]): Promise<WordFilter[]>;
 };
 
 export type Letters = ReturnType<typeof createLetters>;
@@ -37,6 +40,9 @@ export function createLetters(options: LetterOptions) {
   return {
     write: (letters: readonly NewLetter[], contents: Uint8Array) =>
       threads[0].use(KEPT_AFTER_WRITING_MS, (ask) => ask('write', letters, contents)),
+
+    readWords: (letters: readonly StoredLetter[]) =>
+      threads[0].use(KEPT_AFTER_WRITING_MS, (ask) => ask('readWords', letters)),
 
     async search(letters: readonly StoredLetter[], query: string): Promise<(string | null)[]> {
       const found = new Map<StoredLetter, string | null>();

@@ -9,21 +9,24 @@ import { fileKey } from '../archive-keys.ts';
 import { messageFilePath } from '../message-files.ts';
 import { sealFrame } from '../message-frames.ts';
 import type { LetterOptions } from './letters.ts';
+import { ANY_WORD, type WordFilter, wordFilter } from './word-filter.ts';
 
 /** A letter that fits into one frame, with the staged name of its file. */
 export type NewLetter = { blob: string; messageId: string; size: number };
+/** What is kept of the text of a letter beside the letter. */
+export type WrittenText = { preview: string; words: WordFilter };
 
 /**
  * Writes letters together, because the disk takes hardly longer to keep many small files than one, and gives the
- * preview of each by its blob. `contents` holds them one after another. After a failure some of the files may be there.
+ * preview and the words of each by its blob. `contents` holds them one after another. After a failure some of the files may be there.
  */
 export async function writeLetters(
   { directory, keys }: LetterOptions,
   letters: readonly NewLetter[],
   contents: Uint8Array,
-): Promise<Map<string, string>> {
+): Promise<Map<string, WrittenText>> {
   const open: number[] = [];
-  const previews: Promise<[string, string]>[] = [];
+  const texts: Promise<[string, WrittenText]>[] = [];
   let start = 0;
   try {
     for (const { blob, messageId, size } of letters) {
@@ -33,7 +36,7 @@ export async function writeLetters(
       open.push(file);
       const key = fileKey(keys, blob);
       writeFileSync(file, sealFrame(key, 0, messageId, content));
-      previews.push(readPreview(content).then((preview) => [blob, preview]));
+      texts.push(readText(content).then((text) => [blob, text]));
     }
     // Only now, and all at once: one takes the others along.
     const flushed = await Promise.allSettled(open.map((file) => flush(file)));
@@ -46,14 +49,17 @@ export async function writeLetters(
     const [from, to] = [messageFilePath(directory, blob, '.tmp'), messageFilePath(directory, blob, '.enc')];
     await moveOver(from, to, { move: renameSync });
   }
-  return new Map(await Promise.all(previews));
+  return new Map(await Promise.all(texts));
 }
 
 const flush = promisify(fsync);
 
-/** Empty for a letter that can't be parsed. */
-function readPreview(content: Uint8Array): Promise<string> {
-  return readArchivedText(content).then(previewOf, () => '');
+function readText(content: Uint8Array): Promise<WrittenText> {
+  return readArchivedText(content).then(
+    (text) => ({ preview: previewOf(text), words: wordFilter(text) }),
+    // It can't be parsed.
+    () => ({ preview: '', words: ANY_WORD }),
+  );
 }
 
 function createFile(path: string): number {

@@ -1,0 +1,35 @@
+import { closeSync, openSync, readSync } from 'node:fs';
+import { Readable } from 'node:stream';
+import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
+import { fileKey } from '../archive-keys.ts';
+import { messageFilePath } from '../message-files.ts';
+import { FRAME_BYTES, openFrame, TAG_BYTES } from '../message-frames.ts';
+import type { LetterOptions } from './letters.ts';
+
+export type StoredLetter = { blob: string; messageId: string };
+
+/** Reads the texts of stored letters, in a thread that nobody waits for: reading at once takes a third of the time. */
+export function createLetterReading({ directory, keys }: LetterOptions) {
+  const sealed = Buffer.alloc(FRAME_BYTES + TAG_BYTES);
+
+  return async ({ blob, messageId }: StoredLetter): Promise<string> => {
+    const file = openSync(messageFilePath(directory, blob, '.enc'), 'r');
+    try {
+      const key = fileKey(keys, blob);
+      const first = readSync(file, sealed);
+      const start = openFrame(key, 0, messageId, sealed.subarray(0, first));
+      if (first < sealed.length) return await readArchivedText(start);
+      function* frames() {
+        yield start;
+        for (let frame = 1; ; frame += 1) {
+          const size = readSync(file, sealed);
+          if (size === 0) return;
+          yield openFrame(key, frame, messageId, sealed.subarray(0, size));
+        }
+      }
+      return await readArchivedText(Readable.from(frames(), { objectMode: false }));
+    } finally {
+      closeSync(file);
+    }
+  };
+}

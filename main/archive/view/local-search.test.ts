@@ -1,0 +1,90 @@
+import { join } from 'node:path';
+import { DatabaseSync } from 'node:sqlite';
+import { expect, test, vi } from 'vitest';
+import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
+import { searchFolder } from './local-search.ts';
+
+const WORDS =
+  'Ёлка ёж Страße STRASSE Σίσυφος 𐐀𐐩𐐐 \u212Aelvin C++ a.b İzmir счёт-фактура №12 и в 😀😀😀 договор'.split(
+    ' ',
+  );
+const folder = ['a', 'INBOX', '7'] as const;
+
+/** Always the same row of numbers below `end`. */
+function numbers(seed: number) {
+  let state = seed;
+  return (end: number) => {
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+    return (state >>> 8) % end;
+  };
+}
+
+async function found(archive: TestArchive['archive'], query: string, looksAtAll = false) {
+  const { messages } = await searchFolder(
+    (place) => archive.listPage(...folder, { ...place, ...(looksAtAll && { query: undefined }) }),
+    { limit: 100 },
+    { query },
+    async (summaries) => (await archive.searchTexts(summaries, query)).map((snippet) => snippet ?? ''),
+  );
+  return messages.map(({ uid }) => uid);
+}
+
+test.each([{ orderByDate: false }, { orderByDate: true }])(
+  'no search misses a letter that has its words, %o',
+  async (options) => {
+    await using test = await openTestArchive({ ...options, wordsAfterMs: 0 });
+    const next = numbers(7);
+    const text = (length: number) =>
+      Array.from({ length }, () => WORDS[next(WORDS.length)]).join([' ', '\r\n', ' \t', ' '][next(4)]);
+    const texts: string[] = [];
+    const letter = (uid: number) => {
+      const summary = testMessage(uid, { subject: text(2), from: { name: text(1), address: 'b@x.test' } });
+      const body = text(6);
+      texts.push(summary.subject, summary.from.name, body.replace(/\s+/g, ' '));
+      return { summary, content: Buffer.from(`Content-Type: text/plain; charset=utf-8\r\n\r\n${body}\r\n`) };
+    };
+    const { archive } = test;
+    await archive.putAll(Array.from({ length: 60 }, (_, index) => letter(index + 1)));
+    for (let uid = 61; uid <= 70; uid += 1) {
+      const { summary, content } = letter(uid);
+      await putLetter(archive, summary, content);
+    }
+    await archive.patch(testMessage(5), { subject: 'Новая тема' });
+
+    const queries = Array.from({ length: 80 }, () => {
+      const source = texts[next(texts.length)] ?? '';
+      const start = next(source.length);
+      const part = source.slice(start, start + 1 + next(12));
+      return [part, part.toLowerCase(), part.toUpperCase()][next(3)] ?? '';
+    });
+    for (const query of [...queries, 'новая тема', 'ничего такого']) {
+      expect(await found(archive, query), query).toEqual(await found(archive, query, true));
+    }
+    expect(await found(archive, 'НОВАЯ')).toEqual([5]);
+  },
+);
+
+test('an archive of an earlier version finds all at once, and soon without opening each letter', async () => {
+  await using test = await openTestArchive({ wordsAfterMs: 0 });
+  const letter = (uid: number) => ({
+    summary: testMessage(uid),
+    content: Buffer.from(`\r\nsecret${uid}\r\n`),
+  });
+  await test.archive.putAll([1, 2, 3].map(letter));
+  await test.archive.close();
+  using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  for (const name of ['TRIGGER letter_words_added', 'TRIGGER letter_words_removed', 'TABLE letter_words']) {
+    database.exec(`DROP ${name}`);
+  }
+
+  const archive = await test.reopen();
+  expect(await found(archive, 'secret2')).toEqual([2]);
+  await vi.waitFor(async () => {
+    const { messages } = await archive.listPage(...folder, { query: 'secret2' });
+    expect(messages.map(({ uid }) => uid)).toEqual([2]);
+  }, 5_000);
+  await archive.remove(testMessage(2));
+  await archive.removeFolder('a', 'INBOX');
+  expect(database.prepare('SELECT * FROM letter_words').all()).toEqual([]);
+});

@@ -1,0 +1,70 @@
+import words from 'emojibase-data/ru/data.json' with { type: 'json' };
+import { searchFolder } from '../../main/archive/view/local-search.ts';
+import { openTestArchive, type TestArchive } from '../../tests/test-archive.ts';
+import { testMessage } from '../../tests/test-message.ts';
+import { duration } from './duration.ts';
+import type { Measurement } from './measurements.ts';
+import { median } from './median.ts';
+
+const SIZES = [
+  { messages: 20_000, first: 1_000, next: 300 },
+  { messages: 60_000, first: 2_000, next: 1_000 },
+];
+const TOGETHER = 24;
+const WORDS_OF_LETTER = 300;
+/** Words that people look for, none of which is in any letter. */
+const RARE = ['аннигиляция', 'экскаваторщик', 'сбербанковский', 'фотонный', 'Козлодоев', 'протуберанец'];
+const vocabulary = [
+  ...new Set(words.flatMap(({ label, tags = [] }) => [label, ...tags].join(' ').toLowerCase().split(' '))),
+];
+
+/** A rare word in the texts of a mailbox whose letters have the words of a language. */
+export async function archiveSearch(): Promise<Measurement[]> {
+  await using test = await openTestArchive();
+  const measurements: Measurement[] = [];
+  let stored = 0;
+  for (const { messages, first, next } of SIZES) {
+    for (; stored < messages; stored += TOGETHER) {
+      const letters = Array.from({ length: TOGETHER }, (_, index) => letter(stored + index + 1));
+      await test.archive.putAll(letters);
+    }
+    // As after a start of the program: no text is in memory.
+    await test.reopen();
+    const [ofFirst = 0, ...ofNext] = await times(test);
+    const name = `rare word in ${messages} stored letters`;
+    measurements.push(
+      { name: `${name}: first search`, value: ofFirst, goal: first },
+      { name: `${name}: next search`, value: median(ofNext), goal: next },
+    );
+  }
+  return measurements;
+}
+
+async function times({ archive }: TestArchive): Promise<number[]> {
+  const all: number[] = [];
+  for (const query of RARE) {
+    const search = () =>
+      searchFolder(
+        (place) => archive.listPage('a', 'INBOX', '7', place),
+        {},
+        { query },
+        async (summaries) => (await archive.searchTexts(summaries, query)).map((snippet) => snippet ?? ''),
+      );
+    all.push(await duration(search));
+  }
+  return all;
+}
+
+function letter(uid: number) {
+  let state = uid;
+  const word = () => {
+    state = (Math.imul(state, 1103515245) + 12345) >>> 0;
+    // As in any language, few words are frequent and most are rare.
+    return vocabulary[Math.floor(vocabulary.length * (state / 2 ** 32) ** 3)];
+  };
+  const text = Array.from({ length: WORDS_OF_LETTER }, word).join(' ');
+  return {
+    summary: testMessage(uid, { preview: text.slice(0, 240) }),
+    content: Buffer.from(`Content-Type: text/plain; charset=utf-8\r\n\r\n${text}\r\n`),
+  };
+}
