@@ -158,7 +158,7 @@ function SyncStatus() {
   const conflict = synced && auto?.status === 'conflict';
   const failing = synced && auto?.error !== undefined;
   const lastTime = lastSynced ? `Обновлено ${formatListDate(lastSynced)}` : 'Аккаунт подключён';
-  const trouble = conflict ? 'Изменения на обоих компьютерах' : failing && 'Не удаётся синхронизировать';
+  const trouble = conflict ? 'Изменения на обоих компьютерах' : failing && 'Нет синхронизации';
   const Icon = trouble ? CloudAlert : synced ? CloudCheck : CloudOff;
   return (
     <footer className="sidebar-foot">

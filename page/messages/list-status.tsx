@@ -65,8 +65,8 @@ export function ListStatus() {
           action="Понятно"
           onAction={() => workspace.set({ knownReroutings: [...state.knownReroutings, ...rerouted] })}
         >
-          Почта теперь открывается через Velmora Sync: {rerouted.join(', ')}. Прежний вход сохранён на этом
-          компьютере и вернётся, если отключить ящик.
+          Теперь через Velmora Sync: {rerouted.join(', ')}. Прежний вход сохранён и вернётся, если отключить
+          ящик.
         </StatusLine>
       )}
     </>

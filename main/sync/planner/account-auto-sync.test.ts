@@ -151,6 +151,8 @@ test('an incoming account keeps the sign-in that this computer has', () => {
   });
   const otherClient = gmail({ clientId: 'd' });
   expect(preserveLocalOAuthGrant(otherClient, local)).toEqual(otherClient);
+  const withPassword = validateAccount({ id: 'g', provider: 'gmail', email: 'a@gmail.com', password: 'x' });
+  expect(preserveLocalOAuthGrant(incoming, withPassword)).toEqual({ ...withPassword, displayName: 'Аня' });
   const connected = gmail({}, { cloudConnection: link, emoji: '📁' });
   const { emoji, ...kept } = connected;
   expect(preserveLocalOAuthGrant(incoming, connected)).toEqual({ ...kept, displayName: 'Аня' });

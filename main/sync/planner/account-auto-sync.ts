@@ -154,7 +154,9 @@ export function mergeLocalAccounts(
 /** The incoming account as it is stored here: a sign-in that this computer holds goes on. */
 export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccount | undefined): MailAccount {
   const isSameMailbox = local?.provider === incoming.provider && addressOf(local) === addressOf(incoming);
-  if (local?.cloudConnection) {
+  // A sign-in through a browser doesn't travel: the password that opens the mailbox here would give way to nothing.
+  const losesSignIn = isSameMailbox && Boolean(local?.password && incoming.oauth);
+  if (local?.cloudConnection || (local && losesSignIn)) {
     if (!isSameMailbox) return local;
     const { emoji, color, ...kept } = local;
     return {
