@@ -119,7 +119,7 @@ class MailboxConnections {
       const isUsable =
         kept.identity === identity &&
         (await closedBy(signal, client, async () => {
-          return (await isReady) && (isTrusted || (await client.answers()));
+          return (await isReady) && client.isOpen && (isTrusted || (await client.answers()));
         }));
       if (isUsable) return client;
       await this.#close(client);
