@@ -128,6 +128,7 @@ export function createAutomation(dependencies: Dependencies) {
     },
     wakeReminders: reminderNotifier.wake,
     wakeAnnouncements: announcementNotifier.wake,
+    sharedRuleDestinations: sharedRules.destinations,
     start() {
       for (const loop of loops) loop.start();
     },

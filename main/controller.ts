@@ -207,6 +207,7 @@ export function createController(options: ControllerOptions): Controller {
     accountsChanged,
     archiveChanged,
     hasSharedSettingsConflict: (profile) => sharedSettings.conflict(profile),
+    sharedRuleDestinations: (accountId) => automation.sharedRuleDestinations(accountId),
     folderSettled() {
       automation.wakeNewMail();
       void syncMailboxChanges();

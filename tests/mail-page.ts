@@ -23,6 +23,7 @@ export function openMailPage(
     ...connectedMailboxes,
   });
   const { operations, queue, readAttachments } = createMailbox({
+    sharedRuleDestinations: async () => [],
     ...routes,
     store,
     localArchive: {

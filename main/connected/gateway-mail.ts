@@ -7,6 +7,7 @@ import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {
   ArchiveMailboxWindow,
   FolderRestorer,
+  ListingOptions,
   MailProvider,
   OutgoingMessage,
 } from '../mail/mail-provider.ts';
@@ -67,12 +68,12 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
         { ...encodedAttachments(message), displayName: account.displayName },
       ]) as ReturnType<MailProvider['sendMessage']>,
     listMessages: (account, options, signal) =>
-      operation(account, 'listMessages', [withoutFunctions(options)], signal) as ReturnType<
+      operation(account, 'listMessages', [listing(options)], signal) as ReturnType<
         MailProvider['listMessages']
       >,
     // Positions that a function gives can't travel; callers name them as data, too.
     listAcrossFolders: (account, { positionFor, ...options }, signal) =>
-      operation(account, 'listAcrossFolders', [withoutFunctions(options)], signal) as ReturnType<
+      operation(account, 'listAcrossFolders', [listing(options)], signal) as ReturnType<
         MailProvider['listAcrossFolders']
       >,
 
@@ -139,6 +140,13 @@ function withoutFunctions(value: unknown): unknown {
   );
   return Object.fromEntries(members);
 }
+
+/**
+ * Rows without a preview are filled from the letters stored here, of which there may be none. The service has the
+ * beginning of each letter at hand, and it comes with the same answer.
+ */
+const listing = ({ headersOnly: _, ...options }: Omit<ListingOptions, 'positionFor'>) =>
+  withoutFunctions(options);
 
 function decodeSource(result: unknown): Buffer {
   const { size, base64 } = isRecord(result) ? result : {};

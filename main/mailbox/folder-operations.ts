@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
@@ -20,10 +21,16 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
   /** The folders of the account's mailbox as the local archive knows them; empty when it knows none. */
   archivedFolders: (account: MailAccount) => Promise<MailFolder[]>;
+  /** The folders that the sync service files new letters of an account into. */
+  sharedRuleDestinations: (accountId: string) => Promise<string[]>;
 };
 
+const RULES_PATIENCE_MS = 3_000;
+
 /** The folders of a mailbox, with every queued change of them and of their unread mail. */
-export function createFolderOperations({ load, mail, queue, archivedFolders }: Dependencies) {
+export function createFolderOperations(dependencies: Dependencies) {
+  const { load, mail, queue, archivedFolders, sharedRuleDestinations } = dependencies;
+
   /** Lets changes be planned before the server has been asked for its folders. */
   async function seedFolderCatalog(account: MailAccount): Promise<void> {
     if (queue.hasCatalog(account)) return;
@@ -86,11 +93,19 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
       ...(parentPath !== undefined && { parentPath }),
       ...(name !== undefined && { name }),
     } as FolderInputs[Operation];
+    const destinations = operation === 'deleteMailFolder' ? await knownDestinations(accountId) : [];
     const planned = await queue.queueFolder(account, operation, input, (document, plan) =>
-      refuseToDeleteRuleFolder(document, account, plan, queue),
+      refuseToDeleteRuleFolder(document, account, plan, queue, destinations),
     );
     return planned.path ?? '';
   }
+
+  /** Without a connection the service refuses later what its rules need. */
+  const knownDestinations = (accountId: string): Promise<string[]> =>
+    Promise.race([
+      sharedRuleDestinations(accountId).catch(() => []),
+      wait(RULES_PATIENCE_MS, [], { ref: false }),
+    ]);
 
   const operations = {
     listFolders,
@@ -124,22 +139,24 @@ export function createFolderOperations({ load, mail, queue, archivedFolders }: D
 }
 
 /**
- * A rule that files mail into the folder would lose its destination. Rules that were handed over to the sync service
- * are out of sight here and may be gone there: the service looks after its own.
+ * A rule that files mail into the folder would lose its destination. What is stored here of rules that were handed over
+ * to the sync service may be gone there: of those `shared` has the folders.
  */
 function refuseToDeleteRuleFolder(
   profile: ProfileDocument,
   account: MailAccount,
   plan: FolderChangePlan,
   queue: Pick<MailMutationQueue, 'projectedFolder'>,
+  shared: readonly string[],
 ): void {
-  if (plan.path !== undefined || isHandedOver(profile, account.id)) return;
-  const isUsed = mailRules(profile.mailRules, profile.accounts).some(
-    ({ accountId, action, destination }) =>
-      accountId === account.id &&
-      action === 'move' &&
-      destination !== undefined &&
-      queue.projectedFolder(profile, account, destination) === plan.previousPath,
+  if (plan.path !== undefined) return;
+  const own = isHandedOver(profile, account.id)
+    ? []
+    : mailRules(profile.mailRules, profile.accounts).flatMap(({ accountId, action, destination }) =>
+        accountId === account.id && action === 'move' && destination !== undefined ? destination : [],
+      );
+  const isUsed = [...own, ...shared].some(
+    (destination) => queue.projectedFolder(profile, account, destination) === plan.previousPath,
   );
   if (isUsed) {
     throw new UserError(

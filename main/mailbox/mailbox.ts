@@ -34,6 +34,8 @@ type Dependencies = MailboxRoutes & {
   archiveChanged: () => void;
   /** The user has yet to choose between two versions of the settings that the devices share. */
   hasSharedSettingsConflict: (profile: ProfileDocument) => boolean;
+  /** The folders that the sync service files new letters of an account into. */
+  sharedRuleDestinations: (accountId: string) => Promise<string[]>;
   /** After the server has carried out a queued change of folders. */
   folderSettled: () => void;
 };
@@ -61,7 +63,13 @@ export function createMailbox(dependencies: Dependencies) {
     folderSettled,
     server: remoteMail,
   });
-  const folders = createFolderOperations({ load, mail, queue, archivedFolders: localArchive.folders });
+  const folders = createFolderOperations({
+    load,
+    mail,
+    queue,
+    archivedFolders: localArchive.folders,
+    sharedRuleDestinations: dependencies.sharedRuleDestinations,
+  });
   const changes = createChangeSubmission({
     load,
     queue,

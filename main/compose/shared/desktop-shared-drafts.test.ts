@@ -145,7 +145,14 @@ test('a letter begun on one computer goes on on another, with its files and sign
   expect(copy.attachments[0]?.id).not.toBe(file);
 
   const send = { ...letter, draftId: id, revision: next.revision ?? 0 };
+  service.draftSettings.deliver = async (sent) => {
+    service.sentMail.push(sent);
+    const result = { messageId: '<1@x>', accepted: [letter.to], rejected: [], sentCopySaved: true };
+    return { state: 'sent', result, receipt: { rejectedCount: 0, sentCopySaved: true } };
+  };
   await there.sendMessage(send);
+  const { composePreferences } = await there.profile.load();
+  expect(composePreferences).toMatchObject([{ accountId: 'anna', recipients: [letter.to] }]);
   await expect(here.sendMessage(send)).rejects.toMatchObject({ code: 'draft_conflict' });
   await here.sendMessage({ ...letter, draftId: copy.id, revision: 1 });
   const contents = service.sentMail.map(({ message }) => message.attachments[0]?.contentBase64);

@@ -7,6 +7,7 @@ import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
+import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
 import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
@@ -133,6 +134,12 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     return session.enabled ? migration.moveNow(draftId, session) : undefined;
   }
 
+  /** The letter has left. That nobody will be suggested next time is no failure of it. */
+  async function remember(accountId: string, accepted: readonly string[]): Promise<void> {
+    if (accepted.length === 0) return;
+    await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
+  }
+
   async function removeOnService(draft: StoredDraft): Promise<void> {
     const session = sessions.select(await load());
     if (!session || session.enabled === false) return;
@@ -180,7 +187,11 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async sendMessage(input) {
         const revision = input.revision || (await returnToService(input.draftId))?.revision;
-        if (revision) return shared.sendMessage({ ...input, revision });
+        if (revision) {
+          const result = await shared.sendMessage({ ...input, revision });
+          await remember(input.accountId, result.accepted);
+          return result;
+        }
         return turns.local(input.draftId, async () => {
           await refuseMoved(input.draftId, 'Откройте общий черновик перед отправкой.');
           const draft = await storedDraft(input.draftId);

@@ -172,6 +172,16 @@ export function createSharedMailRules(dependencies: Dependencies) {
         client.changeFolder(session, { operation, accountId: connection.id, options });
     },
 
+    /** The folders that the service files new letters of this mailbox into. */
+    async destinations(accountId: string): Promise<string[]> {
+      const profile = await load();
+      if (!isHandedOver(profile, accountId)) return [];
+      const connection = profile.accounts.find(({ id }) => id === accountId)?.cloudConnection;
+      const snapshot = await inTurn(refresh);
+      const own = snapshot?.rules.filter((rule) => rule.accountId === connection?.id) ?? [];
+      return own.flatMap(({ action, destination }) => (action === 'move' && destination ? destination : []));
+    },
+
     /** The profile with the rules that this computer applies itself. */
     async notificationState(): Promise<ProfileDocument> {
       const { sync } = await load();

@@ -16,12 +16,21 @@ export function railAccounts(
   colors: readonly string[],
   unreadCounts: UnreadCounts,
 ): RailAccount[] {
+  const labels = accounts.map(({ displayName, email }) => displayName || email);
   return accounts.map((account, index) => ({
     ...account,
-    label: account.displayName || account.email,
+    label: distinctLabel(account, labels),
     shownColor: account.color || colors[index % colors.length],
     unread: unreadCounts[account.id] ?? 0,
   }));
+}
+
+/** A mailbox that nobody has named has the beginning of its address, as the same person's others may. */
+function distinctLabel({ displayName, email }: PublicMailAccount, labels: readonly string[]): string {
+  const label = displayName || email;
+  const [local, domain] = email.split('@');
+  const isShared = labels.filter((other) => other === label).length > 1;
+  return isShared && domain && label === local ? domain : label;
 }
 
 type ChipProps = { emoji: string | undefined; name: string; color: string | undefined };

@@ -6,6 +6,7 @@ import type { PublicMailAccount } from '../../../shared/accounts/account.ts';
 import type { AccountGroup } from '../../../shared/accounts/account-group.ts';
 import { collectGroupAccountIds, groupChain } from '../../model/account-groups.ts';
 import { AccountGroupDialog } from '../account-group-dialog.tsx';
+import { railAccounts } from './account-entry.tsx';
 import { AccountRailNavigation } from './account-rail-navigation.tsx';
 
 const account = (id: string): PublicMailAccount => ({
@@ -116,4 +117,14 @@ test('a group goes below any other that is not its own, and a refusal keeps what
     parentId: 'Личное',
     accountIds: ['anna', 'studio', 'bills'],
   });
+});
+
+test('mailboxes of one person that nobody has named are told apart by their providers', () => {
+  const of = (domain: string, displayName = 'anna.belova') => ({
+    ...account(domain),
+    email: `anna.belova@${domain}`,
+    displayName,
+  });
+  const shown = railAccounts([of('gmail.com'), of('yandex.ru'), of('velmora.test', 'Работа')], [], {});
+  expect(shown.map(({ label }) => label)).toEqual(['gmail.com', 'yandex.ru', 'Работа']);
 });
