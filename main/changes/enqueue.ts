@@ -28,7 +28,7 @@ export function enqueueMessages<Operation extends MessageOperation>(
   operation: Operation,
   request: MessageInputs[Operation],
   { summaries, target, changes, unasked }: MessageJobOptions,
-): QueuedMessage[] {
+): { job: MailMutationJob; messages: QueuedMessage[] } {
   const jobs = jobsOf(document, account);
   const input = withLatestPaths(jobs, request);
   const sources = sourcesOf(input);
@@ -45,14 +45,14 @@ export function enqueueMessages<Operation extends MessageOperation>(
       ...(summary && { summary }),
     };
   });
-  addJob(document, account, {
+  const job = addJob(document, account, {
     operation,
     input,
     messages,
     ...(changes && { changes }),
     ...(unasked && { unasked }),
   });
-  return messages;
+  return { job, messages };
 }
 
 /** The page may still name folders as they were called before a change it has not heard of. */

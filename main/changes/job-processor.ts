@@ -9,6 +9,7 @@ import { pendingInboxDelta } from './inbox-delta.ts';
 import type {
   ExecuteMutation,
   FolderJob,
+  JobEnd,
   MailMutationJob,
   MessageJob,
   MutationResult,
@@ -52,6 +53,8 @@ export function createJobProcessor(
   /** Outcomes that could not be written yet. Their jobs must not run again. */
   const unrecorded = new Map<string, Outcome>();
 
+  const listeners = new Map<string, (end: JobEnd) => void>();
+
   async function process(account: MailAccount, job: MailMutationJob): Promise<void> {
     const outcome = unrecorded.get(job.id) ?? (await carryOut(account, job));
     // What was cut short runs again after the next start.
@@ -62,6 +65,11 @@ export function createJobProcessor(
     if ('error' in outcome && !isFinal(outcome.error, job.attempts)) return;
     neverSent.delete(job.id);
     asked.delete(job.id);
+    const tellEnd = listeners.get(job.id);
+    listeners.delete(job.id);
+    tellEnd?.(
+      'error' in outcome ? { error: describeError(outcome.error) } : { applied: outcome.result.applied },
+    );
     if ('result' in outcome) await noteSuccess(account, job);
     changed(account.id);
   }
@@ -172,6 +180,7 @@ export function createJobProcessor(
 
   return {
     process,
+    onEnd: (id: string, listener: (end: JobEnd) => void) => void listeners.set(id, listener),
     willRun: (id: string) => neverSent.add(id),
     mayBeDone: ({ id, attempts = 0 }: MailMutationJob) => attempts > 0 || asked.has(id),
   };

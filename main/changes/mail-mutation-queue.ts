@@ -55,7 +55,9 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
     async queueMessages(account, operation, input, options) {
       const messages = await mutate((document) => {
         keepFolders(document, account);
-        return enqueueMessages(document, account, operation, input, options);
+        const { job, messages } = enqueueMessages(document, account, operation, input, options);
+        if (options.onEnd) processor.onEnd(job.id, options.onEnd);
+        return messages;
       });
       changed(account.id);
       runner.wake();

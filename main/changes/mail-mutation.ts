@@ -135,7 +135,11 @@ export type MessageJobOptions = {
   target?: string;
   changes?: FlagChanges;
   unasked?: boolean;
+  /** Told once how the change ended on the server, if the program lasts until then. */
+  onEnd?: (end: JobEnd) => void;
 };
+/** `error` is for the user; without it the server has done the change, of all messages or only of the `applied` ones. */
+export type JobEnd = { error?: string; applied?: number[] | undefined };
 
 /** Every change of a mailbox goes through it: written first, shown at once, carried out in order. */
 export type MailMutationQueue = {

@@ -8,14 +8,13 @@ import {
   messagePlace,
 } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { FlagChanges, MailMutationQueue } from '../changes/mail-mutation.ts';
+import type { FlagChanges, JobEnd, MailMutationQueue } from '../changes/mail-mutation.ts';
 import { PROVISIONAL } from '../changes/queued-jobs.ts';
 import { fullSummary } from '../changes/queued-summary.ts';
 import { folderPathFor, moveTargets } from '../mail/mail-folder-roles.ts';
 import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
-import type { SubmitBatch } from './mail-actions.ts';
 import { isVersionedRef } from './message-reference.ts';
 
 /** The actions that leave a message where it is. */
@@ -62,18 +61,27 @@ export function createChangeSubmission(dependencies: Dependencies) {
     return summaries;
   }
 
-  const submitMessageBatch: SubmitBatch = async (account, input, given = new Map()) => {
+  const submitMessageBatch = async (
+    account: MailAccount,
+    input: BatchInput,
+    given: ReadonlyMap<number, MutationSummary> = new Map(),
+    onEnd?: (end: JobEnd) => void,
+  ): Promise<BatchResult> => {
     requireCurrentMethodRef(account, input);
     const { action, folder, uids } = input;
     const changes = flagChanges[action];
     const target = changes ? undefined : await targetFolder(account, input);
-    if (target !== undefined && samePath(target, folder)) return { applied: uids, moved: false, undo: [] };
+    if (target !== undefined && samePath(target, folder)) {
+      onEnd?.({});
+      return { applied: uids, moved: false, undo: [] };
+    }
 
     const summaries = await knownSummaries(account, input, given);
     const messages = await queue.queueMessages(account, 'batchMessages', input, {
       summaries,
       ...(target !== undefined && { target }),
       ...(changes && { changes }),
+      ...(onEnd && { onEnd }),
     });
     if (target === undefined) return { applied: uids, moved: false, undo: [], ...(changes && { changes }) };
     const undo = messages.flatMap(({ source, target, summary }): BatchResult['undo'] =>

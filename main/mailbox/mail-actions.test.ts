@@ -43,7 +43,7 @@ test('each message gets its own result, and a move the action that takes it back
     { ...inbox, folder: 'Занято', uid: 5, action: 'star' },
     { ...inbox, accountId: 'gone', uid: 6, action: 'trash' },
   ];
-  const results = await applyMailActions(mail, mail.findAccount, actions, describe);
+  const results = await applyMailActions(mail.findAccount, actions, describe, mail.batchMessages);
 
   const undo = {
     accountId: 'a',
@@ -77,8 +77,8 @@ test.each<[text: string, input: unknown]>([
   ['Некорректное массовое действие.', [{ ...inbox, uid: 1, action: 'read', uidValidity: 7 }]],
 ])('"%s" refuses the whole request before any server is asked', async (text, input) => {
   const mail = scriptedServer();
-  await expect(applyMailActions(mail, mail.findAccount, input as MailAction[], describe)).rejects.toThrow(
-    text,
-  );
+  await expect(
+    applyMailActions(mail.findAccount, input as MailAction[], describe, mail.batchMessages),
+  ).rejects.toThrow(text);
   expect(mail.batches).toEqual([]);
 });

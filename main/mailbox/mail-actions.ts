@@ -3,7 +3,7 @@ import type { MailAction, MailActionResult } from '../../shared/mail/listing.ts'
 import { isFolderPath, type MutationSummary } from '../../shared/mail/message.ts';
 import { matches } from '../../shared/text.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
+import type { BatchInput, BatchResult } from '../mail/mail-provider.ts';
 import { validMessageRef } from './message-reference.ts';
 
 const ACTIONS = /^(?:read|unread|star|unstar|archive|trash|spam|move)$/;
@@ -26,11 +26,10 @@ type ActionGroup = {
  * of them, in their order: a batch that fails fails only its own messages.
  */
 export async function applyMailActions(
-  mail: Pick<MailProvider, 'batchMessages'>,
   findAccount: (accountId: string) => Promise<MailAccount>,
   input: readonly MailAction[],
   describeError: (error: unknown) => string,
-  submitBatch: SubmitBatch = (account, batch) => mail.batchMessages(account, batch),
+  submitBatch: SubmitBatch,
 ): Promise<MailActionResult[]> {
   if (!Array.isArray(input) || input.length < 1 || input.length > 1000) {
     throw new UserError('Выберите от 1 до 1000 писем.');

@@ -1,11 +1,14 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { FormattedMessage } from '../../shared/mail/document.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import type { LocalArchive } from '../archive/local-archive.ts';
 import type { Calendar } from '../calendar/calendar.ts';
+import { type BroughtMessage, broughtToInbox } from '../changes/brought-to-inbox.ts';
+import type { JobEnd } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { mailError } from '../kit/mail-error.ts';
 import { createExternalImageLoader } from '../mail/letter/external-images.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
+import type { BatchInput, BatchResult, MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { QueuedProfileStore } from '../profile/profile-store.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
@@ -38,6 +41,14 @@ type Dependencies = MailboxRoutes & {
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
   /** After the server has carried out a queued change of folders. */
   folderSettled: () => void;
+};
+
+/** The mail as notices and rules use it. */
+export type NotificationMail = Pick<MailProvider, 'inboxNotificationPage'> & {
+  /** What this program has moved to the inbox of late, or is about to. */
+  broughtToInbox(account: MailAccount): Promise<BroughtMessage[]>;
+  /** Answers once the change is queued. `onEnd` hears what became of it on the server. */
+  batchMessages(account: MailAccount, batch: BatchInput, onEnd: (end: JobEnd) => void): Promise<BatchResult>;
 };
 
 /** All that the user does with messages and folders, and the queue that brings it to the servers. */
@@ -92,15 +103,17 @@ export function createMailbox(dependencies: Dependencies) {
     }),
   };
   /** The mail as background work uses it: what it changes is queued like the user's own changes. */
-  const notificationMail: Pick<MailProvider, 'inboxNotificationPage' | 'batchMessages'> = {
+  const notificationMail: NotificationMail = {
     inboxNotificationPage: mail.inboxNotificationPage,
-    async batchMessages(account, batch) {
+    broughtToInbox: async (account) => broughtToInbox(queue.jobsFor(await load(), account)),
+    async batchMessages(account, batch, onEnd) {
       const { destination } = batch;
       const projected = destination && queue.projectedFolder(await load(), account, destination);
       return changes.submitMessageBatch(
         account,
         { ...batch, ...(projected && { destination: projected }) },
         new Map(),
+        onEnd,
       );
     },
   };

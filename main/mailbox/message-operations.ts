@@ -104,7 +104,7 @@ export function createMessageOperations(dependencies: Dependencies) {
 
     async batchMessages(actions) {
       const accountOf = async (id: string) => findAccount(await load(), id);
-      return applyMailActions(mail, accountOf, actions, describeError, changes.submitMessageBatch);
+      return applyMailActions(accountOf, actions, describeError, changes.submitMessageBatch);
     },
 
     async dismissMailMutationError() {

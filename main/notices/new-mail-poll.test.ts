@@ -4,6 +4,8 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { MailRule, MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import type { BroughtMessage } from '../changes/brought-to-inbox.ts';
+import type { JobEnd } from '../changes/mail-mutation.ts';
 import type { BatchInput, InboxPosition } from '../mail/mail-provider.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createNotificationPoll } from './new-mail-poll.ts';
@@ -28,6 +30,9 @@ let state: ProfileDocument;
 let notices: string[];
 let changes: BatchInput[];
 let outcomes: MailRuleOutcome[];
+let brought: BroughtMessage[];
+/** What the server says of the changes that the rules ask for. */
+let endChanges: ((end: JobEnd) => void)[] | undefined;
 let poll: (isCurrent?: () => boolean) => Promise<void>;
 
 beforeEach(() => {
@@ -38,6 +43,8 @@ beforeEach(() => {
   notices = [];
   changes = [];
   outcomes = [];
+  brought = [];
+  endChanges = undefined;
   state = {
     accounts: [account],
     notificationPreferences: {
@@ -50,13 +57,14 @@ beforeEach(() => {
   };
   const run = createNotificationPoll({
     readState: async () => state,
-    mail: { inboxNotificationPage: page, batchMessages },
+    mail: { inboxNotificationPage: page, batchMessages, broughtToInbox: async () => brought },
     async notify({ title, body }) {
       notices.push(`${title} / ${body}`);
       throw new Error('no notices on this desktop');
     },
     reportRule: (_id, _version, outcome) => outcomes.push(outcome),
     now: () => time,
+    steady: () => time,
   });
   poll = (isCurrent = () => true) => run(isCurrent);
 });
@@ -65,10 +73,14 @@ async function page(_account: MailAccount, position?: InboxPosition) {
   if (failure) throw failure;
   const head = { uid: inbox.at(-1)?.uid ?? 0, uidValidity };
   const isKnown = position?.uidValidity === uidValidity;
-  return { position: head, head, messages: isKnown ? inbox.filter(({ uid }) => uid > position.uid) : [] };
+  if (!isKnown) return { position: head, head, messages: [] };
+  const messages = inbox.filter(({ uid }) => uid > position.uid).slice(0, 16);
+  return { position: { uid: messages.at(-1)?.uid ?? head.uid, uidValidity }, head, messages };
 }
-async function batchMessages(_account: MailAccount, batch: BatchInput) {
+async function batchMessages(_account: MailAccount, batch: BatchInput, onEnd: (end: JobEnd) => void) {
   changes.push(batch);
+  if (endChanges) endChanges.push(onEnd);
+  else onEnd({});
   return { applied: batch.uids, undo: [], moved: batch.action !== 'read' };
 }
 const arrive = (uid: number, more: Partial<MessageSummary> = {}) =>
@@ -169,4 +181,71 @@ test('a renumbered inbox is a new beginning, and an outdated run changes nothing
   expect(notices).toEqual([]);
   await poll();
   expect(notices).toEqual(['Письмо 2 / Борис']);
+});
+
+test('three hundred letters at once are all sorted and announced in one go, also when a rule changes meanwhile', async () => {
+  state.mailRules = [rule()];
+  await poll();
+  for (let uid = 1; uid <= 300; uid += 1) arrive(uid, { from: { name: 'Shop', address: `${uid}@shop.ru` } });
+  let questions = 0;
+  await poll(() => questions++ < 20);
+  expect(changes.length).toBeLessThan(18);
+  state.mailRules = [rule({ subject: 'Письмо' })];
+  await poll();
+  expect(changes.flatMap(({ uids }) => uids)).toEqual(inbox.map(({ uid }) => uid));
+  expect(notices).toEqual([]);
+});
+
+test('a letter that comes back to the inbox is not new', async () => {
+  const HOUR = 60 * MINUTE;
+  state.mailRules = [rule({ action: 'spam' })];
+  const shop = { from: { name: 'Shop', address: 'a@shop.ru' }, messageId: '<1@shop.ru>' };
+  await poll();
+  arrive(1, { ...shop, arrivalAt: time });
+  await poll();
+  inbox = [];
+  time += 10 * MINUTE;
+  // The person looks for it on a phone.
+  arrive(2, { ...shop, arrivalAt: time - 10 * MINUTE });
+  // This program has just moved this one, and the server has not told its place yet.
+  brought = [{ id: 'move', messageId: '<2@x.ru>' }];
+  arrive(3, { messageId: '<2@x.ru>', arrivalAt: time });
+  // It arrived in the spam folder, and was found there by somebody else.
+  arrive(4, { messageId: '<3@x.ru>', arrivalAt: time - 5 * HOUR });
+  await poll();
+  expect(changes).toMatchObject([{ uids: [1] }]);
+  expect(notices).toEqual([]);
+  // Some programs have one id for all that they send.
+  arrive(5, { messageId: '<2@x.ru>', arrivalAt: time + 1 });
+  await poll();
+  expect(notices).toEqual(['Письмо 5 / Борис']);
+});
+
+test('new mail is announced although the clock here is hours ahead, or is set while the program runs', async () => {
+  const HOUR = 60 * MINUTE;
+  await poll();
+  arrive(1, { arrivalAt: time - 5 * HOUR });
+  await poll();
+  time += MINUTE;
+  arrive(2, { arrivalAt: time - 5 * HOUR });
+  await poll();
+  expect(notices).toHaveLength(2);
+});
+
+test('a rule whose folder is gone says so, and its letter is announced; it counts only what the server has done', async () => {
+  endChanges = [];
+  state.mailRules = [rule({ action: 'move', destination: 'Покупки' })];
+  await poll();
+  for (const uid of [1, 2]) {
+    arrive(uid, { from: { name: 'Shop', address: 'a@shop.ru' } });
+    await poll();
+  }
+  expect([notices, outcomes]).toEqual([[], []]);
+  endChanges[0]?.({ error: 'Папка отсутствует.' });
+  endChanges[1]?.({});
+  await expect.poll(() => notices).toEqual(['Письмо 1 / Shop']);
+  expect(outcomes).toMatchObject([
+    { succeeded: 0, failed: 1, error: 'Папка отсутствует.' },
+    { succeeded: 1, failed: 0 },
+  ]);
 });

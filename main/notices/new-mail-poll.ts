@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import {
@@ -8,11 +9,13 @@ import {
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import { createSerialQueue } from '../kit/serial-queue.ts';
-import type { InboxNotificationPage, InboxPosition, MailProvider } from '../mail/mail-provider.ts';
+import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
+import type { NotificationMail } from '../mailbox/mailbox.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { applyInboxRules } from '../rules/inbox-rules.ts';
+import { applyInboxRules, createRuleTally, type RuleTally } from '../rules/inbox-rules.ts';
 import { mailRuleVersion } from '../rules/stored-mail-rules.ts';
 import { notificationText } from './notification-text.ts';
+import { createReturnedMail } from './returned-mail.ts';
 
 const INTERVAL_MS = 60_000;
 const LONGEST_PAUSE_MS = 300_000;
@@ -22,12 +25,16 @@ type Checkpoint = InboxPosition & { historyId?: string };
 type MailboxPollState = {
   identity: string;
   position?: InboxPosition;
+  /** More letters had come than the last look took. */
+  isBehind?: boolean;
   delay: number;
   notificationsEnabled: boolean;
   afterNotifications?: Checkpoint;
+  hasRules?: boolean;
   ruleVersion?: string;
   afterRules?: Checkpoint;
   retryAt?: number;
+  returned: ReturnType<typeof createReturnedMail>;
   /** New mail of a look that was overtaken, by a change of the settings or the rules, before it could be announced. */
   unannounced?: MessageSummary[];
 };
@@ -36,10 +43,12 @@ export type NewMailNotice = { title: string; body: string; message: MessageSumma
 type Dependencies = {
   /** The profile with the rules that this computer applies itself. */
   readState(): Promise<ProfileDocument>;
-  mail: Pick<MailProvider, 'inboxNotificationPage' | 'batchMessages'>;
+  mail: NotificationMail;
   notify(notice: NewMailNotice): Promise<void>;
   reportRule?(ruleId: string, version: string, outcome: MailRuleOutcome): void;
   now?(): number;
+  /** Goes on evenly, whoever sets the clock. */
+  steady?(): number;
   mailError?(error: unknown): string;
 };
 type Watched = {
@@ -53,7 +62,7 @@ type Watched = {
 /** Looks for new mail in the inboxes, gives it to the rules and announces what is left. Each message once. */
 export function createNotificationPoll(dependencies: Dependencies) {
   const { readState, mail, notify, reportRule, now = Date.now } = dependencies;
-  const { mailError = plainError } = dependencies;
+  const { steady = () => performance.now(), mailError = plainError } = dependencies;
   const states = new Map<string, MailboxPollState>();
   /** Each inbox is looked at once at a time, so that no message is announced twice. */
   const turns = new Map<string, ReturnType<typeof createSerialQueue>>();
@@ -61,49 +70,23 @@ export function createNotificationPoll(dependencies: Dependencies) {
   async function check(watched: Watched, isCurrent: () => boolean): Promise<void> {
     const { account, rules, ruleVersion } = watched;
     const identity = identityOf(account);
-    const saved = states.get(account.id);
-    let state = saved?.identity === identity ? saved : undefined;
+    if (states.get(account.id)?.identity !== identity) states.delete(account.id);
+    const { retryAt, delay: pause = INTERVAL_MS } = states.get(account.id) ?? {};
     const began = now();
-    if (state?.retryAt !== undefined && !isPauseOver(state.retryAt, state.delay, began)) return;
+    if (retryAt !== undefined && !isPauseOver(retryAt, pause, began)) return;
     // It counts only for this version of the rules, so a look that was overtaken may tell it, too.
     const report = (ruleId: string, outcome: MailRuleOutcome) => reportRule?.(ruleId, ruleVersion, outcome);
+    const tally = createRuleTally(report, now);
     try {
-      const includeRead = rules.length > 0;
-      const page = await mail.inboxNotificationPage(account, state?.position, { includeRead });
-      if (!isCurrent()) return;
-      const { afterNotifications, afterRules } = checkpoints(watched, state, page);
-      const overtaken = state?.unannounced ?? [];
-      state = {
-        identity,
-        position: page.position,
-        delay: INTERVAL_MS,
-        notificationsEnabled: watched.hasNotices,
-        afterNotifications,
-        ruleVersion,
-        afterRules,
-      };
-      // Written before the rules run: no message of this page is given to them or announced a second time.
-      states.set(account.id, state);
-      const messages = page.messages.filter((message) => isAfter(message, afterRules));
-      const settled = await applyInboxRules({
-        mail,
-        account,
-        rules,
-        messages,
-        reportRule: report,
-        now,
-        mailError,
-      });
-      const unseen = page.messages.filter(
-        (message) => !message.read && isAfter(message, afterNotifications) && !settled.has(message.uid),
-      );
-      if (isCurrent()) await announce([...overtaken, ...unseen], watched);
-      else state.unannounced = [...overtaken, ...unseen];
+      // Of much new mail each look takes only a few letters.
+      while ((await look(watched, identity, tally, isCurrent)) && isCurrent());
     } catch (error) {
       if (!isCurrent()) return;
+      const state = states.get(account.id);
       const delay = Math.min(2 * (state?.delay ?? INTERVAL_MS), LONGEST_PAUSE_MS);
       states.set(account.id, {
         notificationsEnabled: false,
+        returned: createReturnedMail({ now, steady }),
         ...state,
         identity,
         delay,
@@ -112,6 +95,67 @@ export function createNotificationPoll(dependencies: Dependencies) {
       const checkedAt = new Date(now()).toISOString();
       for (const { id } of rules) report(id, { succeeded: 0, failed: 0, error: mailError(error), checkedAt });
     }
+  }
+
+  /** Takes the next letters of an inbox. Answers whether more are waiting. */
+  async function look(
+    watched: Watched,
+    identity: string,
+    tally: RuleTally,
+    isCurrent: () => boolean,
+  ): Promise<boolean> {
+    const { account, rules, ruleVersion } = watched;
+    const before = states.get(account.id);
+    const askedAt = now();
+    const page = await mail.inboxNotificationPage(account, before?.position, {
+      includeRead: rules.length > 0,
+    });
+    const brought = page.messages.length > 0 ? await mail.broughtToInbox(account) : [];
+    if (!isCurrent()) return false;
+    const { afterNotifications, afterRules } = checkpoints(watched, before, page);
+    const isBehind = hasMore(page) && !isDeepStrictEqual(page.position, before?.position);
+    const overtaken = before?.unannounced ?? [];
+    const returned = before?.returned ?? createReturnedMail({ now, steady });
+    const state: MailboxPollState = {
+      identity,
+      position: page.position,
+      isBehind,
+      delay: INTERVAL_MS,
+      notificationsEnabled: watched.hasNotices,
+      afterNotifications,
+      hasRules: rules.length > 0,
+      ruleVersion,
+      afterRules,
+      returned,
+    };
+    // Written before the rules run: no message of this page is given to them or announced a second time.
+    states.set(account.id, state);
+    returned.noteBrought(brought);
+    // Gmail tells only of letters that have come in from outside.
+    const isGmail = 'historyId' in page.position;
+    const news = isGmail ? page.messages : returned.newOnes(page.messages, askedAt, !isBehind);
+    const unseen = news.filter((message) => !message.read && isAfter(message, afterNotifications));
+    const later = (messages: MessageSummary[]) => {
+      const latest = states.get(account.id);
+      if (latest?.identity === identity) latest.unannounced = [...(latest.unannounced ?? []), ...messages];
+    };
+    const settled = await applyInboxRules({
+      mail,
+      account,
+      rules,
+      messages: news.filter((message) => isAfter(message, afterRules)),
+      tally,
+      onRefused(messages) {
+        const kept = messages.filter((message) => unseen.includes(message));
+        if (isCurrent()) void announce(kept, watched);
+        else later(kept);
+      },
+      mailError,
+    });
+    const due = [...overtaken, ...unseen.filter(({ uid }) => !settled.has(uid))];
+    if (isCurrent()) await announce(due, watched);
+    else later(due);
+    return isBehind;
   }
 
   async function announce(messages: MessageSummary[], { hasNotices, preferences }: Watched): Promise<void> {
@@ -161,8 +205,17 @@ function checkpoints(
     isKept && checkpoint?.uidValidity === head.uidValidity ? checkpoint : head;
   return {
     afterNotifications: kept(before?.afterNotifications, before?.notificationsEnabled === true),
-    afterRules: kept(before?.afterRules, before?.ruleVersion === ruleVersion),
+    // Letters that still wait for their turn had come before the rules were changed.
+    afterRules: kept(
+      before?.afterRules,
+      before?.ruleVersion === ruleVersion || (before?.isBehind === true && before.hasRules === true),
+    ),
   };
+}
+
+/** Gmail gives its changes in pages, others a stretch of their UIDs. */
+function hasMore({ position, head }: InboxNotificationPage): boolean {
+  return 'pageToken' in position || position.uid < (head ?? position).uid;
 }
 
 function noticeOf(message: MessageSummary, { showPreview }: NotificationPreferences): NewMailNotice {

@@ -2,56 +2,91 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { findMatchingRule, type MailRule, type MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
-import type { MailProvider } from '../mail/mail-provider.ts';
-import { applyMailActions } from '../mailbox/mail-actions.ts';
+import { applyMailActions, type SubmitBatch } from '../mailbox/mail-actions.ts';
+import type { NotificationMail } from '../mailbox/mailbox.ts';
 
+type Matched = { message: MessageSummary; rule: MailRule };
 type Input = {
   /** Queues the actions, so that they survive a restart and a lost connection. */
-  mail: Pick<MailProvider, 'batchMessages'>;
+  mail: Pick<NotificationMail, 'batchMessages'>;
   account: MailAccount;
   /** The account's enabled rules, in their order. */
   rules: readonly MailRule[];
   messages: readonly MessageSummary[];
-  reportRule: (ruleId: string, outcome: MailRuleOutcome) => void;
-  now: () => number;
+  tally: RuleTally;
+  /** The server has refused what the rules say of these: they stay in the inbox as they came. */
+  onRefused: (messages: MessageSummary[]) => void;
   mailError: (error: unknown) => string;
 };
 
-/** Has each message done what its rule says. Answers the UIDs that need no notice any more: read, or moved away. */
+/**
+ * Has each message done what its rule says. Answers the UIDs that it is about: they will be read or moved away, and need no
+ * notice unless they are refused. The outcome of a rule counts what the server has done.
+ */
 export async function applyInboxRules(input: Input): Promise<ReadonlySet<number>> {
-  const { mail, account, rules, messages, reportRule, now, mailError } = input;
-  const matched = messages.flatMap((message) => {
+  const { mail, account, rules, messages, tally, onRefused, mailError } = input;
+  const matched = messages.flatMap((message): Matched[] => {
     const rule = findMatchingRule(rules, message);
     return rule ? [{ message, rule }] : [];
   });
   if (matched.length === 0) return new Set();
+  const submitBatch: SubmitBatch = async (_, batch) => {
+    const entries = matched.filter(({ message }) => batch.uids.includes(message.uid));
+    try {
+      return await mail.batchMessages(account, batch, ({ error, applied }) => {
+        if (error !== undefined) {
+          tally.count(entries, error);
+          onRefused(entries.map(({ message }) => message));
+          return;
+        }
+        const isGone = ({ message }: Matched) => applied?.includes(message.uid) === false;
+        tally.count(
+          entries.filter((entry) => !isGone(entry)),
+          undefined,
+        );
+        tally.count(entries.filter(isGone), 'Письмо уже отсутствует в папке.');
+      });
+    } catch (error) {
+      tally.count(entries, mailError(error));
+      throw error;
+    }
+  };
   const results = await applyMailActions(
-    mail,
     async () => account,
     matched.map(({ message, rule }) => ruleAction(account, message, rule)),
     mailError,
+    submitBatch,
   );
-
-  const settled = new Set<number>();
-  const outcomes = new Map<string, MailRuleOutcome>();
-  for (const [index, { message, rule }] of matched.entries()) {
+  const leaving = matched.filter(({ rule }, index) => {
     const result = results[index];
-    const outcome = outcomes.get(rule.id) ?? {
-      succeeded: 0,
-      failed: 0,
-      checkedAt: new Date(now()).toISOString(),
-    };
-    outcomes.set(rule.id, outcome);
-    if (!result || result.error !== undefined) {
-      outcome.failed += 1;
-      outcome.error ??= result?.error ?? '';
-      continue;
-    }
-    outcome.succeeded += 1;
-    if (rule.action === 'read' || result.moved) settled.add(message.uid);
-  }
-  for (const [id, outcome] of outcomes) reportRule(id, outcome);
-  return settled;
+    return result?.error === undefined && (rule.action === 'read' || result?.moved);
+  });
+  return new Set(leaving.map(({ message }) => message.uid));
+}
+
+export type RuleTally = ReturnType<typeof createRuleTally>;
+
+/** Counts what the rules of one look have done, and reports each count at once. */
+export function createRuleTally(
+  reportRule: (ruleId: string, outcome: MailRuleOutcome) => void,
+  now: () => number,
+) {
+  const outcomes = new Map<string, MailRuleOutcome>();
+  return {
+    count(entries: readonly { rule: MailRule }[], error: string | undefined): void {
+      for (const [id, { length }] of Map.groupBy(entries, ({ rule }) => rule.id)) {
+        const { succeeded = 0, failed = 0, error: first = error } = outcomes.get(id) ?? {};
+        const outcome = {
+          succeeded: error === undefined ? succeeded + length : succeeded,
+          failed: error === undefined ? failed : failed + length,
+          ...(first !== undefined && { error: first }),
+          checkedAt: new Date(now()).toISOString(),
+        };
+        outcomes.set(id, outcome);
+        reportRule(id, outcome);
+      }
+    },
+  };
 }
 
 function ruleAction(account: MailAccount, message: MessageSummary, rule: MailRule): MailAction {

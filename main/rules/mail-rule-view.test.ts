@@ -1,10 +1,11 @@
 import { expect, test } from 'vitest';
+import type { MailFolder } from '../../shared/mail/folder.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import { createMailRuleView } from './mail-rule-view.ts';
 
-test('rules are shown with the folder names of the page and what they last did', async () => {
+test('rules are shown with the folder names of the page and what they last did, or that their folder is gone', async () => {
   const accounts = [validateAccount({ id: 'a', provider: 'mailru', email: 'anna@mail.ru', password: 'x' })];
   const { load } = createProfileInMemory({ accounts, mailRuleRevisions: { a: 'second' } });
   const rule: MailRule = { id: 'r', accountId: 'a', from: 'x', subject: '', action: 'move', enabled: true };
@@ -14,13 +15,23 @@ test('rules are shown with the folder names of the page and what they last did',
     load,
     readRules: async () => [
       { ...rule, destination: 'Проекты' },
+      { ...rule, id: 'l', destination: 'Покупки' },
       { ...rule, id: 's', action: 'read', outcome: shared },
     ],
-    mutations: { projectedFolder: () => 'Работа' },
+    mutations: {
+      projectedFolder: (_profile, _account, folder) => (folder === 'Проекты' ? 'Работа' : folder),
+      hasCatalog: () => true,
+      foldersFor: () => [{ path: 'Работа' }] as MailFolder[],
+    },
     ruleOutcome: (_id, version) => (version === 'second' ? outcome : undefined),
   });
   expect(await operations.getMailRules()).toEqual([
     { ...rule, destination: 'Работа', outcome },
+    {
+      ...rule,
+      ...{ id: 'l', destination: 'Покупки' },
+      outcome: { ...outcome, error: 'Этой папки больше нет. Выберите другую.' },
+    },
     { ...rule, id: 's', action: 'read', outcome: shared },
   ]);
 });

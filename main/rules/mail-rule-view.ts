@@ -1,14 +1,16 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import { samePath } from '../../shared/mail/folder.ts';
 import type { MailRule, MailRuleOutcome } from '../../shared/rules/mail-rule.ts';
 import type { MailMutationQueue } from '../changes/mail-mutation.ts';
-import type { ProfileStore } from '../profile/profile-document.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { mailRuleVersion } from './stored-mail-rules.ts';
 
 type Dependencies = {
   load: ProfileStore['load'];
   /** The rules of this computer and of the sync service as one list. */
   readRules: () => Promise<MailRule[]>;
-  mutations?: Pick<MailMutationQueue, 'projectedFolder'>;
+  mutations?: Pick<MailMutationQueue, 'projectedFolder' | 'hasCatalog' | 'foldersFor'>;
   /** What a rule did when it was last applied, if the account's rules are still those of that version. */
   ruleOutcome?: (ruleId: string, version: string) => MailRuleOutcome | undefined;
 };
@@ -24,8 +26,18 @@ export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: 
         account && rule.action === 'move' && rule.destination !== undefined
           ? mutations?.projectedFolder(profile, account, rule.destination)
           : undefined;
-      return { ...rule, ...(destination && { destination }), ...(outcome && { outcome }) };
+      const shown = { ...rule, ...(destination && { destination }) };
+      const isLost = account !== undefined && isFolderGone(profile, account, shown);
+      const latest = isLost ? withoutFolder(outcome) : outcome;
+      return { ...shown, ...(latest && { outcome: latest }) };
     });
+  }
+
+  /** As far as anybody has looked: the folder may have been deleted by another program. */
+  function isFolderGone(profile: ProfileDocument, account: MailAccount, rule: MailRule): boolean {
+    const { action, destination } = rule;
+    if (action !== 'move' || destination === undefined || !mutations?.hasCatalog(account)) return false;
+    return !mutations.foldersFor(profile, account).some(({ path }) => samePath(path, destination));
   }
 
   return {
@@ -35,5 +47,14 @@ export function createMailRuleView({ load, readRules, mutations, ruleOutcome }: 
         return withLocalRuleOutcomes(await readRules());
       },
     } satisfies Partial<OperationTable>,
+  };
+}
+
+function withoutFolder({ succeeded, failed, checkedAt }: Partial<MailRuleOutcome> = {}): MailRuleOutcome {
+  return {
+    succeeded: succeeded ?? 0,
+    failed: failed ?? 0,
+    error: 'Этой папки больше нет. Выберите другую.',
+    checkedAt: checkedAt ?? new Date().toISOString(),
   };
 }

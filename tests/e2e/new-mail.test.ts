@@ -52,16 +52,21 @@ test('new mail goes where its rule says, the rest is announced, and a click open
 
   desktop.click();
   await app.page.getByRole('heading', { name: 'Каталог готов' }).waitFor();
-  await vi.waitUntil(async () => {
-    const { messages } = await app.call('listMessages', { accountId, folder: 'archive' });
-    return messages.some(({ subject }) => subject === 'Скидки');
-  });
+  const find = async (folder: string, wanted: string) => {
+    const { messages } = await app.call('listMessages', { accountId, folder });
+    return messages.find(({ subject }) => subject === wanted);
+  };
+  const archived = await vi.waitUntil(() => find('archive', 'Скидки'));
   expect(desktop.shown.filter(({ title }) => title !== 'Первое')).toEqual([notice]);
 
+  // What the person takes back stays, and is no news.
+  await app.call('batchMessages', [{ ...archived, action: 'move', destination: 'INBOX', summary: archived }]);
   // The list finds this one, long before anybody looks for something to announce.
   await app.imap.addMessages(anna.address, 'INBOX', [letter('egor@example.org', 'Ключи у вахтёра')]);
   await app.page.getByRole('button', { name: 'Обновить почту' }).click();
   const isAnnounced = () => desktop.shown.some(({ title }) => title === 'Ключи у вахтёра');
   await vi.waitUntil(isAnnounced, 10_000);
+  expect(await find('inbox', 'Скидки')).toMatchObject({ read: false });
+  expect(desktop.shown.some(({ title }) => title === 'Скидки')).toBe(false);
   desktop.close();
 });

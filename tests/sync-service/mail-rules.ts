@@ -1,6 +1,6 @@
 import { mailError } from '../../main/kit/mail-error.ts';
 import type { InboxPosition } from '../../main/mail/mail-provider.ts';
-import { applyInboxRules } from '../../main/rules/inbox-rules.ts';
+import { applyInboxRules, createRuleTally } from '../../main/rules/inbox-rules.ts';
 import { type MailRule, type MailRuleOutcome, mailRules } from '../../shared/rules/mail-rule.ts';
 import {
   isObject,
@@ -125,12 +125,18 @@ export function createMailRules(now: () => number, settings: MailSettings) {
       };
       const { messages } = page;
       await applyInboxRules({
-        mail: settings.mail,
+        mail: {
+          async batchMessages(login, batch, onEnd) {
+            const result = await settings.mail.batchMessages(login, batch);
+            onEnd(result);
+            return result;
+          },
+        },
         account,
         rules: own,
         messages,
-        reportRule,
-        now,
+        tally: createRuleTally(reportRule, now),
+        onRefused: () => {},
         mailError,
       });
     }
