@@ -34,6 +34,7 @@ export async function idleLine(): Promise<Measurement[]> {
       name: 'traffic of an idle mailbox in an hour',
       value: perMailbox(bytes.reduce((sum, amount) => sum + amount, 0)) / 1000,
       unit: 'kB',
+      goal: 500,
     },
   ];
 }
