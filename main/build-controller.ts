@@ -1,5 +1,6 @@
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { isRecord } from '../shared/records.ts';
 import {
   buildGmailClientId,
   readMailOAuthEnvironment,
@@ -13,6 +14,7 @@ import type { createChangeEvents } from './bridge/page-events.ts';
 import { MAX_CACHE_BYTES } from './calendar/google/google-calendar-cache.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
 import { type Controller, createController } from './controller.ts';
+import { buildSettings } from './kit/build-settings.ts';
 import { RESOURCES } from './kit/program-root.ts';
 import { createDesktopNotices } from './notices/desktop-notices.ts';
 import type { Program } from './start-up.ts';
@@ -28,7 +30,12 @@ type Dependencies = Program & { changes: ReturnType<typeof createChangeEvents> }
 export async function buildController(dependencies: Dependencies): Promise<Controller> {
   const { shell, env, manifest, syncOrigin, profile, changes, mainWindow } = dependencies;
   const inProfile = (name: string) => join(profile.directory, name);
-  const buildClients = await readSignInClients(join(RESOURCES, 'mail-oauth.json'));
+  const { signIn, updates, syncService, releaseNotes } = buildSettings;
+  // Earlier builds had a file for each of these two.
+  const buildClients = isRecord(signIn)
+    ? signIn
+    : await readSignInClients(join(RESOURCES, 'mail-oauth.json'));
+  const hasReleases = syncService !== undefined && releaseNotes !== undefined;
   return createController({
     vault: createVault({
       path: inProfile('accounts.vault'),
@@ -56,7 +63,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       gmailClientIds: [buildGmailClientId(buildClients)],
     },
     version: manifest.version,
-    tellsReleases: shell.platform === 'windows' && shell.isPackaged && !profile.isIsolated,
+    tellsReleases: hasReleases && shell.platform === 'windows' && shell.isPackaged && !profile.isIsolated,
     syncOrigin,
     dialogs: shell.dialogs,
     clipboard: shell.clipboard,
@@ -84,6 +91,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
         quit: () => mainWindow.quit(UPDATE_QUIT_PATIENCE),
       },
       environment: env,
+      configuration: updates,
       feedFile: join(RESOURCES, 'update-feed.json'),
       disabled: dependencies.stagingOrigin !== undefined,
       fetchImpl: shell.fetch,

@@ -49,6 +49,7 @@ test('the page learns what the profile holds, but no secret', async () => {
     drafts: [],
     sync: { email: '', connected: false },
     version: '1.2.3',
+    withoutSyncService: true,
     mailMutations: { pending: 0, failed: 0 },
     mailConnections: { providers: [] },
     localMailReminders: true,

@@ -18,7 +18,7 @@ import { accountFolderAppearances, cleanFolderAppearances } from './settings/fol
 import { effectiveExternalImagePreferences } from './settings/image-policies.ts';
 import { effectiveAppearance } from './settings/portable-appearance.ts';
 import { senderNamesForAccounts } from './settings/sender-names.ts';
-import { SYNC_ORIGIN } from './sync/sync-origin.ts';
+import { NO_SERVICE, SYNC_ORIGIN } from './sync/sync-origin.ts';
 
 export type SharedDraftState = {
   enabled: boolean;
@@ -114,6 +114,7 @@ export function createStateSnapshot(dependencies: Dependencies) {
         ...(workspaceSyncError && { workspaceSyncError }),
         ...(sharedSettings.conflict(profile) && { workspaceConflict: true }),
         mailMutations: mutations.status(profile),
+        ...(syncOrigin === NO_SERVICE && { withoutSyncService: true }),
         ...(syncOrigin !== SYNC_ORIGIN && { stagingSyncOrigin: syncOrigin }),
         mailConnections: cloudMail.capabilities(profile),
         ...(reroutedMailboxes.length > 0 && { reroutedMailboxes }),

@@ -7,7 +7,10 @@ export const installers: Configuration = {
   appId: INSTALLED_APP_ID,
   productName: 'Velmora Mail',
   directories: { buildResources: 'build-assets', output: 'dist/installers' },
-  files: ['dist/{main,page}/**', 'build-assets/{icon.ico,icon.png,mail-oauth.json,update-feed.json}'],
+  files: [
+    'dist/{main,page}/**',
+    'build-assets/{icon.ico,icon.png,build.json,mail-oauth.json,update-feed.json}',
+  ],
   // The compiled program holds every package that it uses: none is looked for.
   beforeBuild: async () => false,
   // Date fields, the spell checker's menu and the like speak the user's language.

@@ -1,10 +1,16 @@
 import { build } from 'electron-builder';
+import { BUILD_SETTINGS_FILE } from '../main/kit/build-settings.ts';
 import { buildPageIfOlder } from './build-page.ts';
 import { buildProgram } from './build-program.ts';
+import { missingFromBuild } from './check-build-settings.ts';
 import { installers } from './installers.ts';
 
 /** A disk image can be made on macOS only, the installer for Windows anywhere. */
 const platform = process.platform === 'darwin' ? { mac: [] } : { win: [] };
 
+const missing = await missingFromBuild(BUILD_SETTINGS_FILE);
+if (missing.length > 0) {
+  console.warn(`build-assets/build.json leaves out:\n${missing.join('\n').replace(/^/gm, '  ')}\n`);
+}
 await Promise.all([buildPageIfOlder(), buildProgram()]);
 await build({ config: installers, ...platform });

@@ -1,12 +1,13 @@
 import { isQuietTime, notificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import { isRecord } from '../../shared/records.ts';
 import { compareVersions } from '../../shared/version.ts';
+import { buildSettings } from '../kit/build-settings.ts';
 import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { askService } from '../sync/ask-service.ts';
 import { SYNC_ORIGIN } from '../sync/sync-origin.ts';
 
-const RELEASE_PAGES = 'https://velmora-mail.invalid/releases/';
+const { releaseNotes = 'https://velmora-mail.invalid/releases/' } = buildSettings;
 const DEADLINE_MS = 10_000;
 const MAX_BYTES = 2_048;
 
@@ -18,6 +19,11 @@ type Dependencies = ProfileStore & {
   canNotify(): Promise<boolean>;
   notify(notice: { title: string; body: string; url: string }): Promise<unknown>;
 };
+
+/** Whether pages named after versions can lie there. */
+export function isReleaseFolder(address: unknown): boolean {
+  return typeof address === 'string' && /^https:\/\/.+\/$/.test(address) && URL.canParse(address);
+}
 
 /** Tells once of each newer version of the program. */
 export function createReleasePoll(dependencies: Dependencies) {
@@ -32,7 +38,7 @@ export function createReleasePoll(dependencies: Dependencies) {
     });
     const { version: latest, url } = ok && isRecord(value) ? value : {};
     // Any other address could lead the user astray.
-    const isOwnPage = typeof latest === 'string' && url === `${RELEASE_PAGES}${latest}`;
+    const isOwnPage = typeof latest === 'string' && url === `${releaseNotes}${latest}`;
     return isOwnPage ? { version: latest, url } : undefined;
   }
 

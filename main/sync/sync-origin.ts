@@ -1,7 +1,11 @@
 import { UserError } from '../../shared/user-error.ts';
+import { buildSettings } from '../kit/build-settings.ts';
 
+/** Stands for the service in a build that has none. Nobody can ever have this address. */
+export const NO_SERVICE = 'https://sync.velmora-mail.invalid';
+const { syncService } = buildSettings;
 /** The production service. A build for another service gets its origin from the package manifest. */
-export const SYNC_ORIGIN = 'https://sync.velmora-mail.invalid';
+export const SYNC_ORIGIN = typeof syncService === 'string' ? syncService.replace(/\/$/, '') : NO_SERVICE;
 
 const MAX_ORIGIN_LENGTH = 512;
 

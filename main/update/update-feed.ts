@@ -29,7 +29,7 @@ export async function readFeedConfiguration(path: string): Promise<UpdateFeedCon
   return content && feedConfiguration(parseUtf8Json(content));
 }
 
-function feedConfiguration(value: unknown): UpdateFeedConfiguration {
+export function feedConfiguration(value: unknown): UpdateFeedConfiguration {
   const { manifest, certificates } = isRecord(value) ? value : {};
   const address = secureAddress(manifest).href;
   const isPinned = Array.isArray(certificates) && certificates.length > 0;

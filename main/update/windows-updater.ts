@@ -11,7 +11,12 @@ import {
   startInstaller,
   writeInstaller,
 } from './installer-file.ts';
-import { readFeedConfiguration, type UpdateFeedConfiguration, type UpdateManifest } from './update-feed.ts';
+import {
+  feedConfiguration,
+  readFeedConfiguration,
+  type UpdateFeedConfiguration,
+  type UpdateManifest,
+} from './update-feed.ts';
 import { createUpdateServer } from './update-server.ts';
 
 /** What an installer must call itself. Other programs may be signed with the same certificate. */
@@ -27,7 +32,9 @@ type Dependencies = {
     quit(): Promise<void>;
   };
   environment: NodeJS.ProcessEnv;
-  /** Says where this build finds its updates. A build without them has no such file. */
+  /** Says where this build finds its updates. */
+  configuration?: unknown;
+  /** Says so when `configuration` doesn't. A build without updates has no such file. */
   feedFile: string;
   /** A build for tests stays as it is. */
   disabled: boolean;
@@ -43,7 +50,7 @@ export function createWindowsUpdater(dependencies: Dependencies): Served<typeof 
   // The portable program names itself there. No installer replaces it.
   const isInstalled = app.isPackaged && !environment.PORTABLE_EXECUTABLE_FILE;
   const isPossible = app.platform === 'windows' && isInstalled && !dependencies.disabled;
-  const channel: Promise<Channel> = isPossible ? openChannel(dependencies.feedFile) : Promise.resolve({});
+  const channel: Promise<Channel> = isPossible ? openChannel(dependencies) : Promise.resolve({});
   let offer: UpdateManifest | undefined;
   let check: Promise<UpdateOffer | null> | undefined;
   let installer: 'none' | 'loading' | 'started' = 'none';
@@ -116,8 +123,9 @@ export function createWindowsUpdater(dependencies: Dependencies): Served<typeof 
 type Channel = { feed?: UpdateFeedConfiguration | undefined; error?: string };
 
 /** A broken configuration is told where the user looks for updates. The program starts all the same. */
-async function openChannel(feedFile: string): Promise<Channel> {
+async function openChannel({ configuration, feedFile }: Dependencies): Promise<Channel> {
   try {
+    if (configuration !== undefined) return { feed: feedConfiguration(configuration) };
     return { feed: await readFeedConfiguration(feedFile) };
   } catch (error) {
     return { error: error instanceof Error ? error.message : String(error) };

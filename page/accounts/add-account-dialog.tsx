@@ -34,11 +34,12 @@ type Props = {
 };
 
 export default function AccountDialog({ workspace, onClose }: DialogProps<'account'>) {
-  const { mailConnections, sync } = useWorkspace().state.snapshot;
+  const { mailConnections, sync, withoutSyncService } = useWorkspace().state.snapshot;
+  const mayMissSync = window.velmora && !withoutSyncService && !sync.connected;
   return (
     <AddAccountDialog
       capabilities={mailConnections}
-      onSyncSettings={window.velmora && !sync.connected ? () => workspace.openSettings('sync') : undefined}
+      onSyncSettings={mayMissSync ? () => workspace.openSettings('sync') : undefined}
       onAdded={async () => {
         await workspace.refreshStateSnapshot();
         workspace.raiseReload();

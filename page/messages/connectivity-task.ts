@@ -15,6 +15,7 @@ export const connectivity: Task = {
       clearTimeout(timer);
       if (!navigator.onLine) return set({ connectivityProblem: 'network' });
       if (get().connectivityProblem === 'network') set({ connectivityProblem: undefined });
+      if (get().snapshot.withoutSyncService) return;
       const reachable = await requireDesktopBridge()
         .checkSyncConnectivity()
         .catch(() => false);

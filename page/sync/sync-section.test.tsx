@@ -193,3 +193,17 @@ test('the accounts file: a wrong password can be tried again, no chosen file lea
     .toBeVisible();
   expect(applyTransfer).toHaveBeenCalledWith({ id: 'preview', replaceEmails: [] });
 });
+
+test('a build without a sync service offers no sign-in to it, but still the accounts file', async () => {
+  await page.viewport(1000, 900);
+  const snapshot = { ...initialStateSnapshot, accounts: [testAccount], withoutSyncService: true as const };
+  window.velmora = scriptedBridge([], { getState: async () => snapshot });
+  await render(<MailWorkspace />);
+  await button('Настройки').click();
+  await expect
+    .element(page.getByRole('button', { name: /Настройки синхронизации$/ }))
+    .not.toBeInTheDocument();
+  await button('Синхронизация и резервная копия').click();
+  await expect.element(button('Экспорт файла')).toBeVisible();
+  await expect.element(field('Email аккаунта приложения')).not.toBeInTheDocument();
+});

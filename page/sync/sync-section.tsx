@@ -21,7 +21,7 @@ const REFRESH_MS = 5_000;
 /** The settings' part about the sync account and about taking mailboxes to another computer in a file. */
 export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectionProps) {
   const { workspace, state } = useWorkspace();
-  const { sync, stagingSyncOrigin } = state.snapshot;
+  const { sync, stagingSyncOrigin, withoutSyncService } = state.snapshot;
   const [email, setEmail] = useState(sync.email);
   const [recovering, setRecovering] = useState(false);
   const [file, setFile] = useState<'export' | 'import'>();
@@ -50,42 +50,46 @@ export function SyncSection({ busy, run, clearFailure, onClose }: SettingsSectio
 
   return (
     <div className="sections">
-      <SectionIntro title="Синхронизация между компьютерами">
-        После входа Velmora Sync автоматически синхронизирует аккаунты и настройки.
-      </SectionIntro>
-      <Setting name="Аккаунт приложения">
-        {stagingSyncOrigin && (
-          <InlineError>
-            <b>Тестовый сервер Velmora Sync</b>
-            <br />
-            {stagingSyncOrigin}
-            {!sync.connected && (
-              <>
+      {!withoutSyncService && (
+        <>
+          <SectionIntro title="Синхронизация между компьютерами">
+            После входа Velmora Sync автоматически синхронизирует аккаунты и настройки.
+          </SectionIntro>
+          <Setting name="Аккаунт приложения">
+            {stagingSyncOrigin && (
+              <InlineError>
+                <b>Тестовый сервер Velmora Sync</b>
                 <br />
-                Для входа используйте тестовый аккаунт Velmora.
-              </>
+                {stagingSyncOrigin}
+                {!sync.connected && (
+                  <>
+                    <br />
+                    Для входа используйте тестовый аккаунт Velmora.
+                  </>
+                )}
+              </InlineError>
             )}
-          </InlineError>
-        )}
-        <div key={String(recovering)}>
-          {recovering ? (
-            <PasswordRecovery
-              control={control}
-              email={email}
-              signedIn={sync.connected}
-              onEmail={setEmail}
-              onBack={() => {
-                clearFailure();
-                setRecovering(false);
-              }}
-            />
-          ) : sync.connected ? (
-            <SignedIn control={control} sync={sync} />
-          ) : (
-            <SignInForm control={control} email={email} onEmail={setEmail} onForgotten={recover} />
-          )}
-        </div>
-      </Setting>
+            <div key={String(recovering)}>
+              {recovering ? (
+                <PasswordRecovery
+                  control={control}
+                  email={email}
+                  signedIn={sync.connected}
+                  onEmail={setEmail}
+                  onBack={() => {
+                    clearFailure();
+                    setRecovering(false);
+                  }}
+                />
+              ) : sync.connected ? (
+                <SignedIn control={control} sync={sync} />
+              ) : (
+                <SignInForm control={control} email={email} onEmail={setEmail} onForgotten={recover} />
+              )}
+            </div>
+          </Setting>
+        </>
+      )}
       {!state.demo && sync.connected && !sync.legacyCopy && (
         <SyncDevicesSection key={sync.email} disabled={busy} />
       )}

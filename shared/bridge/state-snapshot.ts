@@ -31,6 +31,8 @@ export type StateSnapshot = {
   workspaceConflict?: true;
   mailMutations: MailMutationStatus;
   stagingSyncOrigin?: string;
+  /** This build knows no sync service: nothing that needs one is offered. */
+  withoutSyncService?: true;
   mailConnections: CloudMailCapabilities;
   /** Mailboxes that the sync service has begun to sign in to instead of this computer, unasked. */
   reroutedMailboxes?: string[];

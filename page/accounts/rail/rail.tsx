@@ -76,7 +76,7 @@ export function Rail({ screens }: { screens: readonly ScreenEntry[] }) {
             onClick={() => open(workspace)}
           />
         ))}
-        {window.velmora && (
+        {window.velmora && !snapshot.withoutSyncService && (
           <button
             type="button"
             className="rail-entry rail-profile"

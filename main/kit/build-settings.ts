@@ -1,0 +1,30 @@
+import { readFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { RESOURCES } from './program-root.ts';
+
+/** What whoever publishes a build says about it, in one file. Packing checks it. */
+export const BUILD_SETTINGS_FILE = join(RESOURCES, 'build.json');
+
+export type BuildSettings = {
+  /** The origin of the sync service. */
+  syncService?: unknown;
+  /** The folder with a page for each version. */
+  releaseNotes?: unknown;
+  /** Clients for signing in through the browser. */
+  signIn?: unknown;
+  /** The feed of new versions, and who may have signed them. */
+  updates?: unknown;
+};
+
+/** A build without this file can do all that needs none of it. */
+export const buildSettings: BuildSettings = readSettings();
+
+function readSettings(): JsonRecord {
+  try {
+    const settings: unknown = JSON.parse(readFileSync(BUILD_SETTINGS_FILE, 'utf8'));
+    return isRecord(settings) ? settings : {};
+  } catch {
+    return {};
+  }
+}
