@@ -19,7 +19,7 @@ const maxInboxSnapshots = 64;
 const MAX_PAUSES = 500;
 
 type Pause = { delay: number; until: number; length: number };
-type Snapshot = { at: number; page: ListedPage };
+type Snapshot = { accountId: string; at: number; page: ListedPage };
 type Dependencies = { begin: BeginOperation; folders: FolderList };
 
 /** The list that the page asks for again and again: the inbox without a search or a filter. */
@@ -109,7 +109,11 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
         if (page.gmailHistoryId && !page.gmailHistoryDelta) {
           snapshots.delete(snapshotKey);
           makeRoom(snapshots, maxInboxSnapshots);
-          snapshots.set(snapshotKey, { at: Date.now(), page: { ...page, reset: false } });
+          snapshots.set(snapshotKey, {
+            accountId: account.id,
+            at: Date.now(),
+            page: { ...page, reset: false },
+          });
         }
         return page;
       } catch (error) {
@@ -118,6 +122,11 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
         if (snapshot && isYounger(snapshot, maxInboxRetryMs)) return offlineInbox(snapshot.page, error);
         throw error;
       }
+    },
+
+    /** The user has changed something: a page from before that is no answer any more. */
+    forget({ id }: MailAccount): void {
+      for (const [key, { accountId }] of snapshots) if (accountId === id) snapshots.delete(key);
     },
 
     close(): void {

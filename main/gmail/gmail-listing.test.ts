@@ -144,6 +144,18 @@ test('a busy Gmail is asked again, and a letter that it keeps back does not hide
   expect(whole.messages).toHaveLength(20);
 });
 
+test('after a change of the user the inbox is read anew, also when the change was refused', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  receiveMany(mailbox, 2);
+  const { messages } = await mail.listMessages(account, inbox());
+  const refuse = async () => Promise.reject(new Error('refused'));
+  const input = { folder: 'INBOX', uid: messages[0]?.uid ?? 0, read: true };
+  await expect(mail.executeQueuedMutation(account, 'updateFlags', input, refuse)).rejects.toThrow('refused');
+  google.countRequests();
+  await mail.listMessages(account, inbox());
+  expect(google.countRequests()).toMatchObject({ 'GET /messages': 1 });
+});
+
 test('two windows that ask for the inbox at once cause one set of requests', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 1);

@@ -29,6 +29,7 @@ export function createGmail(dependencies: OperationDependencies) {
   const folders = createFolderList();
   const shared = { begin, numbersOf, folders };
   const inbox = createGmailInbox(shared);
+  const execute = createQueuedChanges(shared);
 
   /** For callers who don't look after refused tokens themselves. */
   const beginReporting: BeginOperation = async (account, access) => {
@@ -83,7 +84,13 @@ export function createGmail(dependencies: OperationDependencies) {
       ...operations,
       noteAccessFailure,
       sendRawMessage: (account, letter) => sendRawMessage(begin, account, letter),
-      executeQueuedMutation: createQueuedChanges(shared),
+      async executeQueuedMutation(account, ...change) {
+        try {
+          return await execute(account, ...change);
+        } finally {
+          inbox.forget(account);
+        }
+      },
     } satisfies GmailApiMail,
     archiveSource: createArchiveFeed({ ...shared, begin: beginReporting }),
     reminders: createGmailReminders({ ...shared, begin: beginReporting }),
