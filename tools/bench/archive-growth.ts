@@ -8,6 +8,10 @@ const SMALL = 20_000;
 const LARGE = 100_000;
 /** By then the program has put away what it needed for archiving. */
 const REST_MS = 30_000;
+/** The same for searching. */
+const REST_AFTER_SEARCH_MS = 90_000;
+/** A rare word, and one so short that every letter has to be opened. */
+const QUERIES = ['аннигиляция', 'ъъ'];
 
 /** One large folder on its way into the archive of the whole program, beside a smaller one, and the memory it takes. */
 export async function archiveGrowth(): Promise<Measurement[]> {
@@ -22,6 +26,13 @@ export async function archiveGrowth(): Promise<Measurement[]> {
     },
     { name: 'memory of the main process while it archives', value: large.archiving, unit: 'MB', goal: 200 },
     { name: 'memory of the main process at rest afterwards', value: large.atRest, unit: 'MB', goal: 150 },
+    {
+      name: `memory of the main process after searches in ${LARGE} messages`,
+      value: large.searching,
+      unit: 'MB',
+      goal: 200,
+    },
+    { name: 'memory of the main process at rest after them', value: large.searched, unit: 'MB', goal: 150 },
   ];
 }
 
@@ -37,8 +48,14 @@ async function archiveFolder(messages: number) {
   const archiving = await memory(sandbox);
   await delay(REST_MS);
   const atRest = await memory(sandbox);
+  for (const query of QUERIES) {
+    await callBridge(sandbox.page, 'listMessages', { cacheOnly: true, allFolders: true, query });
+  }
+  const searching = await memory(sandbox);
+  await delay(REST_AFTER_SEARCH_MS);
+  const searched = await memory(sandbox);
   await sandbox.close();
-  return { perThousand, archiving, atRest };
+  return { perThousand, archiving, atRest, searching, searched };
 }
 
 async function archived({ page }: Sandbox): Promise<number> {

@@ -11,9 +11,10 @@ import type {
 } from '../../mail/mail-provider.ts';
 import { type LocalMail, localCatalog } from './archive-trust.ts';
 import { archivedFolder, archivedInboxUnread } from './archived-folders.ts';
-import { createArchivedPages } from './archived-pages.ts';
+import { createArchivedPages, isSearch } from './archived-pages.ts';
 import type { FolderRevisions } from './folder-revisions.ts';
 import { createLivePages } from './live-pages.ts';
+import { SilentServers } from './silent-servers.ts';
 import { createTextSearch } from './text-search.ts';
 import { countAcrossFolders, countedMessages } from './thread-counts.ts';
 
@@ -40,6 +41,7 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
   const local = { archive, sync };
   const archived = createArchivedPages(local, createTextSearch(local), onChange);
   const live = createLivePages(local, revisions, onChange);
+  const silent = new SilentServers();
 
   async function livePage(
     account: MailAccount,
@@ -93,6 +95,27 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
     return catalog?.map(archivedFolder);
   }
 
+  /**
+   * What the server answers, or else what is stored. A search of a mailbox that is known not to answer doesn't wait for
+   * it, except where nothing is stored.
+   */
+  async function liveOrStored<Answer extends { offline?: boolean; error?: unknown }>(
+    { id }: MailAccount,
+    options: ListingOptions,
+    asked: Promise<Answer>,
+    stored: () => Promise<Answer | null>,
+    signal: AbortSignal | undefined,
+  ): Promise<Answer> {
+    const answer = silent.listen(id, asked, signal);
+    try {
+      return await (isSearch(options) ? silent.orSoon(id, answer) : answer);
+    } catch (error) {
+      answer.catch(() => {});
+      const found = await stored();
+      return found ? { ...found, offline: true, ...toldFailure(error) } : answer;
+    }
+  }
+
   return {
     async listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]> {
       const known = isManagedGmail(account) ? undefined : await storedFolders(account);
@@ -124,13 +147,8 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       if (!options.preferLive && !isManagedGmail(account)) {
         return (await stored(false)) ?? livePage(account, options, signal);
       }
-      try {
-        return await livePage(account, options, signal);
-      } catch (error) {
-        const page = await stored(true, true);
-        if (!page) throw error;
-        return { ...page, offline: true, ...toldFailure(error) };
-      }
+      const asked = livePage(account, options, signal);
+      return liveOrStored(account, options, asked, () => stored(true, true), signal);
     },
 
     async listAcrossFolders(
@@ -145,13 +163,9 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       if (!preferLive && !starredOnly && !isManagedGmail(account)) {
         return (await stored(false)) ?? liveFolderPages(account, options, signal);
       }
-      try {
-        return await liveFolderPages(account, options, signal);
-      } catch (error) {
-        const answer = await stored(preferLive === true || isManagedGmail(account), true);
-        if (!answer) throw error;
-        return { ...answer, offline: true, ...toldFailure(error) };
-      }
+      const asked = liveFolderPages(account, options, signal);
+      const allowsPartial = preferLive === true || isManagedGmail(account);
+      return liveOrStored(account, options, asked, () => stored(allowsPartial, true), signal);
     },
   };
 }

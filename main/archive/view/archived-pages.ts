@@ -80,7 +80,7 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       const { state, catalog } = folder;
       const { position } = options;
       if (isFallback && position && position.uidValidity !== state.uidValidity) return null;
-      if (isFiltered(options) && !allowsPartial && !isCompleteFolder(state)) return null;
+      if (isSearch(options) && !allowsPartial && !isCompleteFolder(state)) return null;
       const listed = await page(account, folder, options, position);
       if (state.backfillTo > 0 && listed.messages.length === 0 && !allowsPartial) return null;
       const listing = { account, options, archived: { catalog }, onChange };
@@ -127,6 +127,6 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
   };
 }
 
-function isFiltered({ query, starredOnly, unreadOnly, exactSender, filters }: ListingOptions): boolean {
+export function isSearch({ query, starredOnly, unreadOnly, exactSender, filters }: ListingOptions): boolean {
   return Boolean(query || starredOnly || unreadOnly || exactSender || hasFilters(filters));
 }

@@ -8,7 +8,7 @@ import { testAccount } from '../../../tests/test-account.ts';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { ImapFailure } from '../../mail/imap/imap-failure.ts';
-import type { BatchInput, ListingOptions, MailProvider } from '../../mail/mail-provider.ts';
+import type { BatchInput, ListingOptions, MailProvider, MessagePage } from '../../mail/mail-provider.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { mailboxIdentity } from '../store/mailbox-identity.ts';
@@ -133,6 +133,17 @@ test('a refused password is told beside what is stored', async () => {
   const refusal = new ImapFailure('Почтовый сервер отклонил вход.', { authenticationFailed: true });
   server.listMessages = () => Promise.reject(refusal);
   expect(await view.listMessages(account, listing)).toMatchObject({ offline: true, error: refusal });
+});
+
+test('a search in a mailbox whose server has just been silent answers from what is stored, until it is back', async () => {
+  await view.listMessages(account, listing);
+  const answer = Promise.withResolvers<MessagePage>();
+  server.listMessages = () => answer.promise;
+  const search = { ...listing, query: 'северного входа' };
+  expect(await view.listMessages(account, search)).toMatchObject({ offline: true, messages: [{ uid: 2 }] });
+  const found = { messages: [testMessage(9)], next: null, reset: false, inboxUnread: null };
+  answer.resolve(found);
+  expect(await view.listMessages(account, search)).toMatchObject(found);
 });
 
 test.each([

@@ -6,10 +6,10 @@ import { SEARCHING_THREADS, TEXTS_KEPT_MS } from './letters.ts';
 type KeptText = { text: string; query: string };
 
 /** In UTF-16 code units. The texts are only ever in memory. */
-const MAX_KEPT = (32 * 1024 * 1024) / SEARCHING_THREADS;
+const MAX_KEPT = (4 * 1024 * 1024) / SEARCHING_THREADS;
 
 /**
- * Looks for words in the texts of stored letters. Those read last are kept for some minutes, because the next search
+ * Looks for words in the texts of stored letters. Those read last are kept for a while, because the next search
  * needs them again. A letter that can't be read gives null.
  */
 export function createLetterSearch(read: ReturnType<typeof createLetterReading>) {

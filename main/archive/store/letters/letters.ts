@@ -23,10 +23,10 @@ type LetterOperations = {
 export type Letters = ReturnType<typeof createLetters>;
 
 /** Texts of letters that were searched stay in memory this long, because the next search needs them again. */
-export const TEXTS_KEPT_MS = 5 * 60_000;
+export const TEXTS_KEPT_MS = 60_000;
 const KEPT_AFTER_WRITING_MS = 10_000;
-/** A search that somebody waits for may take some of the processor's cores, never all. */
-export const SEARCHING_THREADS = Math.max(1, Math.min(3, availableParallelism() - 1));
+/** Few letters are opened for most searches, and each thread takes memory. */
+export const SEARCHING_THREADS = Math.max(1, Math.min(2, availableParallelism() - 1));
 
 /** Writes and searches many message files at once, in threads of their own. */
 export function createLetters(options: LetterOptions) {
