@@ -78,7 +78,6 @@ function forgetAccount(profile: ProfileDocument, accountId: string): void {
   delete profile.mailFolderCatalogs?.[accountId];
   delete profile.folderAppearances?.[accountId];
   delete profile.formerSignIns?.[accountId];
-  delete profile.formerSignIns?.[accountId];
   if (profile.accountGroups) profile.accountGroups = publicAccountGroups(profile);
 }
 

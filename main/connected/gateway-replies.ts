@@ -1,4 +1,4 @@
-import type { MailAddress, MessageSummary } from '../../shared/mail/message.ts';
+import type { AttachmentInfo, MailAddress, MessageSummary } from '../../shared/mail/message.ts';
 import { isFolderPath, isUid } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
@@ -41,6 +41,7 @@ function recordOf(value: unknown): JsonRecord {
   return value;
 }
 
+const bytes = (value: unknown) => (Number.isSafeInteger(value) ? Number(value) : 0);
 const text = (value: unknown) => (typeof value === 'string' ? value : '');
 const texts = (value: unknown) =>
   Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
@@ -80,7 +81,7 @@ function checkedSummary(value: unknown): MessageSummary[] {
       read: value.read === true,
       starred: value.starred === true,
       hasAttachments: value.hasAttachments === true,
-      size: Number.isSafeInteger(size) ? Number(size) : 0,
+      size: bytes(size),
       ...(references !== undefined && { references: texts(references) }),
       ...(inReplyTo !== undefined && { inReplyTo: text(inReplyTo) }),
     },
@@ -90,15 +91,20 @@ function checkedSummary(value: unknown): MessageSummary[] {
 function checkedLetter(letter: JsonRecord): JsonRecord {
   const [summary] = checkedSummary(letter);
   if (!summary) throw invalidResponse();
-  const { attachments, replyTo, references, inReplyTo } = letter;
+  const { attachments, replyTo, references, inReplyTo, document } = letter;
   return {
     ...summary,
+    document: Array.isArray(document) ? document : undefined,
     text: text(letter.text),
     replyTo: addresses(replyTo),
     references: texts(references),
     inReplyTo: text(inReplyTo),
-    attachments: (Array.isArray(attachments) ? attachments : []).filter(
-      (file) => isRecord(file) && Number.isSafeInteger(file.index) && typeof file.filename === 'string',
-    ),
+    attachments: (Array.isArray(attachments) ? attachments : []).flatMap(checkedAttachment),
   };
+}
+
+function checkedAttachment(file: unknown): AttachmentInfo[] {
+  const { index, filename, contentType, size } = isRecord(file) ? file : {};
+  if (!Number.isSafeInteger(index) || typeof filename !== 'string') return [];
+  return [{ index: Number(index), filename, contentType: text(contentType), size: bytes(size) }];
 }

@@ -11,6 +11,7 @@ import { listPage } from './gmail-listing.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
 import { isHistoryId } from './gmail-values.ts';
 import { inboxMetadataConcurrency, refreshInbox } from './inbox-refresh.ts';
+import { isPassingTrouble } from './repeated-reads.ts';
 
 const inboxPageSize = 20;
 const inboxRetryMs = 60_000;
@@ -45,7 +46,10 @@ export function createGmailInbox({ begin, folders }: Dependencies) {
     if (start !== null) {
       const delta = await refreshInbox(operation, start, options).catch((error) => {
         const code = errorCode(error);
-        if (code !== 'GMAIL_HISTORY_EXPIRED' && code !== 'GMAIL_ARCHIVE_PAGE_EXPIRED') throw error;
+        // A page can do without a letter that Gmail keeps back, a list of changes can't.
+        const isKeptBack = code !== 'GMAIL_API_RATE' && isPassingTrouble(error);
+        const isExpired = code === 'GMAIL_HISTORY_EXPIRED' || code === 'GMAIL_ARCHIVE_PAGE_EXPIRED';
+        if (!isExpired && !isKeptBack) throw error;
       });
       if (delta) return delta;
     }

@@ -144,6 +144,25 @@ test('a busy Gmail is asked again, and a letter that it keeps back does not hide
   expect(whole.messages).toHaveLength(20);
 });
 
+test('a letter that Gmail keeps back hides neither its folder nor what has arrived', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  const [kept] = receiveMany(mailbox, 3);
+  if (!kept) throw new Error('A letter is needed');
+  const { messages, gmailHistoryId } = await mail.listMessages(account, inbox());
+  receiveMany(mailbox, 1);
+  mailbox.changeLabels(kept, ['STARRED']);
+  google.always('GET /messages/{id}', onlyFor([kept.id], refused(500)));
+  const [refreshed, verified] = await Promise.all([
+    mail.listMessages(account, inbox(gmailHistoryId)),
+    mail.listMessages(account, { folder: 'INBOX', verifyMessages: messages }),
+  ]);
+  expect([refreshed.messages, verified.messages, verified.observed]).toMatchObject([
+    { length: 3 },
+    { length: 3 },
+    { length: 2 },
+  ]);
+});
+
 test('after a change of the user the inbox is read anew, also when the change was refused', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 2);

@@ -15,7 +15,7 @@ import { isPassingTrouble } from './repeated-reads.ts';
 const PAGE_SIZE = 60;
 const MAX_PAGE_SIZE = 100;
 /** A page without one letter is better than none; without many it would tell a lie. */
-const MAX_LEFT_OUT = 0.1;
+const mayLeaveOut = (count: number, all: number) => count < all && count <= Math.max(1, all * 0.1);
 
 type Dependencies = { folders: Pick<FolderList, 'read' | 'find'> };
 
@@ -41,7 +41,7 @@ export async function listPage(
   const listed = await parallelMap(ids, atOnce, (id) =>
     getMetadata(ask, id).catch((error: unknown) => {
       missing += 1;
-      if (!isPassingTrouble(error) || missing > ids.length * MAX_LEFT_OUT) throw error;
+      if (!isPassingTrouble(error) || !mayLeaveOut(missing, ids.length)) throw error;
       options.onLeftOut?.();
       return null;
     }),

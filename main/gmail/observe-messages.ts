@@ -5,6 +5,7 @@ import type { FolderList } from './folder-list.ts';
 import { allMail, type GmailFolder, inArchiveFolder } from './gmail-folders.ts';
 import { flagsOf, getMetadata, METADATA_AT_ONCE } from './gmail-message.ts';
 import type { GmailOperation } from './gmail-operation.ts';
+import { isPassingTrouble } from './repeated-reads.ts';
 
 const MAX_OBSERVED = 100;
 
@@ -32,7 +33,13 @@ export async function observe(
     return id === undefined ? [] : [{ ref, id }];
   });
   const ids = [...new Set(known.map(({ id }) => id))];
-  const read = await parallelMap(ids, METADATA_AT_ONCE, (id) => getMetadata(ask, id, { summary: false }));
+  const read = await parallelMap(ids, METADATA_AT_ONCE, (id) =>
+    getMetadata(ask, id, { summary: false }).catch((error: unknown) => {
+      // Nothing is learnt about it this time. The page that this belongs to is there all the same.
+      if (!isPassingTrouble(error)) throw error;
+      return undefined;
+    }),
+  );
   const messages = new Map(ids.map((id, index) => [id, read[index]]));
 
   /** Null when the folder is gone. */
@@ -49,6 +56,7 @@ export async function observe(
   for (const { ref, id } of known) {
     const place = { accountId: account.id, folder: ref.folder, uid: ref.uid, uidValidity: numbers.epoch };
     const message = messages.get(id);
+    if (message === undefined) continue;
     const shown = message && (await folderOf(ref.folder));
     const isThere = message && shown && inArchiveFolder(message.labelIds, shown);
     observed.push(isThere ? { ...place, ...flagsOf(message) } : { ...place, missing: true });

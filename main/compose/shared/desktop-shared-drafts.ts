@@ -108,7 +108,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       return saved;
     } catch (error) {
       const profile = await load();
-      const session = sessions.select(profile);
+      const session = sessions.selectForWriter(profile);
       if (!session || input.copyFrom || !isOutOfReach(error)) throw error;
       const { id = randomUUID(), revision = 0 } = input;
       const continues = { id: sharedId(profile, session, id), revision };

@@ -46,6 +46,7 @@ export type DraftSessions = ReturnType<typeof createDraftSessions>;
 export function createDraftSessions({ load, origin, fetchImpl, now }: Dependencies) {
   const transport = createDraftTransport({ load, origin, fetchImpl });
   let current: DraftSession | undefined;
+  let last: DraftSession | undefined;
 
   const requireSame = ({ sync }: DraftSession) => transport.requireSame(sync);
 
@@ -133,11 +134,18 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
       transport.isUsable(sync) && accounts.some((account) => ownedConnection(account, userId) !== undefined);
     if (!isUsable || !userId || !vaultKey) current = undefined;
     else if (!current || !sameDataKey(current.sync, sync)) current = open(sync, userId, vaultKey);
+    last = current ?? last;
     return current;
+  }
+
+  /** Also when another device has just disconnected the last mailbox, in which somebody here is still writing. */
+  function selectForWriter(profile: ProfileDocument): DraftSession | undefined {
+    return select(profile) ?? (last && sameDataKey(last.sync, profile.sync) ? last : undefined);
   }
 
   return {
     select,
+    selectForWriter,
     refresh,
     requireSame,
     isCurrent: (session: DraftSession) => session === current,

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest';
 import { followEnvironmentProxy } from './environment-proxy.ts';
 
 test('services are asked through the proxy of the environment, this computer never', async () => {
-  await using web = createServer((_, response) => response.end('Готово')).listen(0, '127.0.0.1');
+  await using web = createServer((_, response) => response.end('Готово')).listen(0);
   await once(web, 'listening');
   const { port } = web.address() as AddressInfo;
   const asked: (string | undefined)[] = [];
@@ -19,10 +19,10 @@ test('services are asked through the proxy of the environment, this computer nev
   });
   await once(proxy, 'listening');
 
-  const address = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  const address = `127.0.0.1:${(proxy.address() as AddressInfo).port}`;
   const stop = followEnvironmentProxy({
     HTTP_PROXY: address,
-    https_proxy: address,
+    https_proxy: `http://${address}`,
     NO_PROXY: 'intranet.test',
   });
   const ask = async (host: string) =>
@@ -30,10 +30,13 @@ test('services are asked through the proxy of the environment, this computer nev
   try {
     expect(await ask('sync.service.test')).toBe('Готово');
     expect(await ask('127.0.0.1')).toBe('Готово');
+    expect(await ask('[::1]')).toBe('Готово');
     expect(await ask('localhost')).toBe('Готово');
     await expect(ask('intranet.test')).rejects.toThrow('fetch failed');
   } finally {
     stop();
   }
+  followEnvironmentProxy({ http_proxy: address, no_proxy: '*' });
+  await expect(ask('sync.service.test')).rejects.toThrow('fetch failed');
   expect(asked).toEqual([`sync.service.test:${port}`]);
 });
