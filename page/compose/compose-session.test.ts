@@ -148,6 +148,21 @@ test('a failed save says why, stays silent about text that has changed, and come
   expect(session.get()).toMatchObject({ error: '', isSaved: true, isAutosaving: false });
 });
 
+test('why files could not be attached stays on show when the words typed before are saved', async () => {
+  const { session, actions } = compose();
+  bridge.selectAttachments = async () => {
+    throw new Error('Окно выбора файла недоступно.');
+  };
+  session.edit({ text: 'один' });
+  await actions.attachFiles();
+  await time.pass(700);
+  expect(saves).toHaveLength(1);
+  expect(session.get().error).toBe('Окно выбора файла недоступно.');
+  session.edit({ text: 'два' });
+  await time.pass(700);
+  expect(session.get().error).toBe('');
+});
+
 test('a letter sent while it is being saved waits for that save and goes out once, whole', async () => {
   const { session, actions } = compose();
   const saved = Promise.withResolvers<PublicDraft>();

@@ -68,6 +68,8 @@ export class ComposeSession {
   #firstUnsavedEdit: number | undefined;
   /** Why the letter has not left. */
   #sendFailure = '';
+  /** What went wrong before the last edit. */
+  #earlierFailure = '';
   #isFinished = false;
 
   constructor(draft: ComposeDraftState, continued: PublicDraft | undefined, dependencies: Dependencies) {
@@ -114,6 +116,7 @@ export class ComposeSession {
     const fields = Object.keys(change) as (keyof ComposeDraftState)[];
     if (fields.every((field) => draft[field] === change[field])) return;
     this.#firstUnsavedEdit ??= this.#deps.now();
+    this.#earlierFailure = this.get().error;
     this.#set({ draft: { ...draft, ...change } });
   }
 
@@ -148,6 +151,7 @@ export class ComposeSession {
   /** Runs one action at a time; another one that is asked for meanwhile does nothing. */
   async run(name: ComposeActionName, action: () => Promise<void>): Promise<void> {
     if (this.get().running) return;
+    this.#earlierFailure = '';
     this.#set({ running: name, error: '' });
     try {
       await action();
@@ -233,10 +237,13 @@ export class ComposeSession {
     try {
       await saving;
       // What went wrong before the edit is settled, but why the letter was not sent stays on show.
-      if (this.get().draft === draft && this.get().error !== this.#sendFailure) this.showError('');
+      const { draft: current, error } = this.get();
+      const isSettled = error === this.#earlierFailure && error !== this.#sendFailure;
+      if (current === draft && isSettled) this.showError('');
     } catch (failure) {
       if (this.get().draft === draft && !this.get().sharedState) {
-        this.showError(`Не удалось сохранить черновик. ${errorMessage(failure)}`);
+        this.#earlierFailure = `Не удалось сохранить черновик. ${errorMessage(failure)}`;
+        this.showError(this.#earlierFailure);
       }
     }
     if (this.#lastSave === saving) this.#set({ isAutosaving: false });
