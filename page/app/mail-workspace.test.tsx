@@ -232,6 +232,28 @@ test('a letter that leaves the list when it is opened keeps its row under the po
   await expect.element(row(3)).not.toBeInTheDocument();
 });
 
+test('a letter that arrives does not push away the row that the pointer is moving to', async () => {
+  await page.viewport(1440, 900);
+  const listed = [...messages];
+  let arrive = () => {};
+  await open(
+    {
+      onAccountsChanged: (listener) => {
+        arrive = listener;
+        return () => {};
+      },
+    },
+    listed,
+  );
+  await row(2).hover();
+  const { top } = row(2).element().getBoundingClientRect();
+  listed.unshift(listedMessage(4));
+  arrive();
+  await expect.element(page.getByText('4 письма')).toBeVisible();
+  expect(row(2).element().getBoundingClientRect().top).toBe(top);
+  await expect.element(row(4)).toBeVisible();
+});
+
 test('a letter opened from its notice during a search stays open when the user comes back to the window', async () => {
   await page.viewport(1440, 900);
   let click: (message: MessageSummary) => void = () => {};

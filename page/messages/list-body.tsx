@@ -3,10 +3,10 @@ import type { ReactNode } from 'react';
 import { shownGroups } from '../model/grouping.ts';
 import { feedFailure, filtersActive } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import { useSteadyRows } from './clicked-row.ts';
 import { DraftRows } from './draft-rows.tsx';
 import { GroupedList } from './grouped-list.tsx';
 import { MessageList } from './message-list.tsx';
+import { useSteadyRows } from './steady-rows.ts';
 
 /** The list itself, or what stands in its place. */
 export function ListBody() {
