@@ -55,6 +55,7 @@ export function RuleForm({ rule: initial, accounts, busy, loaded, tooMany, onSav
       </label>
       <div className="field-columns">
         <TextField
+          data-focus-first
           label="Отправитель"
           placeholder="Имя или адрес"
           maxLength={320}

@@ -153,7 +153,6 @@ test('what a new user types on the first day arrives as it was typed, and nowher
 
   await click(button('Правила почты'));
   await click(button('Добавить правило'));
-  await click(field('Отправитель'));
   await type('gleb@sever.example');
   await person.choose(page.getByLabel('Действие'), 'Отметить');
   await click(button('Сохранить правило'));
