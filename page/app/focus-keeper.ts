@@ -30,10 +30,11 @@ export function FocusKeeper() {
   }, [workspace]);
 
   useLayoutEffect(() => {
-    const isGone = focused.current?.isConnected === false;
-    if (!isGone || document.activeElement !== document.body || document.querySelector('[role=dialog]'))
-      return;
-    if (place.current) focusNear(place.current.key, place.current.messages);
+    const gone = focused.current?.isConnected === false ? focused.current : undefined;
+    if (!gone || document.activeElement !== document.body || document.querySelector('[role=dialog]')) return;
+    // A dialog that was closed goes on to give the focus back to what it was opened with.
+    const scrolls = !gone.closest('[role=dialog]');
+    if (place.current) focusNear(place.current.key, place.current.messages, { scrolls });
     else focusHome();
   });
   const openKey = openMessage && letterKey(openMessage);

@@ -273,6 +273,27 @@ test('a letter opened from its notice during a search stays open when the user c
   await expect.element(button('Вернуться к списку')).toBeVisible();
 });
 
+test('a list that was scrolled away from the open letter stays there when a dialog closes', async () => {
+  await page.viewport(1440, 900);
+  await open(
+    {},
+    Array.from({ length: 60 }, (_, index) => listedMessage(60 - index)),
+  );
+  document.querySelector<HTMLElement>('.workspace-shell')?.style.setProperty('height', '900px');
+  await row(60).click();
+  await expect.poll(shownText).toContain('Письмо 60 целиком');
+  const list = document.querySelector('.message-list') as HTMLElement;
+  for (const opener of [row(60), button('Обновить почту')].map((found) => found.element() as HTMLElement)) {
+    opener.focus({ preventScroll: true });
+    list.scrollTop = 1_500;
+    await userEvent.keyboard('{Control>}n{/Control}');
+    await expect.element(page.getByRole('dialog')).toBeVisible();
+    await userEvent.keyboard('{Escape}');
+    await expect.poll(() => document.activeElement).toBe(opener);
+    expect(list.scrollTop).toBe(1_500);
+  }
+});
+
 test('in a narrow window the keyboard stays with the letter when a notice goes away', async () => {
   await page.viewport(640, 800);
   await open({ moveMessage: async () => ({ ok: true, destination: 'Archive' }) });

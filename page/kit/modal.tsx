@@ -54,7 +54,8 @@ export function Modal(props: Props) {
       document.removeEventListener('keydown', onKeyDown);
       stopKeeping();
       openDialogs.splice(openDialogs.indexOf(element), 1);
-      if (opener instanceof HTMLElement) opener.focus({ focusVisible });
+      // A list that was scrolled away from it stays where the user has read on.
+      if (opener instanceof HTMLElement) opener.focus({ focusVisible, preventScroll: true });
       if (document.activeElement !== document.body) return;
       // What opened the dialog is gone, such as the folder that it deleted, or hidden, such as the folders themselves.
       const below = openDialogs.at(-1);
