@@ -43,6 +43,25 @@ export function deviceTranslationEnvironment(): DeviceTranslationEnvironment {
 export const canCreate = (factory: Partial<Factory<unknown, never>> | undefined): boolean =>
   typeof factory?.availability === 'function' && typeof factory.create === 'function';
 
+/** A browser that has its models at hand says so at once. */
+const ANSWER_MS = 2_000;
+const PROBE = { sourceLanguage: 'en', targetLanguage: 'ru' };
+
+/**
+ * Whether this computer can translate. Neither window of the program ever gets a model that the browser would have to
+ * download, though the browser offers it, and one of them never even answers.
+ */
+export async function canTranslateHere({ translators }: DeviceTranslationEnvironment): Promise<boolean> {
+  if (!translators || !canCreate(translators)) return false;
+  const { promise: silence, resolve } = Promise.withResolvers<string>();
+  const timer = setTimeout(resolve, ANSWER_MS, 'unavailable');
+  const availability = await Promise.race([translators.availability(PROBE), silence]).catch(
+    () => 'unavailable',
+  );
+  clearTimeout(timer);
+  return !['unavailable', 'downloadable', 'downloading'].includes(availability);
+}
+
 /** A model may first have to be downloaded, which the browser only begins right after a click. */
 export function assertUserActivation(
   availability: string,

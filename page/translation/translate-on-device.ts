@@ -23,16 +23,49 @@ const TRANSLATION_OUTPUT_MAX = 96_000;
 const MIN_CONFIDENCE = 0.5;
 const NO_LANGUAGE: readonly unknown[] = ['und', 'mul', 'zxx'];
 
+/** A browser may never answer, and pays no heed to being cancelled then. */
+const SILENCE_MS = 60_000;
+
 type Options = {
   signal: AbortSignal;
   onDownload?: OnDownload;
   environment?: DeviceTranslationEnvironment;
 };
 
+type Watched = Options & { onProgress: () => void };
+
 /** Translates a letter piece by piece on this computer. Nothing of it leaves the page. */
 export async function translateOnDevice(
   request: Omit<MailTranslationRequest, 'syncOwner'>,
-  options: Options,
+  { signal, onDownload, environment }: Options,
+): Promise<MailTranslationResult> {
+  const { promise: silence, reject } = Promise.withResolvers<never>();
+  const limit = new AbortController();
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  const giveUp = () => {
+    reject(new DeviceMailTranslationError('failed'));
+    limit.abort();
+  };
+  const onProgress = () => {
+    clearTimeout(timer);
+    timer = setTimeout(giveUp, SILENCE_MS);
+  };
+  onProgress();
+  const translation = translate(request, {
+    signal: AbortSignal.any([signal, limit.signal]),
+    onProgress,
+    onDownload(...progress) {
+      onProgress();
+      onDownload?.(...progress);
+    },
+    ...(environment && { environment }),
+  });
+  return Promise.race([translation, silence]).finally(() => clearTimeout(timer));
+}
+
+async function translate(
+  request: Omit<MailTranslationRequest, 'syncOwner'>,
+  options: Watched,
 ): Promise<MailTranslationResult> {
   const { signal } = options;
   let sourceLanguage: string | undefined;
@@ -67,7 +100,7 @@ export async function translateOnDevice(
   }
 }
 
-type Prepared = Options & Required<Pick<Options, 'environment'>>;
+type Prepared = Watched & Required<Pick<Options, 'environment'>>;
 
 async function detectLanguage(
   { subject, text }: Pick<MailTranslationRequest, 'subject' | 'text'>,
@@ -97,7 +130,7 @@ async function detectLanguage(
 async function translateParts(
   parts: readonly TextSegment[][],
   pair: { sourceLanguage: string; targetLanguage: string },
-  { signal, onDownload, environment }: Prepared,
+  { signal, onDownload, onProgress, environment }: Prepared,
 ): Promise<string[]> {
   const { sourceLanguage } = pair;
   const { translators } = environment;
@@ -117,6 +150,7 @@ async function translateParts(
       for (const { text, translate } of segments) {
         signal.throwIfAborted();
         const piece = translate ? await translatePiece(translator, text, signal) : text;
+        onProgress();
         whole += piece;
         length += piece.length;
         if (length > TRANSLATION_OUTPUT_MAX) throw new DeviceMailTranslationError('input-too-large');

@@ -1,10 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest';
-import type { DeviceTranslationEnvironment } from './device-translator.ts';
+import { canTranslateHere, type DeviceTranslationEnvironment } from './device-translator.ts';
 import { createLetterTranslation } from './letter-translation.ts';
 import { splitTranslationSegments } from './text-segments.ts';
 import { translateOnDevice } from './translate-on-device.ts';
 
-afterEach(() => vi.unstubAllGlobals());
+afterEach(() => {
+  vi.unstubAllGlobals();
+  vi.useRealTimers();
+});
 
 const word = (length: number) => 'я'.repeat(length);
 
@@ -62,6 +65,26 @@ test.each([
   [{}, browser({ availability: 'downloadable', isActive: false }), 'activation-required'],
 ])('the device says why it does not translate (%#)', async (request, environment, code) => {
   await expect(onDevice(request, environment)).rejects.toMatchObject({ code });
+});
+
+test.each([
+  [browser(), true],
+  [browser({ availability: 'downloadable' }), false],
+  [{}, false],
+])('only a browser that has its models is offered (%#)', async (environment, isOffered) => {
+  expect(await canTranslateHere(environment)).toBe(isOffered);
+});
+
+test('a browser that never answers is neither offered nor waited for', async () => {
+  vi.useFakeTimers();
+  const { translators, ...others } = browser();
+  const never = () => new Promise<never>(() => {});
+  const create = translators?.create ?? never;
+  const isOffered = canTranslateHere({ translators: { availability: never, create } });
+  const silent = { ...others, translators: { availability: async () => 'available', create: never } };
+  const failure = onDevice({}, silent).catch((error: unknown) => error);
+  await vi.advanceTimersByTimeAsync(61_000);
+  expect([await isOffered, await failure]).toMatchObject([false, { code: 'failed' }]);
 });
 
 /** A letter that only the sync service translates, whose answers come when the test gives them. */

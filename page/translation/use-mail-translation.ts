@@ -1,8 +1,8 @@
-import { useEffect, useMemo, useSyncExternalStore } from 'react';
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react';
 import { messageKey } from '../model/message-keys.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
-import { canCreate, deviceTranslationEnvironment } from './device-translator.ts';
+import { canTranslateHere, deviceTranslationEnvironment } from './device-translator.ts';
 import { createLetterTranslation } from './letter-translation.ts';
 
 const NONE = () => undefined;
@@ -16,7 +16,7 @@ export function useMailTranslation(message: OpenMessage) {
   const canTranslate = !state.demo && state.reading !== 'loading' && `${subject}${text}`.trim() !== '';
   const offered = syncOwner ? state.snapshot.mailConnections.mailTranslation : undefined;
   const languages = offered?.languages.join(' ') ?? '';
-  const device = canCreate(deviceTranslationEnvironment().translators);
+  const device = useDeviceTranslation();
   const key = messageKey(message);
 
   const translation = useMemo(
@@ -36,4 +36,15 @@ export function useMailTranslation(message: OpenMessage) {
     /** In place of the letter. */
     translated: shown && !shown.original ? shown.result : undefined,
   };
+}
+
+let probe: Promise<boolean> | undefined;
+
+function useDeviceTranslation(): boolean {
+  const [isThere, setThere] = useState(false);
+  useEffect(() => {
+    probe ??= canTranslateHere(deviceTranslationEnvironment());
+    void probe.then(setThere);
+  }, []);
+  return isThere;
 }
