@@ -1,5 +1,6 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
+import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { addJob, enqueueMessages } from './enqueue.ts';
 import { createFolderCatalogs } from './folder-catalogs.ts';
@@ -8,8 +9,8 @@ import { folderPlans, listingPath, projectedPath } from './folder-paths.ts';
 import { pendingInboxDelta } from './inbox-delta.ts';
 import { createJobProcessor, type JobDependencies } from './job-processor.ts';
 import { createJobRunner } from './job-runner.ts';
-import type { MailMutationQueue } from './mail-mutation.ts';
-import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
+import type { MailMutationQueue, QueuedMessage } from './mail-mutation.ts';
+import { createPlaceFinder, isKnown, placeKey, unknownPlace } from './message-places.ts';
 import { isPending, jobsOf, pendingJobs, shownJobs } from './queued-jobs.ts';
 
 /**
@@ -62,6 +63,19 @@ export function createMailMutationQueue(dependencies: JobDependencies): MailMuta
       changed(account.id);
       runner.wake();
       return messages;
+    },
+
+    async noteFlags(account, place, changes) {
+      const key = placeKey(place);
+      const isAbout = ({ source }: QueuedMessage) => placeKey(source) === key;
+      await changeIf(mutate, (document) => {
+        if (!jobsFor(document, account).some((job) => job.changes && job.messages.some(isAbout)))
+          return false;
+        const input = { ...messagePlace(place), ...changes };
+        const { job } = enqueueMessages(document, account, 'updateFlags', input, { changes });
+        job.appliedAt = Date.now();
+        return true;
+      });
     },
 
     async queueFolder(account, operation, input, validate) {

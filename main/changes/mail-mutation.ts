@@ -149,6 +149,8 @@ export type MailMutationQueue = {
     input: MessageInputs[Operation],
     options: MessageJobOptions,
   ): Promise<QueuedMessage[]>;
+  /** The server has these flags by another way. What was queued before no longer hides them in listings. */
+  noteFlags(account: MailAccount, place: MessagePlace, changes: FlagChanges): Promise<void>;
   /** `validate` may refuse the planned change inside the write that would queue it. */
   queueFolder<Operation extends FolderOperation>(
     account: MailAccount,

@@ -123,5 +123,18 @@ export function createMailbox(dependencies: Dependencies) {
     const place = messagePlace(queue.resolveReference(await load(), account, shown));
     return mail.readAttachments(account, { ...ref, ...place }, ...rest);
   };
-  return { operations, queue, notificationMail, markUnread, readAttachments };
+  return {
+    operations,
+    queue,
+    notificationMail,
+    readAttachments,
+    /** The letter of a due reminder, which its user may have read a moment ago. */
+    async markUnread(...letter: Parameters<typeof markUnread>): ReturnType<typeof markUnread> {
+      const result = await markUnread(...letter);
+      const [account, place] = letter;
+      // It is unread all the same when this can't be written, and listings say so two minutes later.
+      if (result.ok) await queue.noteFlags(account, place, { read: false }).catch(() => {});
+      return result;
+    },
+  };
 }

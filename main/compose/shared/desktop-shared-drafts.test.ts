@@ -287,6 +287,21 @@ test('a shared letter can be scheduled, moved and taken back', async () => {
   expect((await here.state()).drafts).toMatchObject([{ id, revision: 1 }]);
 });
 
+test('after a refusal the schedule is the one that the other computer has made', async () => {
+  const here = startComputer();
+  const there = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  const inHours = (hours: number) => new Date(Date.now() + hours * HOUR).toISOString();
+  await here.scheduleDraft({ id, sendAt: inHours(1), revision: 1 });
+  const [{ operationId = '', scheduleRevision = 0 } = {}] = await here.listScheduledMail();
+  const change = { draftId: id, operationId, revision: 1, scheduleRevision };
+  const moved = inHours(5);
+  await there.rescheduleScheduledMail({ ...change, sendAt: moved });
+  const refused = here.rescheduleScheduledMail({ ...change, sendAt: inHours(2) });
+  await expect(refused).rejects.toMatchObject({ code: 'draft_conflict' });
+  expect(await here.listScheduledMail()).toMatchObject([{ sendAt: moved }]);
+});
+
 test('without a signed-in person nothing is asked for, and local drafts work as ever', async () => {
   const here = startComputer({ sync: {} });
   expect(await here.state()).toMatchObject({ enabled: false, ids: [], drafts: [] });

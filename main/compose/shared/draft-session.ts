@@ -6,7 +6,7 @@ import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
@@ -58,10 +58,16 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
       if (!account) throw new SharedDraftError('draft_conflict', 409);
       return { profile, account };
     };
+    const ask = transport.askAs(sync);
     const client = createDraftClient({
       userId,
       vaultKey,
-      ask: transport.askAs(sync),
+      ask: (method, ...request) =>
+        ask(method, ...request).catch((error: unknown) => {
+          // A change that is refused was made of something that is no longer so.
+          if (method !== 'GET' && isRefusal(error)) expectChanges(session);
+          throw error;
+        }),
       async senderDisplayName(connectionId) {
         const { profile, account } = await sender(connectionId);
         return accountSenderDisplayName(profile, account.id);
