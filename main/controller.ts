@@ -241,8 +241,12 @@ export function createController(options: ControllerOptions): Controller {
       accountsChanged();
     },
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
-      await cloudMail.refresh().catch(() => {});
+      const isKnown = await cloudMail.refresh().then(
+        () => true,
+        () => false,
+      );
       if (refreshWorkspace) await sharedSettings.refresh(true);
+      return isKnown;
     },
   });
   const { syncMailboxChanges } = accountSync;

@@ -6,10 +6,11 @@ import { createProfileInMemory } from './profile-in-memory.ts';
 import type { SyncService } from './sync-service/sync-service.ts';
 
 const EMAIL = 'anna@example.org';
-const PASSWORD = 'очень длинный пароль';
+export const PASSWORD = 'очень длинный пароль';
 
 /** One computer of a person with all that a sign-in sets going, put together as the program does it. */
 export function createSyncComputer(service: SyncService, initial: Partial<ProfileDocument> = {}) {
+  const news = { count: 0 };
   const store = createProfileInMemory(initial);
   const { load, mutate } = store;
   const origin = service.origin;
@@ -37,9 +38,16 @@ export function createSyncComputer(service: SyncService, initial: Partial<Profil
     syncOrigin: origin,
     openExternal: async () => {},
     dialogs: { open: async () => [], save: async () => undefined },
+    settingsChanged: () => {
+      news.count += 1;
+    },
     async refreshConnectedMail({ refreshWorkspace = false } = {}) {
-      await cloudMail.refresh().catch(() => {});
+      const isKnown = await cloudMail.refresh().then(
+        () => true,
+        () => false,
+      );
       if (refreshWorkspace) await settings.refresh(true);
+      return isKnown;
     },
   });
   const { operations, publicState } = accountSync;
@@ -50,6 +58,8 @@ export function createSyncComputer(service: SyncService, initial: Partial<Profil
     operations,
     publicState,
     settings,
+    /** How often the page was told to look again. */
+    news,
     signIn: (mode: 'login' | 'register' = 'login', email = EMAIL) =>
       operations.syncAuth({ mode, email, password: PASSWORD }),
     /** What "Синхронизировать сейчас" does. */

@@ -17,5 +17,6 @@ export type AccountSyncContext = Pick<ProfileStore, 'load' | 'mutate'> &
     counters: { authGeneration: number; autoGeneration: number };
     /** After a session was saved or has ended. */
     sessionChanged(): void;
-    refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<void>;
+    /** False when the service didn't tell which mailboxes are connected for all devices. */
+    refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
   };

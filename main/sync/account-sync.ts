@@ -24,7 +24,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   fetchImpl: typeof fetch;
   openExternal: OpenAddress;
   syncOrigin?: string | undefined;
-  /** Sections of settings that came from the service. */
+  /** The page has something new to show. The sections are those of the settings that came from the service. */
   settingsChanged?(sections: string[]): void;
   /** After a session was saved or has ended. */
   sessionChanged?(): void;
@@ -35,7 +35,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 export function createAccountSync(dependencies: Dependencies) {
   const { load, mutate, dialogs, fetchImpl, openExternal, syncOrigin } = dependencies;
   const { settingsChanged = () => {}, sessionChanged = () => {} } = dependencies;
-  const { refreshConnectedMail = async () => {} } = dependencies;
+  const { refreshConnectedMail = async () => true } = dependencies;
   const origin = validateSyncOrigin(syncOrigin);
   const isProduction = origin === SYNC_ORIGIN;
 

@@ -2,7 +2,7 @@ import fc from 'fast-check';
 import { expect, test, vi } from 'vitest';
 import { randomSettings } from '../../tests/random-settings.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
-import { createSyncComputer, type SyncComputer } from '../../tests/sync-computer.ts';
+import { createSyncComputer, PASSWORD, type SyncComputer } from '../../tests/sync-computer.ts';
 import { changeStatus, connectMailbox } from '../../tests/sync-service/connections.ts';
 import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
 import { serverCopy } from '../../tests/sync-service/server-copy.ts';
@@ -11,6 +11,7 @@ import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
+import { SYNC_ORIGIN } from './sync-origin.ts';
 
 // Stretching passwords is slow on purpose, and would be all that these tests do.
 vi.mock('node:crypto', async (original) => {
@@ -203,14 +204,19 @@ test('a mailbox that the service connects meanwhile is no conflict, and signs in
 });
 
 test.each([{ signsInAnew: false }, { signsInAnew: true }])(
-  'a copy from a backup brings no old password back (signs in anew: $signsInAnew)',
+  'a copy from a backup brings back no old password and no removed mailbox (signs in anew: $signsInAnew)',
   async ({ signsInAnew }) => {
     const service = createSyncService();
-    const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+    const computer = createSyncComputer(service, {
+      accounts: [mailbox('home@mail.ru'), mailbox('old@mail.ru')],
+    });
     await computer.signIn('register');
     const copy = serverCopy(service.user('anna@example.org'));
     const backup = copy.payload;
-    await computer.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'новый' }));
+    await computer.mutate(({ accounts }) => {
+      accounts.pop();
+      Object.assign(accounts[0] ?? {}, { password: 'новый' });
+    });
     // Somebody else was faster: the second look follows at once.
     service.next('PUT /v1/vault', refused(409, { error: 'newer' }));
     await computer.sync();
@@ -224,5 +230,133 @@ test.each([{ signsInAnew: false }, { signsInAnew: true }])(
     } else await computer.sync();
     expect((await computer.load()).accounts).toMatchObject([{ password: 'новый' }]);
     expect(await computer.trouble()).toEqual(['home@mail.ru']);
+
+    await computer.mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password: 'x' }));
+    await computer.sync();
+    expect([await addresses(computer), await computer.trouble()]).toEqual([['home@mail.ru'], []]);
   },
 );
+
+const id = (number: number) => `00000000-0000-4000-8000-00000000000${number}`;
+const search = (number: number) => ({
+  id: id(number),
+  name: `Поиск ${number}`,
+  criteria: { folder: 'INBOX', query: `${number}` },
+});
+
+test.each(['a mailbox is no longer connected', 'a new computer learns late which mailboxes are'])(
+  'deleted groups and searches stay deleted when %s',
+  async (situation) => {
+    const service = createSyncService();
+    const group = (number: number, accountIds: string[]) => ({
+      id: id(number),
+      name: `Группа ${number}`,
+      parentId: null,
+      accountIds,
+    });
+    const first = createSyncComputer(service, {
+      accounts: [mailbox('home@mail.ru')],
+      savedSearches: [search(1), search(2)],
+      accountGroups: [group(3, ['home']), group(4, [])],
+    });
+    await first.signIn('register');
+    const user = service.user('anna@example.org');
+    const connection = connectMailbox(user, { provider: 'custom', email: 'house@mail.ru' });
+    const computers = [first, createSyncComputer(service)];
+    await computers[1]?.signIn();
+    await settle(computers);
+    await first.mutate((profile) => {
+      Object.assign(profile, { savedSearches: [search(2), search(5)], accountGroups: [group(6, [])] });
+    });
+    await first.sync();
+    // What all devices share may come before the rest.
+    await computers[1]?.settings.refresh(true);
+    await settle(computers);
+
+    if (situation.startsWith('a mailbox')) changeStatus(connection, 'disconnected');
+    else {
+      const restore = service.always('GET /v1/mail-connections', refused(503));
+      const late = createSyncComputer(service);
+      await late.signIn();
+      restore();
+      computers.push(late);
+    }
+    await settle(computers);
+    for (const computer of computers) {
+      const { savedSearches, accountGroups } = await computer.load();
+      expect([savedSearches, accountGroups]).toEqual([[search(2), search(5)], [group(6, [])]]);
+      expect(await computer.trouble()).toEqual([]);
+    }
+  },
+);
+
+test('two computers have more letter templates for a mailbox than it can have: the user chooses', async () => {
+  const service = createSyncService();
+  const email = 'anna@gmail.com';
+  const computers = ['a', 'b'].map((name, index) => {
+    const templates = Array.from({ length: 15 }, (_, number) => ({
+      id: `${name}${number}`,
+      name: 'Ответ',
+      subject: '',
+      text: name,
+    }));
+    return createSyncComputer(service, {
+      accounts: [validateAccount({ id: name, provider: 'gmail', email, password: 'x' })],
+      composePreferences: [{ accountId: name, signature: '', templates, recipients: [] }],
+      savedSearches: [search(index)],
+    });
+  });
+  const [first, second] = computers;
+  await first?.signIn('register');
+  const user = service.user('anna@example.org');
+  connectMailbox(user, { provider: 'gmail', email, clientId: CLIENT_IDS.gmail });
+  await second?.signIn();
+  await settle(computers);
+  const stored = () =>
+    Promise.all(
+      computers.map(async ({ load }) => {
+        const { composePreferences = [], savedSearches } = await load();
+        return [composePreferences[0]?.templates.at(-1)?.id, savedSearches?.length];
+      }),
+    );
+  expect(await stored()).toEqual([
+    ['a14', 1],
+    ['b14', 1],
+  ]);
+  await second?.settings.operations.resolveWorkspaceConflict('windows');
+  await settle(computers);
+  expect(await stored()).toEqual([
+    ['b14', 2],
+    ['b14', 2],
+  ]);
+  for (const computer of computers) expect(await computer.trouble()).toEqual([]);
+});
+
+test('who has signed in with a derived credential never tells the service the password', async () => {
+  const service = createSyncService({ origin: SYNC_ORIGIN });
+  const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  await computer.signIn('register');
+  service.always('POST /v1/auth/login', refused(409, { error: 'legacy_credentials' }));
+  // As an earlier version left it at a service without shared settings.
+  await computer.mutate((profile) => {
+    delete profile.syncKnownAddresses;
+    delete profile.workspaceSync;
+  });
+  await expect(computer.signIn()).rejects.toThrow('Нужно обновить аккаунт синхронизации.');
+  await computer.operations.syncLogout();
+  await expect(computer.signIn()).rejects.toThrow('Нужно обновить аккаунт синхронизации.');
+  expect(JSON.stringify(service.requests)).not.toContain(PASSWORD);
+});
+
+test('the page learns of the first sync, and of a sync that fails or works again', async () => {
+  const service = createSyncService();
+  const computer = createSyncComputer(service, { accounts: [mailbox('home@mail.ru')] });
+  await computer.signIn('register');
+  const counts = [computer.news.count];
+  for (const isDown of [false, true, true, false]) {
+    if (isDown) service.next('GET /v1/vault', refused(503));
+    await computer.sync();
+    counts.push(computer.news.count);
+  }
+  expect(counts).toEqual([1, 1, 2, 2, 3]);
+});

@@ -39,9 +39,18 @@ export function firstBaselines(
   // An older service doesn't tell the generation, nor does a registration; then only the number shows that data began anew.
   const isReset = dataGeneration !== undefined && (known === undefined ? isLower : known !== dataGeneration);
   if (isReset) return resetBaselines(profile);
-  // The service has lost its newest copies. Where they differ, nobody knows what is newer: the user decides.
-  if (isLower) return { base: { local: {}, remote: {} }, settingsBase: { local: {}, remote: {} } };
+  if (isLower) return lostBaselines(profile, kept);
   return kept ? baselinesOf(kept) : {};
+}
+
+/**
+ * The service has lost its newest copies. Where they differ, nobody knows what is newer: the user decides. Only a mailbox
+ * that was removed here doesn't come back with an old copy.
+ */
+export function lostBaselines({ accounts }: ProfileDocument, { base }: Baselines): Baselines {
+  const here = fingerprints(accounts);
+  const removed = Object.entries(base?.remote ?? {}).filter(([address]) => here[address] === undefined);
+  return { base: { local: {}, remote: Object.fromEntries(removed) } };
 }
 
 /** The data on the service began anew: its version wins, and what is only here waits for its next change. */

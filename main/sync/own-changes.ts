@@ -15,7 +15,11 @@ export function changeUnasked<Result>(profile: ProfileDocument, change: () => Re
   const after = hashesOf(profile);
   const auto = profile.sync?.auto;
   if (auto && base) auto.base = followed(base, before.accounts, after.accounts);
-  if (auto && settingsBase) auto.settingsBase = followed(settingsBase, before.settings, after.settings);
+  // What has only come under comparison now was never agreed on.
+  const compared = Object.entries(after.settings).filter(([name]) => name in before.settings);
+  if (auto && settingsBase) {
+    auto.settingsBase = followed(settingsBase, before.settings, Object.fromEntries(compared));
+  }
   return result;
 }
 

@@ -5,6 +5,7 @@ import { changeIf } from '../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { keepBaselines } from './kept-baselines.ts';
 import { syncFailure } from './sync-failures.ts';
+import { noteDerivedCredential } from './sync-profiles.ts';
 import type { SyncSession } from './sync-session.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
@@ -27,6 +28,7 @@ export function createSessionKeeper({ load, mutate, origin, isProduction, onEnde
       if (session.userId) profile.syncProfileOwner = session.userId;
       if (!session.managedDataKey) keepDataKey(profile, session, session.vaultKey);
       keepBaselines(profile, session);
+      if (session.credentialVersion === 2) noteDerivedCredential(profile, session.email ?? '');
       profile.sync = {
         ...(session.email !== undefined && { email: session.email }),
         ...(!isProduction && { serverUrl: origin }),

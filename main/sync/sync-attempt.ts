@@ -4,7 +4,7 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
-import type { Baselines } from './kept-baselines.ts';
+import { type Baselines, lostBaselines } from './kept-baselines.ts';
 import {
   type AutoSyncPlan,
   type AutoSyncState,
@@ -36,6 +36,8 @@ const LONGEST_PAUSE_MS = 1_800_000;
 const MAX_FAILURES = 6;
 /** So often in a row is something planned that is outdated before it is done. */
 const MAX_ROUNDS = 3;
+/** So often a first run waits until it is known which mailboxes are connected for all devices. */
+const PATIENCE = 3;
 /** Of copies that never arrive, the last few tell enough. */
 const MAX_WRITTEN = 4;
 
@@ -56,7 +58,7 @@ type Dependencies = {
  * changed. When it is `forced` it waits neither for the user's choice nor for the pause after a failure.
  */
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
-  const { load, mutate, request, current, clearSession, counters } = context;
+  const { load, mutate, request, current, clearSession, counters, refreshConnectedMail } = context;
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
     const isSame =
@@ -105,13 +107,16 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       read.payload === null
         ? { accounts: [], settings: undefined }
         : await decryptRemoteVault(read.payload, session.vaultKey ?? '');
+    if (!auto.base && session.managedDataKey && remote.settings && !(await refreshConnectedMail())) {
+      // An old copy may hold settings that were deleted since. For connected mailboxes the shared document knows better.
+      if ((auto.failures ?? 0) < PATIENCE) throw new UserError('Список подключённых ящиков недоступен.');
+    }
     const profile = await load();
     requireUnchanged(profile, started);
     const written = profile.syncCopiesWritten?.find(({ seal }) => seal === sealOf(read.payload));
-    // A service that lost its newest copy has not changed anything: where it differs, the user decides.
     const isOlder = read.revision < (session.revision ?? 0) || isSeenBefore(profile, read);
-    const known: Baselines = isOlder ? {} : (written ?? auto);
-    const isFirst = !isOlder && !known.base;
+    const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
+    const isFirst = !known.base;
     const isPublished = Boolean(written ?? auto.published);
     const plan = planAutoSync(
       profile.accounts,
@@ -120,7 +125,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       isPublished,
     );
     const local: Local = { accounts: plan.localBefore, settings: captureSyncSettings(profile) };
-    const travelling = travellingSettings(profile, isFirst);
+    const travelling = travellingSettings(profile);
     const settings = travelling.plan(local.settings, remote.settings, known.settingsBase, {
       isFirst,
       keepsUnchanged: session.dataGeneration !== undefined && isPublished,
@@ -245,7 +250,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       delete profile.syncCopiesWritten;
       return true;
     });
-    if (isComplete && sections.length > 0) settingsChanged(sections);
+    if (isComplete && sections.length + plan.pull.length > 0) settingsChanged(sections);
   }
 
   async function noteFailure(started: Attempt, error: unknown): Promise<void> {

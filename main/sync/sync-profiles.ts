@@ -47,11 +47,12 @@ export function noteDerivedCredential(profile: ProfileDocument, email: string): 
 
 /** Whether somebody has signed in here with a credential that says nothing of the password. */
 export function hasDerivedCredential(profile: ProfileDocument, email: string): boolean {
-  const { sync, workspaceSync, syncKnownAddresses = [] } = profile;
+  const { sync, workspaceSync, syncBaselines, syncRecoveryKey, syncKnownAddresses = [] } = profile;
   const address = email.toLowerCase();
-  // Earlier versions noted no addresses, but shared settings only with such a credential.
+  // Earlier versions noted no addresses, but left these only after a sign-in with such a credential.
+  const isLeft = Boolean(workspaceSync ?? syncBaselines ?? syncRecoveryKey);
   const isOfLastUser = sync?.email?.toLowerCase() === address;
-  return syncKnownAddresses.includes(address) || (isOfLastUser && workspaceSync !== undefined);
+  return syncKnownAddresses.includes(address) || (isOfLastUser && (isLeft || sync?.credentialVersion === 2));
 }
 
 /** A stored profile as it may be used here: a session of another sync service leaves only its address. */

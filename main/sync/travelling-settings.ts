@@ -4,8 +4,8 @@ import { accountRefs } from '../settings/mailbox-scope.ts';
 import { type Baseline, planSyncSettings, settingsBaseline } from './planner/account-auto-sync.ts';
 import { joinSettings } from './settings/first-meeting.ts';
 import { applySyncSettings, captureSyncSettings, refFor } from './settings/sync-settings.ts';
+import type { CopiedSetting } from './settings/synced-setting.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
-import { type Part, unsharedParts } from './settings/unshared-part.ts';
 
 type Accounts = readonly Pick<MailAccount, 'email'>[];
 type Section = keyof SyncSettings;
@@ -19,22 +19,20 @@ export type TravelPlan = {
 };
 type Meeting = { isFirst: boolean; keepsUnchanged: boolean; accounts: Accounts };
 
-const parts = unsharedParts as unknown as Partial<Record<string, Part<object>>>;
+const settings: Partial<Record<string, CopiedSetting<object>>> = copiedSettings;
 
 /**
  * What of the settings travels in the server copy. Others stand in the document that the browser shares, too: the look of
  * the program, and all that concerns the mailboxes connected for all devices. What an old copy still has of them may be
- * long out of date, so a computer that `isFirst` waits for the document.
+ * long out of date, so a computer that has not seen the document yet waits for it.
  */
-export function travellingSettings(profile: ProfileDocument, isFirst = false) {
+export function travellingSettings(profile: ProfileDocument) {
   const { managedDataKey, userId } = profile.sync ?? {};
-  const isShared = Boolean(
-    managedDataKey && userId && (isFirst || profile.workspaceSync?.ownerId === userId),
-  );
+  const isShared = Boolean(managedDataKey && userId);
   const refs = isShared ? accountRefs(profile) : new Map();
   const connected = new Set(profile.accounts.filter(({ id }) => refs.has(id)).map(refFor));
   const isWanted = (mailbox: string | undefined) => mailbox !== undefined && !connected.has(mailbox);
-  const partOf = (section: string) => (connected.size > 0 ? parts[section] : undefined);
+  const partOf = (section: string) => (connected.size > 0 ? settings[section]?.part : undefined);
   /** A share is compared under a name of its own: what was agreed on before may have been the whole setting. */
   const nameOf = (section: string) => (partOf(section) ? `${section}/unshared` : section);
 
@@ -59,8 +57,9 @@ export function travellingSettings(profile: ProfileDocument, isFirst = false) {
   return {
     select,
     nameOf,
+    /** Of the copy also the whole, which counts again when no mailbox is connected for all devices any more. */
     baseline: (local?: SyncSettings, remote?: SyncSettings): Baseline =>
-      settingsBaseline(compared(local), compared(remote)),
+      settingsBaseline(compared(local), { ...remote, ...compared(remote) }),
 
     plan(
       local: SyncSettings,
@@ -73,9 +72,9 @@ export function travellingSettings(profile: ProfileDocument, isFirst = false) {
       const plan = planSyncSettings(compared(local), compared(remote), base, keepsUnchanged);
       const pick = (settings: SyncSettings, isPicked: (name: string) => boolean): SyncSettings =>
         Object.fromEntries(Object.entries(settings).filter(([section]) => isPicked(nameOf(section))));
-      const isNew = (name: string) => base?.local[name] === undefined && base?.remote[name] === undefined;
-      // Both sides have it since they last agreed, or have never compared it.
-      const isMet = (name: string) => plan.conflicts.includes(name) && base !== undefined && isNew(name);
+      // This computer has it since they last agreed, or has never compared it.
+      const isMet = (name: string) =>
+        plan.conflicts.includes(name) && base !== undefined && !(name in base.local);
       const { joined, conflicts } = joinSettings(pick(ours, isMet), pick(theirs, isMet), accounts, 'windows');
       const changed = pick(ours, (name) => plan.conflicts.includes(name) && !isMet(name));
       return {
@@ -95,9 +94,13 @@ export function travellingSettings(profile: ProfileDocument, isFirst = false) {
       applySyncSettings(target, Object.fromEntries(whole), source);
       if (shares.length === 0) return;
       const present: Partial<Record<string, object>> = captureSyncSettings(target);
+      const localGroups = new Set(target.workspaceSync?.localGroupIds);
       const next = shares.map(([section, share]) => {
         const { empty } = copiedSettings[section as Section];
-        return [section, partOf(section)?.into(present[section] ?? empty, share, isWanted)];
+        return [
+          section,
+          partOf(section)?.into(present[section] ?? empty, share, isWanted, (id) => localGroups.has(id)),
+        ];
       });
       applySyncSettings(target, Object.fromEntries(next), target.accounts);
     },

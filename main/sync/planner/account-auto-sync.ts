@@ -39,7 +39,7 @@ export type AutoSyncPlan = {
   needsPush: boolean;
 };
 
-export type SettingsPlan = { pull: Settings; push: Settings; conflicts: string[] };
+type SettingsPlan = { pull: Settings; push: Settings; conflicts: string[] };
 /** By the names of their sections. */
 type Settings = Record<string, object>;
 

@@ -10,13 +10,42 @@ import {
   withOtherEntries,
 } from './synced-setting.ts';
 import { fieldsOf, listOf, members, unlessNew } from './three-way.ts';
+import type { Part } from './unshared-part.ts';
 
 const MAX_GROUPS = 100;
+
+const part: Part<AccountGroup[]> = {
+  of(groups, isWanted) {
+    const held = groupsWithAncestors(groups, ({ accountIds }) => accountIds.some(isWanted));
+    return groups
+      .filter(({ id }) => held.has(id))
+      .map((group) => ({ ...group, accountIds: group.accountIds.filter(isWanted) }));
+  },
+  into(groups, part, isWanted, isLocal = () => false) {
+    const shares = new Map(part.map((group) => [group.id, group.accountIds]));
+    const added = part.filter(({ id }) => !groups.some((group) => group.id === id));
+    const next = groups.map((group) => {
+      const others = group.accountIds.filter((mailbox) => !isWanted(mailbox));
+      return { ...group, accountIds: [...others, ...(shares.get(group.id) ?? [])] };
+    });
+    // The others deleted the group: it was here only for the mailboxes that it loses now.
+    const held = new Set(groups.filter(({ accountIds }) => accountIds.length > 0).map(idOf));
+    const isLeft = ({ id, accountIds }: AccountGroup) =>
+      accountIds.length > 0 || !held.has(id) || !isLocal(id);
+    const staying = groupsWithAncestors([...next, ...added], isLeft);
+    return [...next.filter(({ id }) => staying.has(id)), ...added];
+  },
+  proper: (groups) =>
+    Object.fromEntries(
+      groups.flatMap(({ id, accountIds }) => (accountIds.length > 0 ? [[id, accountIds.toSorted()]] : [])),
+    ),
+};
 
 export const accountGroups: CopiedAndShared<AccountGroup[]> = {
   label: 'Группы аккаунтов',
   keys: ['accountGroups'],
   empty: [],
+  part,
   read(stored, mailboxes) {
     const groups = publicAccountGroups({ accounts: accountsOf(mailboxes), accountGroups: stored });
     if (mailboxes.isShared && groups.length < (stored as unknown[]).length) throw unreadableSettings();

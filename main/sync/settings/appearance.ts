@@ -6,13 +6,13 @@ import {
   normalizeAppearancePatch,
 } from '../../../shared/appearance/appearance.ts';
 import { portableAppearance } from '../../settings/portable-appearance.ts';
-import type { CopiedAndShared } from './synced-setting.ts';
+import type { CopiedSetting, SharedSetting } from './synced-setting.ts';
 import { fieldsOf } from './three-way.ts';
 
 type Appearance = Partial<AppearancePreferences>;
 
 /** The shared document has only what was chosen, the server copy every field. */
-export const appearance: CopiedAndShared<Appearance> = {
+export const appearance: CopiedSetting<Appearance> & SharedSetting<Appearance> = {
   label: 'Тема и оформление',
   keys: ['sharedPortableAppearance', 'appearance'],
   empty: {},

@@ -10,16 +10,18 @@ import {
   type Place,
   translateEntries,
 } from './synced-setting.ts';
-import { eachVersion, fieldsOf, listOf, whole } from './three-way.ts';
+import { eachVersion, fieldsOf, listOf, unlessTooMuch, whole } from './three-way.ts';
+import { partOfList } from './unshared-part.ts';
 
 /** Signature and templates of one account. Whom it wrote to stays on the computer. */
-export type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
+type PortableComposePreferences = Omit<ComposePreferences, 'recipients'>;
 
 /** In the order of the ids: the order that a profile keeps them in changes with every letter sent. */
 export const composePreferences: CopiedAndShared<PortableComposePreferences[]> = {
   label: 'Настройки редактора писем',
   keys: ['composePreferences', 'configuredComposeAccounts'],
   empty: [],
+  part: partOfList(({ accountId }) => accountId),
   read(stored, mailboxes) {
     const list = stored as unknown[];
     const entries = translateEntries(cleanEntries(list, mailboxes), mailboxes);
@@ -91,7 +93,10 @@ const mergeEntries = listOf<PortableComposePreferences>(
     const displaced = terms.isFirst ? versions.own?.signature : undefined;
     const isKept = !displaced || displaced === signature || templates.some(({ text }) => text === displaced);
     const all = isKept ? templates : [...templates, asTemplate(displaced)];
-    return { accountId, ...validatePreferences({ signature, templates: all }) };
+    return unlessTooMuch(versions, terms, () => ({
+      accountId,
+      ...validatePreferences({ signature, templates: all }),
+    }));
   },
   ({ accountId }) => accountId,
 );

@@ -18,6 +18,7 @@ import { readSharedEntries, type SharedEntries } from '../../settings/mailbox-sc
 import { senderNamesForAccounts } from '../../settings/sender-names.ts';
 import { type CopiedAndShared, type SharedSetting, translateRecord, withOthers } from './synced-setting.ts';
 import { eachVersion, fieldsOf, type Merge, recordOf as mergeRecords, whole } from './three-way.ts';
+import { partOfRecord } from './unshared-part.ts';
 
 type SharedKey =
   | 'sharedMailboxAppearance'
@@ -99,6 +100,7 @@ export const senderDisplayNames: SharedSetting<Record<string, string>> = ofEachM
 
 export const externalImagePreferences: CopiedAndShared<Record<string, ExternalImagePreferences>> = {
   label: 'Загрузка внешних изображений',
+  part: partOfRecord(),
   ...ofEachMailbox<ExternalImagePreferences>({
     keys: ['sharedExternalImagePreferences', 'externalImagePreferences'],
     own: effectiveExternalImagePreferences,
@@ -117,6 +119,7 @@ type Marks = FolderAppearances[string];
 /** An empty mark: the folder has none, whatever an older value said. */
 export const folderAppearances: CopiedAndShared<FolderAppearances> = {
   label: 'Оформление папок',
+  part: partOfRecord(),
   ...ofEachMailbox<Marks>({
     keys: ['sharedFolderAppearances', 'folderAppearances'],
     blank: {},

@@ -11,11 +11,13 @@ import { sharedGroupIds } from './account-groups.ts';
 import { SharedSettingsConflict, type Side, unreadableSettings } from './settings-conflict.ts';
 import { type CopiedAndShared, idOf, withOtherEntries } from './synced-setting.ts';
 import { listOf, type Versions, whole } from './three-way.ts';
+import { partOfList } from './unshared-part.ts';
 
 export const savedSearches: CopiedAndShared<SavedSearch[]> = {
   label: 'Сохранённые поиски',
   keys: ['savedSearches'],
   empty: [],
+  part: partOfList(({ criteria }) => criteria.accountId),
   read(stored, { ids, isShared }) {
     const searches = publicSavedSearches(stored);
     if (isShared && searches.length < (stored as unknown[]).length) throw unreadableSettings();

@@ -1,9 +1,10 @@
 import { isRecord, type JsonRecord } from '../../../shared/records.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { MergeTerms, Versions } from './three-way.ts';
+import type { Part } from './unshared-part.ts';
 
 /** One setting that travels between computers: all that the two ways of syncing have to know of it. */
-export type SyncedSetting<Value extends object> = {
+type SyncedSetting<Value extends object> = {
   /** Nothing is set. It also tells whether the setting is a list or an object: anything else is damaged. */
   empty: Value;
   /** The usable part of a stored value, as far as it concerns these mailboxes, with their ids translated. */
@@ -18,6 +19,7 @@ export type SyncedSetting<Value extends object> = {
 export type CopiedSetting<Value extends object> = SyncedSetting<Value> & {
   /** What the user reads about it. */
   label: string;
+  part?: Part<Value>;
 };
 
 /** It stands in the document that all clients of a user share, the browser among them. */
@@ -42,8 +44,9 @@ export type SharedSetting<Value extends object> = SyncedSetting<Value> & {
   keep?(profile: ProfileDocument, merged: Value, mailboxes: ReadonlySet<string>): void;
 };
 
-/** It travels both ways. */
-export type CopiedAndShared<Value extends object> = CopiedSetting<Value> & SharedSetting<Value>;
+/** It travels both ways: what concerns a mailbox connected for all devices in the document, the rest in the server copy. */
+export type CopiedAndShared<Value extends object> = SharedSetting<Value> &
+  CopiedSetting<Value> & { part: Part<Value> };
 
 /** Account id to connection id, for the mailboxes that take part. */
 export type MailboxRefs = ReadonlyMap<string, string>;

@@ -10,7 +10,7 @@ export type Versions<Value> = {
 };
 /** A write whose answer was lost: what we had then, and what we wrote. */
 export type Written<Value> = { own: Value; written: Value };
-export type Choose = <Value>(versions: Versions<Value>) => Value;
+type Choose = <Value>(versions: Versions<Value>) => Value;
 
 export type MergeTerms = {
   choose: Choose;
@@ -38,6 +38,20 @@ export function createChoice(preferred?: Side): Choose {
 function agreedValue<Value>({ base, web, unanswered }: Versions<Value>): Value {
   const arrived = unanswered.findLast(({ written }) => sameJson(web, written));
   return arrived ? arrived.own : base;
+}
+
+/** Both sides together may have more than can be kept. Then the user decides whose version it is to be. */
+export function unlessTooMuch<Value>(
+  { own, web }: Versions<Value>,
+  { preferred, isFirst }: MergeTerms,
+  merge: () => Value,
+): Value {
+  try {
+    return merge();
+  } catch {
+    if (!preferred || isFirst) throw new SharedSettingsConflict(true);
+    return preferred === 'windows' ? own : web;
+  }
 }
 
 export function versionsOf<Value>(base: Value, own: Value, web: Value): Versions<Value> {

@@ -75,7 +75,8 @@ export function planMerge(
 
   function settle(preferred?: Side) {
     // Whoever joins the others takes their version where only one can stand.
-    const terms = record ? { preferred } : { preferred: 'browser' as const, isFirst: true };
+    const isFirst = !record && !preferred;
+    const terms = isFirst ? { preferred: 'browser' as const, isFirst } : { preferred };
     const merged = isReset ? web : mergeShared(versions, mailboxes, terms);
     const next = isReset ? document : remoteState(document, merged, mailboxes);
     // What can't be stored here must not reach the others either.
@@ -176,14 +177,15 @@ export function commitMerge(
   }
   // Those that the others deleted stay for the mailboxes that only this computer has.
   const decided = new Set(merged.accountGroups?.map(idOf));
-  const staying = mailboxes.size > 0 ? publicAccountGroups(profile).map(idOf) : [];
-  const own = new Set([...localGroupIds, ...staying.filter((id) => !decided.has(id))]);
+  const own = publicAccountGroups(profile)
+    .map(idOf)
+    .filter((id) => localGroupIds.has(id) || (mailboxes.size > 0 && !decided.has(id)));
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
     revision: plan.revision,
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
-    ...(own.size > 0 && { localGroupIds: [...own] }),
+    ...(own.length > 0 && { localGroupIds: own }),
   };
   delete profile.sharedSettingsUnanswered;
   return true;
