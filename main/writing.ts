@@ -90,7 +90,7 @@ export function createWriting(dependencies: Dependencies) {
     /** Settles when no letter is on its way any more. */
     async stop() {
       scheduleLoop.stop();
-      await Promise.allSettled([composer.stop(), schedule.settled()]);
+      await Promise.allSettled([composer.stop(), schedule.stop()]);
     },
     operations: {
       ...composer.operations,

@@ -24,7 +24,7 @@ export function mailProviderThrough(run: RunOperation): MailProvider {
     readAttachments: (account, ...rest) => run(account, (mail) => mail.readAttachments(account, ...rest)),
     readAttachment: (account, ref) => run(account, (mail) => mail.readAttachment(account, ref)),
     withRawMessages: (account, ...rest) => run(account, (mail) => mail.withRawMessages(account, ...rest)),
-    sendMessage: (account, message) => run(account, (mail) => mail.sendMessage(account, message)),
+    sendMessage: (account, ...rest) => run(account, (mail) => mail.sendMessage(account, ...rest)),
     fileSentCopy: (account, copy) => run(account, (mail) => mail.fileSentCopy(account, copy)),
     updateFlags: (account, ...rest) => run(account, (mail) => mail.updateFlags(account, ...rest)),
     moveMessage: (account, input) => run(account, (mail) => mail.moveMessage(account, input)),

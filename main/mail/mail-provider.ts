@@ -237,7 +237,8 @@ export type MailProvider = {
     refs: MessageRef[],
     consume: (source: Readable, size: number, ref: MessageRef) => Promise<void>,
   ): Promise<void>;
-  sendMessage(account: MailAccount, message: OutgoingMessage): Promise<Delivery>;
+  /** The signal gives up only while the server has nothing of the letter. */
+  sendMessage(account: MailAccount, message: OutgoingMessage, signal?: AbortSignal): Promise<Delivery>;
   /** Once, however often it is asked for. */
   fileSentCopy(account: MailAccount, copy: SentCopy): Promise<void>;
   updateFlags(

@@ -75,8 +75,8 @@ export function createArchiveChanges({ archive, sync, remoteMail, revisions, onC
       return result;
     },
 
-    async sendMessage(...[account, message]: Parameters<MailProvider['sendMessage']>) {
-      const result = await remoteMail.sendMessage(account, message);
+    async sendMessage(...[account, ...letter]: Parameters<MailProvider['sendMessage']>) {
+      const result = await remoteMail.sendMessage(account, ...letter);
       // Unless it is ours to file, the sent copy is on the server now.
       if (!result.copy) sync.wake(account.id);
       return result;

@@ -11,6 +11,7 @@ let store: ProfileInMemory;
 let time: number;
 let sent: string[];
 let troubles: string[];
+let stopping: AbortSignal;
 let answer: () => Promise<{ rejected?: string[] }>;
 let schedule: ReturnType<typeof createScheduledMail>;
 
@@ -30,7 +31,8 @@ const start = () =>
   createScheduledMail({
     load: store.load,
     mutate: store.mutate,
-    async send({ draftId = '' }: SendMessageInput) {
+    async send({ draftId = '' }: SendMessageInput, { signal }) {
+      stopping = signal;
       sent.push(draftId);
       return { messageId: '', accepted: [], rejected: [], sentCopySaved: true, ...(await answer()) };
     },
@@ -63,7 +65,7 @@ test('who ends the program while a letter is taken from the schedule finds it se
   await add('a', 1);
   time += 2 * HOUR;
   void schedule.tick();
-  await schedule.settled();
+  await schedule.stop();
   schedule = start();
   await schedule.tick();
   expect(await states()).toEqual(['a sent']);
@@ -115,6 +117,22 @@ test('a letter that falls due without a connection leaves once the line is back,
   expect(sent).toEqual(['a', 'b', 'a']);
   expect((await schedule.operations.listScheduledMail()).filter(needsLook)).toEqual([]);
   expect(troubles).toEqual([]);
+});
+
+test('who ends the program while a letter looks for its server finds it waiting, not in doubt', async () => {
+  await add('a', 1);
+  time += 2 * HOUR;
+  answer = () =>
+    new Promise((_, reject) => {
+      stopping.addEventListener('abort', () => reject(new UnreachedServer('Сервер не ответил.')));
+    });
+  void schedule.tick();
+  await expect.poll(() => sent).toEqual(['a']);
+  await schedule.stop();
+  answer = async () => ({});
+  schedule = start();
+  await schedule.tick();
+  expect(await states()).toEqual(['a sent']);
 });
 
 test('a letter that may have left already is scheduled again only by somebody who was told', async () => {

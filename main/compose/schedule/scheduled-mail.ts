@@ -19,10 +19,15 @@ const MAX_SUBJECT = 160;
 const MAX_NOTE = 1_000;
 /** Between two tries to reach a server. */
 const PAUSE_MS = 60_000;
+/** The program waits no longer than five seconds for all that is to be stored. */
+const STOP_MS = 2_000;
 
 type Dependencies = ProfileStore & {
   /** Sends a draft that is scheduled, as the user would have sent it. */
-  send(input: SendMessageInput, options: { senderDisplayName?: string | undefined }): Promise<DeliveryResult>;
+  send(
+    input: SendMessageInput,
+    options: { senderDisplayName?: string | undefined; signal: AbortSignal },
+  ): Promise<DeliveryResult>;
   /** The name that a mailbox of all devices is sent under; it may change until the letter leaves. */
   senderDisplayName(profile: ProfileDocument, accountId: string): string | undefined;
   /** The user's own sending of the draft is under way, or has ended and left the draft behind. */
@@ -42,6 +47,7 @@ export function createScheduledMail(dependencies: Dependencies) {
   const { load, mutate, send, senderDisplayName, isSending, describeError, now = Date.now } = dependencies;
   const { onTrouble, changed } = dependencies;
   let running: Promise<void> | undefined;
+  const stopping = new AbortController();
   /** Accounts whose server could not be reached, and when it is tried again. */
   const resting = new Map<string, number>();
   /** Letters whose trouble the user has been told, or found at the start. */
@@ -146,7 +152,7 @@ export function createScheduledMail(dependencies: Dependencies) {
         ...content
       } = draft;
       const input: SendMessageInput = { ...content, draftId, attachmentIds };
-      result = await send(input, { senderDisplayName: item.senderDisplayName });
+      result = await send(input, { senderDisplayName: item.senderDisplayName, signal: stopping.signal });
     } catch (error) {
       if (isUnreached(error)) {
         resting.set(item.accountId, now() + PAUSE_MS);
@@ -171,9 +177,14 @@ export function createScheduledMail(dependencies: Dependencies) {
     },
     /** The line may be back. */
     retryNow: () => resting.clear(),
-    /** Settles when no letter is being taken from the schedule, sent or noted as sent any more. */
-    async settled(): Promise<void> {
+    /**
+     * Settles when no letter is being taken from the schedule, sent or noted as sent any more. One that still looks for its
+     * server waits for the next start: killed in the middle, it would be in doubt.
+     */
+    async stop(): Promise<void> {
+      const timer = setTimeout(() => stopping.abort(), STOP_MS);
       await running?.catch(() => {});
+      clearTimeout(timer);
     },
 
     operations: {

@@ -26,7 +26,7 @@ const NO_SENT_COPY =
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
 /** A send that the schedule has started. */
-type ScheduledSend = { senderDisplayName?: string | undefined };
+type ScheduledSend = { senderDisplayName?: string | undefined; signal?: AbortSignal };
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'sendMessage'>;
@@ -86,7 +86,7 @@ export function createLetterSending(dependencies: Dependencies) {
         content: bytes,
       }));
       await recordSending(draft.id, { isScheduled: scheduled !== undefined, isRepeated: input.isRepeated });
-      delivery = await handOver(sender, message, draft.id);
+      delivery = await handOver(sender, message, draft.id, scheduled?.signal);
     } finally {
       clearContents(files);
     }
@@ -96,9 +96,14 @@ export function createLetterSending(dependencies: Dependencies) {
     return settle(sender, delivery, draft.id);
   }
 
-  async function handOver(sender: MailAccount, message: OutgoingMessage, draftId: string): Promise<Delivery> {
+  async function handOver(
+    sender: MailAccount,
+    message: OutgoingMessage,
+    draftId: string,
+    signal?: AbortSignal,
+  ): Promise<Delivery> {
     try {
-      return await mail.sendMessage(sender, message);
+      return await mail.sendMessage(sender, message, signal);
     } catch (error) {
       if (error instanceof UnconfirmedDelivery) {
         throw new UserError(error.message, { code: UNCONFIRMED_CODE, cause: error });

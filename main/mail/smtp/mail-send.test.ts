@@ -173,6 +173,23 @@ test.concurrent.each([
   if (trouble === 'hang') expect(failure instanceof UnreachedServer).toBe(text !== IN_DOUBT);
 });
 
+test.each([
+  ['greeting', UnreachedServer],
+  ['.', UnconfirmedDelivery],
+] as const)(
+  'who stops waiting for a server that hangs at "%s" knows whether it has the letter',
+  async (moment, Failure) => {
+    await using stuck = await startScriptedSmtp(moment, 'hang');
+    const { host, port, secure } = stuck;
+    const impatient = mailServiceContext({
+      createTransport: (options) => context.createTransport({ ...options, socketTimeout: 1_500 }),
+    });
+    const signal = AbortSignal.timeout(500);
+    const sending = sendMessage(impatient, { ...account, smtp: { host, port, secure } }, letter, signal);
+    await expect(sending).rejects.toBeInstanceOf(Failure);
+  },
+);
+
 const at = () => `SMTP localhost:${smtp.port} (TLS)`;
 test.each([
   [

@@ -20,6 +20,7 @@ export async function sendMessage(
   context: MailServiceContext,
   input: MailAccount,
   message: OutgoingMessage,
+  signal?: AbortSignal,
 ): Promise<Delivery> {
   const account = directAccount(input);
   const isOverGmailApi = isManagedGmail(account);
@@ -28,7 +29,7 @@ export async function sendMessage(
     if (!context.sendGmail) return fail('Подключение Gmail API недоступно.', 'GMAIL_API_UNAVAILABLE');
     return context.sendGmail(account, letter);
   }
-  const recipients = await deliver(context, account, letter);
+  const recipients = await deliver(context, account, letter, signal);
   const { messageId, raw: source } = letter;
   if (filesOwnCopy(account)) return { messageId, ...recipients, sentCopySaved: true };
   return { messageId, ...recipients, sentCopySaved: false, copy: { messageId, source } };
@@ -38,13 +39,19 @@ async function deliver(
   context: MailServiceContext,
   account: DirectAccount,
   { raw, messageId, recipients }: OutgoingLetter,
+  signal?: AbortSignal,
 ): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
   let isHandedOver = false;
+  const connecting = new AbortController();
+  // What the server may have is waited for.
+  const giveUp = () => isHandedOver || connecting.abort();
+  signal?.addEventListener('abort', giveUp);
+  if (signal?.aborted) giveUp();
   let token: string | undefined;
   try {
     // A token that was lent to this computer is handed back when the server refuses it.
     if (account.oauth) token = await context.getAccessToken(account);
-    const transport = await smtpTransport(context, account, token);
+    const transport = await smtpTransport(context, account, token, connecting.signal);
     transport.use('stream', ({ message }, done) => {
       const open = message.createReadStream.bind(message);
       // The letter flows only after the server has asked for it.
@@ -66,12 +73,17 @@ async function deliver(
       transport.close();
     }
   } catch (error) {
+    if (connecting.signal.aborted && !isHandedOver) {
+      throw new UnreachedServer('Почтовый сервер не успел ответить.', { cause: error });
+    }
     if (error instanceof UnreachedServer || errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
     if (!noteAccessFailure(context, account, token, error)) {
       throw smtpSendError(account, error, isHandedOver);
     }
     const message = 'SMTP отклонил вход. Velmora обновляет доступ. Повторите отправку после обновления.';
     throw new UserError(message, { code: 'MAIL_CLOUD_AUTH_REJECTED', cause: error });
+  } finally {
+    signal?.removeEventListener('abort', giveUp);
   }
 }
 
