@@ -129,6 +129,21 @@ test('a folder that is gone is left for the inbox, but not while its letter is r
   expect(workspace.get()).toMatchObject({ folder: 'INBOX', exactFolder: false });
 });
 
+test('the count of a folder follows a move that the copy on this computer learns of later', async () => {
+  let total = 3;
+  const workspace = await open({
+    listFolders: async () => [{ path: 'INBOX', name: 'INBOX', specialUse: null, total }],
+    moveMessage: async () => ({ ok: true, destination: 'Archive' }),
+  });
+  const shown = () => workspace.get().folderList?.folders[0]?.total;
+  workspace.openAccount(testAccount.id);
+  await until(() => shown() === 3);
+  await workspace.messages.moveOpenMessage(third, 'archive');
+  await expect.poll(() => workspace.get().toast).toBe('Письмо перемещено в архив');
+  total = 2;
+  await expect.poll(shown, { timeout: 5_000 }).toBe(2);
+});
+
 test('when the mailbox on show is removed, all mail is shown', async () => {
   let accounts = [testAccount];
   const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts }) });

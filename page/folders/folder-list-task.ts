@@ -1,7 +1,10 @@
 import { requireDesktopBridge } from '../kit/bridge.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { inShownOrder } from '../model/known-folders.ts';
-import { every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
+import { after, every, MINUTE, oneAtATime, type Task } from '../workspace/task.ts';
+
+/** How long the copy on this computer may take to learn the counts after a change that the server has carried out. */
+const COUNTS_DELAY_MS = 3_000;
 
 export const folderList: Task = {
   reason({ get }) {
@@ -27,6 +30,7 @@ export const folderList: Task = {
       }
     });
     load();
+    after(COUNTS_DELAY_MS, load, signal);
     every(MINUTE, () => !document.hidden && load(), signal);
   },
 };
