@@ -233,22 +233,28 @@ test('a draft written on without a network is kept here, and goes on where it wa
   expect(service.malformed).toEqual([]);
 });
 
-test('what is written on after another device has disconnected the mailbox is kept here', async () => {
-  const here = startComputer();
-  const file = await here.pickFile('итого 5');
-  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds: [file] });
-  await here.profile.mutate(({ accounts: [account] }) => {
-    if (account?.cloudConnection) account.cloudConnection.status = 'disconnected';
-  });
-  await here.state();
-  const edit = { ...letter, id, text: 'Дописано', attachmentIds: [file] };
-  expect(await here.saveDraft({ ...edit, shared: true, revision: 1 })).toMatchObject({ text: 'Дописано' });
-  await here.saveDraft({ ...edit, text: 'Готово' });
-  expect((await here.profile.load()).drafts).toMatchObject([
-    { id, text: 'Готово', attachments: [{ id: file }] },
-  ]);
-  await here.deleteDraft(id);
-});
+test.each(['disconnected the mailbox', 'ended the session'])(
+  'what is written on after another device has %s is kept here',
+  async (change) => {
+    const here = startComputer();
+    const file = await here.pickFile('итого 5');
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds: [file] });
+    if (change === 'ended the session') service.always('*', refused(401));
+    else {
+      await here.profile.mutate(({ accounts: [account] }) => {
+        if (account?.cloudConnection) account.cloudConnection.status = 'disconnected';
+      });
+    }
+    await here.state();
+    const edit = { ...letter, id, text: 'Дописано', attachmentIds: [file] };
+    expect(await here.saveDraft({ ...edit, shared: true, revision: 1 })).toMatchObject({ text: 'Дописано' });
+    await here.saveDraft({ ...edit, text: 'Готово' });
+    expect((await here.profile.load()).drafts).toMatchObject([
+      { id, text: 'Готово', attachments: [{ id: file }] },
+    ]);
+    await here.deleteDraft(id);
+  },
+);
 
 test.each([
   { status: 404, enabled: false, count: 0, error: undefined },

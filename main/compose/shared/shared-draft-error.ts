@@ -33,10 +33,10 @@ export function isRefusal(error: unknown): error is SharedDraftError {
   return error instanceof SharedDraftError && error.status < 500;
 }
 
-/** Nothing is wrong with the draft: the service can't be reached, or can't serve anybody now. */
+/** Nothing is wrong with the draft: the service can't be reached, can't serve anybody now, or has ended the session. */
 export const isOutOfReach = (error: unknown) =>
   error instanceof SharedDraftError
-    ? error.status >= 500 || error.status === 429
+    ? error.status >= 500 || error.status === 429 || error.status === 401
     : errorCode(error) === 'SYNC_NETWORK';
 
 export const isMissing = (error: unknown) => error instanceof SharedDraftError && error.status === 404;
