@@ -119,7 +119,8 @@ export function refusalError(status: number, code: string, kind: RequestKind): U
   }
   if (kind === 'mutation' && Object.hasOwn(MUTATION_ERRORS, code)) return mutationFailed(code);
   if (kind === 'gateway' && Object.hasOwn(GATEWAY_ERRORS, code)) {
-    return new UserError(GATEWAY_ERRORS[code] ?? '', { code });
+    const isPassing = code === 'mail_gateway_busy';
+    return Object.assign(new UserError(GATEWAY_ERRORS[code] ?? '', { code }), { isPassing });
   }
   if (Object.hasOwn(SERVICE_CODES, code)) return SERVICE_CODES[code]?.() ?? invalidResponse();
   if (status === 404)
@@ -129,8 +130,6 @@ export function refusalError(status: number, code: string, kind: RequestKind): U
   if (status === 409) {
     return cloudError('Подключение изменилось. Обновите настройки и повторите.', 'MAIL_CLOUD_CONFLICT');
   }
-  return cloudError(
-    'Velmora Sync не смог выполнить подключение к почте. Повторите попытку.',
-    'MAIL_CLOUD_UNAVAILABLE',
-  );
+  const text = 'Velmora Sync не смог выполнить подключение к почте. Повторите попытку.';
+  return Object.assign(cloudError(text, 'MAIL_CLOUD_UNAVAILABLE'), { isPassing: status >= 500 });
 }

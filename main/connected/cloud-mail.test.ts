@@ -129,6 +129,20 @@ test('an odd letter from the gateway is shown with what it has, and one without 
   });
 });
 
+test('a busy gateway is asked again for a list, and never to send again', async () => {
+  const { connectManagedImap, mail, first } = computer();
+  await connectManagedImap({ ...anna, servers });
+  const account = await first();
+  const operation = 'POST /v1/mail-connections/{id}/operation';
+  const busy = refused(503, { error: 'mail_gateway_busy' });
+  service.next(operation, busy);
+  service.next(operation, refused(503));
+  expect(await mail.listMessages?.(account, { folder: 'INBOX' })).toHaveProperty('messages');
+  service.next(operation, busy);
+  const letter = { to: anna.email, subject: 'Себе', text: 'Не забыть' };
+  await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'mail_gateway_busy' });
+});
+
 test('what the gateway sends over a slow line gets the time it needs', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });

@@ -3,6 +3,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { repeatRead } from '../kit/repeated-reads.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
 import type {
   ArchiveMailboxWindow,
@@ -38,10 +39,15 @@ const WITH_OPTIONS_ONLY = [
   'deleteMailFolder',
 ] as const;
 
+/** The operations that can be asked for again without doing anything twice. */
+const READS = /^(?:archive|get|inbox|list|read)/;
+
 /** The mail of mailboxes whose sign-in only the sync service has: it does every operation in the program's place. */
 export function createGatewayMail(ask: Gateway): GatewayMail {
-  const operation: Gateway = async (account, name, ...rest) =>
-    checkedReply(name, await ask(account, name, ...rest));
+  const operation: Gateway = async (account, name, args, signal) => {
+    const once = () => ask(account, name, args, signal);
+    return checkedReply(name, await (READS.test(name) ? repeatRead(once, signal) : once()));
+  };
   const forwarded = FORWARDED.map((name) => [
     name,
     (account: MailAccount, ...args: unknown[]) => operation(account, name, travelling(args)),

@@ -1,6 +1,7 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
+import { isPassingTrouble } from '../kit/repeated-reads.ts';
 import { hasFilters } from '../mail/listing-filters.ts';
 import type { ListedPage, ListingOptions } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
@@ -11,7 +12,6 @@ import { listPage } from './gmail-listing.ts';
 import type { BeginOperation, GmailOperation } from './gmail-operation.ts';
 import { isHistoryId } from './gmail-values.ts';
 import { inboxMetadataConcurrency, refreshInbox } from './inbox-refresh.ts';
-import { isPassingTrouble } from './repeated-reads.ts';
 
 const inboxPageSize = 20;
 const inboxRetryMs = 60_000;

@@ -2,6 +2,7 @@ import type { ListPosition } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
+import { isPassingTrouble } from '../kit/repeated-reads.ts';
 import type { ListingOptions, MessagePage } from '../mail/mail-provider.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse } from './gmail-errors.ts';
@@ -10,7 +11,6 @@ import { type GmailMessage, getMetadata, METADATA_AT_ONCE, messageSummary } from
 import type { GmailOperation } from './gmail-operation.ts';
 import { isPageToken } from './gmail-values.ts';
 import { observe } from './observe-messages.ts';
-import { isPassingTrouble } from './repeated-reads.ts';
 
 const PAGE_SIZE = 60;
 const MAX_PAGE_SIZE = 100;

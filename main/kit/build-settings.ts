@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { errorCode } from '../../shared/user-error.ts';
 import { RESOURCES } from './program-root.ts';
 
 /** What whoever publishes a build says about it, in one file. Packing checks it. */
@@ -23,8 +24,12 @@ export const buildSettings: BuildSettings = readSettings();
 function readSettings(): JsonRecord {
   try {
     const settings: unknown = JSON.parse(readFileSync(BUILD_SETTINGS_FILE, 'utf8'));
-    return isRecord(settings) ? settings : {};
-  } catch {
+    if (isRecord(settings)) return settings;
+    throw new Error('It must hold one JSON object.');
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') {
+      console.error('The program runs without the services that build-assets/build.json names:', error);
+    }
     return {};
   }
 }

@@ -3,11 +3,22 @@ import { buildSettings } from '../kit/build-settings.ts';
 
 /** Stands for the service in a build that has none. Nobody can ever have this address. */
 export const NO_SERVICE = 'https://sync.velmora-mail.invalid';
-const { syncService } = buildSettings;
-/** The production service. A build for another service gets its origin from the package manifest. */
-export const SYNC_ORIGIN = typeof syncService === 'string' ? syncService.replace(/\/$/, '') : NO_SERVICE;
-
 const MAX_ORIGIN_LENGTH = 512;
+/** The production service. A build for another service gets its origin from the package manifest. */
+export const SYNC_ORIGIN = originOfBuild();
+
+function originOfBuild(): string {
+  const { syncService } = buildSettings;
+  if (syncService === undefined) return NO_SERVICE;
+  try {
+    return validateSyncOrigin(syncService);
+  } catch {
+    console.error(
+      'build-assets/build.json names no sync service: an https address without a path is needed.',
+    );
+    return NO_SERVICE;
+  }
+}
 
 /** The origin without a trailing slash. Only the canonical spelling is accepted. */
 export function validateSyncOrigin(value: unknown = SYNC_ORIGIN): string {

@@ -262,11 +262,13 @@ export function createDraftMigration(dependencies: Dependencies) {
       if (!session.enabled || session.migrationPaused || pass) return;
       // A draft can't be written on while it moves, which on a dead line takes as long as the line is given to answer.
       if (session.listing || session.error !== undefined) return;
-      if (!isPauseOver(session.nextMigration, PASS_SPACING_MS, now())) return;
       const draftIds = (profile.drafts ?? [])
         .map(({ id }) => id)
         .filter((id) => nextMove(profile, id, session) !== undefined);
-      if (draftIds.length === 0) return;
+      // What could not be moved may have been sent or deleted since.
+      if (draftIds.length === 0) session.migrationError = undefined;
+      const isDue = isPauseOver(session.nextMigration, PASS_SPACING_MS, now());
+      if (draftIds.length === 0 || !isDue) return;
       session.nextMigration = now() + PASS_SPACING_MS;
       pass = run(session, draftIds)
         .catch(() => {})

@@ -1,15 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises';
 import { isRecord } from '../../shared/records.ts';
 
-/** A busy Gmail mostly answers the same question a moment later. */
+/** A busy service mostly answers the same question a moment later. */
 const PAUSES_MS = [400, 1_500];
 /** Whoever is told to wait longer is better told so. */
 const LONGEST_PAUSE_MS = 5_000;
 
-/** Gmail refuses one request now and then, and would answer it soon. */
+/** A service refuses one request now and then, and would answer it soon. */
 export const isPassingTrouble = (error: unknown): boolean => isRecord(error) && error.isPassing === true;
 
-/** Asks again after a short pause, which Gmail may lengthen. Only for questions: nothing that changes mail. */
+/** Asks again after a short pause, which the service may lengthen. Only for questions: nothing that changes mail. */
 export async function repeatRead<Reply>(
   read: () => Promise<Reply>,
   signal: AbortSignal | undefined,
