@@ -70,7 +70,7 @@ export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dep
 function forgetAccount(profile: ProfileDocument, accountId: string): void {
   const belongs = isOf(accountId);
   profile.accounts = profile.accounts.filter(({ id }) => id !== accountId);
-  for (const key of ['mailMutations', 'drafts', 'scheduledMail', 'unfiledCopies']) {
+  for (const key of ['mailMutations', 'drafts', 'scheduledMail', 'unfiledCopies', 'leftCopies']) {
     const entries = profile[key];
     if (Array.isArray(entries)) profile[key] = entries.filter((entry) => !belongs(entry));
   }

@@ -12,7 +12,7 @@ import type { NotificationPreferences } from '../../shared/notices/notification-
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
-import type { StoredDraft } from '../compose/drafts/stored-draft.ts';
+import type { LeftCopy, StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
 import type { FormerSignIn } from '../connected/former-sign-ins.ts';
 import type { StoredReminder } from '../reminders/stored-reminder.ts';
@@ -70,6 +70,8 @@ export type ProfileDocument = {
   drafts?: StoredDraft[];
   /** Drafts that were set aside instead of being lost. */
   draftRecovery?: StoredDraft[];
+  /** Of letters that were sent or deleted here, to be removed from the sync service. */
+  leftCopies?: LeftCopy[];
   /** Base64 of the pictures in draft signatures, by their hash. */
   draftSignatureImages?: Record<string, string>;
   /** Base64 of the key that the draft attachments are encrypted with. */

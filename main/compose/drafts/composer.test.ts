@@ -193,6 +193,8 @@ test('a letter that the server may have taken is sent again only by somebody who
   await program.saveDraft({ ...letter, id });
   deliver = async () => DELIVERED;
   await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
+  // The first program may have ended before its answer was on the screen.
+  await expect(startProgram().sendMessage(input)).rejects.toMatchObject(unconfirmed);
   expect(sent).toHaveLength(1);
   await program.sendMessage({ ...input, isRepeated: true });
   expect(await draftIds()).toEqual([]);

@@ -25,7 +25,13 @@ import {
 import type { DraftAttachmentStore } from './draft-attachments.ts';
 import { storeDraftSignature } from './draft-signature.ts';
 import { createPickedAttachments } from './picked-attachments.ts';
-import { assertNotScheduled, draftContent, publicDraft, type StoredDraft } from './stored-draft.ts';
+import {
+  assertNotScheduled,
+  draftContent,
+  dropDraft,
+  publicDraft,
+  type StoredDraft,
+} from './stored-draft.ts';
 
 export type Composer = ReturnType<typeof createComposer>;
 
@@ -108,7 +114,7 @@ export function createComposer(dependencies: Dependencies) {
   async function deleteDraft(id: string): Promise<void> {
     await mutate((profile) => {
       assertNotScheduled(profile, id);
-      profile.drafts = (profile.drafts ?? []).filter((draft) => draft.id !== id);
+      dropDraft(profile, id);
     });
     sending.forget(id);
   }

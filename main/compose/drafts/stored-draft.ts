@@ -35,6 +35,21 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   sendingSince?: string;
 };
 
+/** What the sync service may still have of a draft that was sent or deleted here. */
+export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'copies'>;
+
+/** Takes out a draft that is sent or deleted. */
+export function dropDraft(profile: ProfileDocument, draftId: string): void {
+  const draft = profile.drafts?.find(({ id }) => id === draftId);
+  // What was restored here, or written on elsewhere meanwhile, has a letter of its own on the service.
+  if (draft && !draft.keepLocal && (draft.copies || draft.continues?.revision)) {
+    const { id, accountId, continues, copies } = draft;
+    const copy = { id, accountId, ...(continues && { continues }), ...(copies && { copies }) };
+    profile.leftCopies = [...(profile.leftCopies ?? []), copy];
+  }
+  profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
+}
+
 /** What the user wrote, checked. Recipients stay as typed until the message is sent. */
 export function draftContent(input: JsonRecord): DraftContent {
   const bodyDocument = normalizeComposeDocument(input.bodyDocument);

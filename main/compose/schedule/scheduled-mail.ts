@@ -9,7 +9,7 @@ import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { dropDraft, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 
 const maxPending = 30;
 const maxHistory = 20;
@@ -52,6 +52,10 @@ export function createScheduledMail(dependencies: Dependencies) {
   const resting = new Map<string, number>();
   /** Letters whose trouble the user has been told, or found at the start. */
   let known: Set<string> | undefined;
+  /** Drafts whose user has learned that a sending before may have succeeded; a program that is killed has told nobody. */
+  const told = new Set<string>();
+  /** The letters as the last list has shown them. */
+  let shown: ScheduledMailView[] = [];
 
   function requireSendTime(time: number): void {
     if (!(time > now() && time <= now() + MAX_AHEAD_MS)) {
@@ -189,7 +193,8 @@ export function createScheduledMail(dependencies: Dependencies) {
 
     operations: {
       async listScheduledMail() {
-        return publicSchedule(await load());
+        shown = publicSchedule(await load());
+        return shown;
       },
 
       async scheduleDraft({ id, sendAt }) {
@@ -209,10 +214,8 @@ export function createScheduledMail(dependencies: Dependencies) {
           if (body) composeDocumentHtml(body);
           for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
           // At its time nobody may be there to be asked. The user is told once, as before a sending.
-          if (draft.sendingSince !== undefined) {
-            delete draft.sendingSince;
-            return undefined;
-          }
+          if (draft.sendingSince !== undefined && !told.has(id)) return undefined;
+          delete draft.sendingSince;
           const sender = senderDisplayName(profile, draft.accountId);
           const item: ScheduledMailItem = {
             draftId: id,
@@ -225,8 +228,12 @@ export function createScheduledMail(dependencies: Dependencies) {
           profile.scheduledMail = [item, ...items];
           return item;
         });
-        if (!scheduled) throw unconfirmedSending();
-        return scheduled;
+        if (scheduled) {
+          told.delete(id);
+          return scheduled;
+        }
+        told.add(id);
+        throw unconfirmedSending();
       },
 
       async rescheduleScheduledMail({ draftId, sendAt, scheduleRevision }) {
@@ -241,8 +248,7 @@ export function createScheduledMail(dependencies: Dependencies) {
           // The same change once more, after its answer was lost.
           if (item && revision === scheduleRevision + 1 && item.sendAt === target) return;
           if (item?.status !== 'pending' || item.cloudTransfer || revision !== scheduleRevision) {
-            const message = 'Запланированное письмо изменилось. Обновите список.';
-            throw new UserError(message, { code: 'draft_conflict' });
+            throw changedSchedule();
           }
           requireSendTime(time);
           if (item.sendAt === target) return;
@@ -259,10 +265,11 @@ export function createScheduledMail(dependencies: Dependencies) {
           if (item?.cloudTransfer) {
             throw new UserError('Письмо переносится в Velmora Sync. Дождитесь подтверждения.');
           }
+          // Who saw it wait must not think that it was taken back: it has left since, or perhaps has.
+          const isSeen = shown.some(({ draftId, status }) => draftId === id && status === item?.status);
+          if (item && item.status !== 'pending' && !isSeen) throw changedSchedule();
           // Normally it went with its sending.
-          if (item?.status === 'sent') {
-            profile.drafts = profile.drafts?.filter((entry) => entry.id !== id) ?? [];
-          }
+          if (item?.status === 'sent') dropDraft(profile, id);
           profile.scheduledMail = (profile.scheduledMail ?? []).filter((entry) => entry !== item);
         });
       },
@@ -282,6 +289,8 @@ export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
   }));
 }
 
+const changedSchedule = () =>
+  new UserError('Запланированное письмо изменилось. Обновите список.', { code: 'draft_conflict' });
 const itemOf = (profile: ProfileDocument, draftId: string) =>
   profile.scheduledMail?.find((item) => item.draftId === draftId);
 const parseTime = (value: unknown) => (typeof value === 'string' ? Date.parse(value) : Number.NaN);

@@ -13,6 +13,7 @@ import { readDraftSignature } from '../drafts/draft-signature.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import {
   assertNotScheduled,
+  dropDraft,
   type StoredDraft,
   UNCONFIRMED_CODE,
   unconfirmedSending,
@@ -46,6 +47,11 @@ export function createLetterSending(dependencies: Dependencies) {
   const sending = new Set<string>();
   /** Accepted for delivery, but still among the drafts. */
   const delivered = new Set<string>();
+  /**
+   * Drafts whose user has learned that the last sending may have succeeded. Who sends again after that has looked. It
+   * is not written down: a program that ends before the answer is on the screen has told nobody.
+   */
+  const told = new Set<string>();
   const underway = new Set<Promise<DeliveryResult>>();
   const isSending = (draftId: string) => sending.has(draftId) || delivered.has(draftId);
 
@@ -125,13 +131,13 @@ export function createLetterSending(dependencies: Dependencies) {
       const draft = profile.drafts?.find(({ id }) => id === draftId);
       if (!draft) throw new UserError(GONE);
       if (!isScheduled) assertNotScheduled(profile, draftId);
-      const mustTell = draft.sendingSince !== undefined && isRepeated !== true;
-      if (mustTell) delete draft.sendingSince;
-      else draft.sendingSince = now().toISOString();
+      const mustTell = draft.sendingSince !== undefined && isRepeated !== true && !told.has(draftId);
+      if (!mustTell) draft.sendingSince = now().toISOString();
       return mustTell;
     });
-    // The user is told once. Who sends again after that has looked.
-    if (isUnconfirmed) throw unconfirmedSending();
+    if (!isUnconfirmed) return void told.delete(draftId);
+    told.add(draftId);
+    throw unconfirmedSending();
   }
 
   async function forgetSending(draftId: string): Promise<void> {
@@ -192,10 +198,6 @@ export function createLetterSending(dependencies: Dependencies) {
     /** The draft is gone by another way. */
     forget: (draftId: string) => void delivered.delete(draftId),
   };
-}
-
-function dropDraft(profile: ProfileDocument, draftId: string): void {
-  profile.drafts = profile.drafts?.filter(({ id }) => id !== draftId) ?? [];
 }
 
 function succeeds(work: Promise<unknown>): Promise<boolean> {

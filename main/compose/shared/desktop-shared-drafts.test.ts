@@ -209,7 +209,6 @@ test('a draft written on without a network is kept here, and goes on where it wa
     return [...local, ...(await here.state()).drafts].map(({ text }) => text);
   };
   expect(await texts()).toEqual(['В поезде, дальше', 'Новое письмо']);
-  await expect(here.deleteDraft(id)).rejects.toThrow('серверу синхронизации');
 
   restore();
   here.later(31_000);
@@ -425,9 +424,15 @@ test.each(['sent', 'deleted'])(
     service.next('GET /v1/shared-drafts/{id}', unreachable());
     await afterMoves(here);
     here.sendMessageHere.mockResolvedValue({ accepted: [], rejected: [] });
+    const restore = service.always('*', unreachable());
     if (end === 'sent') await here.sendMessage({ ...letter, draftId: 'one' });
     else await here.deleteDraft('one');
-    await vi.waitFor(async () => expect((await startComputer().state()).drafts).toEqual([]));
+    expect((await here.state()).drafts).toEqual([]);
+    restore();
+    await vi.waitFor(async () => {
+      expect((await here.state()).drafts).toEqual([]);
+      expect((await startComputer().state()).drafts).toEqual([]);
+    });
   },
 );
 

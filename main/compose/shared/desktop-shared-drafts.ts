@@ -9,15 +9,15 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { keepDraftCopies } from './draft-copies.ts';
 import { createDraftMigration } from './draft-migration.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession } from './draft-session.ts';
 import { createDraftTurns } from './draft-turns.ts';
+import { createLeftCopies } from './left-copies.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
-import { isOutOfReach, isRefusal } from './shared-draft-error.ts';
+import { isOutOfReach } from './shared-draft-error.ts';
 import { createSharedDraftOperations, sharedId } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
@@ -56,6 +56,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   const shared = createSharedDraftOperations({ load, sessions, composer, accountsChanged });
   const turns = createDraftTurns();
   const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged, now });
+  const leftCopies = createLeftCopies({ load, mutate, accountsChanged });
   let announced: Promise<void> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
   const laterMoves = createPeriodicLoop(async () => {
@@ -64,9 +65,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     const isWaiting = profile.drafts?.some(
       ({ accountId, keepLocal }) => !keepLocal && session && draftsConnection(profile, accountId, session),
     );
-    if (!session || !isWaiting) return laterMoves.stop();
+    if (!session || !(isWaiting || profile.leftCopies?.length)) return laterMoves.stop();
     await sessions.refresh(session);
     migration.start(profile, session);
+    leftCopies.start(profile, session);
   }, MOVE_AGAIN_MS);
 
   async function awaitListing(session: DraftSession): Promise<void> {
@@ -140,21 +142,16 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
   }
 
-  async function removeOnService(draft: StoredDraft): Promise<void> {
-    const session = sessions.select(await load());
-    if (!session || session.enabled === false) return;
-    await migration.removeCopy(draft, await sessions.require()).catch((error: unknown) => {
-      if (!isRefusal(error)) throw error;
-    });
-  }
-
-  function removeCopy(draft: StoredDraft | undefined): void {
+  /** In the background: the letter is sent or deleted, whatever comes of its copy. */
+  function removeLeftCopies(): void {
     const remove = async () => {
-      const session = sessions.select(await load());
-      if (session && draft) await migration.removeCopy(draft, session);
+      const profile = await load();
+      const session = sessions.select(profile);
+      if (!session || !profile.leftCopies?.length) return;
+      leftCopies.start(profile, session);
+      laterMoves.start();
     };
-    // Mostly there is none.
-    void remove().catch(() => {});
+    remove().catch(() => {});
   }
 
   return {
@@ -165,6 +162,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         await awaitListing(session);
         await sessions.requireSame(session);
         migration.start(profile, session);
+        leftCopies.start(profile, session);
         if (session.error !== undefined) laterMoves.start();
       }
       return sharedDraftState(profile, session);
@@ -194,9 +192,8 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         }
         return turns.local(input.draftId, async () => {
           await refuseMoved(input.draftId, 'Откройте общий черновик перед отправкой.');
-          const draft = await storedDraft(input.draftId);
           const result = await composer.operations.sendMessage(input);
-          removeCopy(draft);
+          removeLeftCopies();
           return result;
         });
       },
@@ -205,11 +202,8 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         if (typeof input !== 'string') return shared.deleteDraft(input);
         return turns.local(input, async () => {
           await refuseMoved(input, MOVED);
-          const draft = await storedDraft(input);
-          // Deleted only here, the older text would come back from the service.
-          if (draft?.continues?.revision) await removeOnService(draft);
           await composer.operations.deleteDraft(input);
-          removeCopy(draft);
+          removeLeftCopies();
         });
       },
 

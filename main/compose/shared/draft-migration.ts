@@ -7,10 +7,11 @@ import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
-import { draftContent, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
+import { draftContent, publicDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledDraft } from './draft-client.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
+import { isOwnCopy } from './left-copies.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
@@ -288,21 +289,6 @@ export function createDraftMigration(dependencies: Dependencies) {
       return isHere ? undefined : session.drafts.find((draft) => draft.id === id);
     },
 
-    /**
-     * A try to move the draft may have left a copy on the service. Once the letter is sent or deleted here, the copy
-     * would come back as a draft, to be sent again.
-     */
-    async removeCopy(draft: StoredDraft, session: DraftSession): Promise<void> {
-      const connectionId = draftsConnection(await load(), draft.accountId, session);
-      // What was restored here has a letter of its own on the service.
-      if (!session.enabled || !connectionId || draft.keepLocal) return;
-      if (!draft.copies && !draft.continues) return;
-      const copy = await session.client.get(idOnService(session.userId, connectionId, draft));
-      if (!isOwnCopy(draft, copy)) return;
-      noteChange(session, await session.client.remove(copy.id, copy.revision));
-      accountsChanged();
-    },
-
     /** Gives the scheduled letters back that have got stuck on their way to the service. */
     async settleStranded(profile: ProfileDocument): Promise<void> {
       const isStuck = (newest: ProfileDocument) => (item: ScheduledMailItem) =>
@@ -315,10 +301,4 @@ export function createDraftMigration(dependencies: Dependencies) {
       });
     },
   };
-}
-
-/** As this computer has left it there: nobody has written on since. */
-function isOwnCopy({ continues, copies = [] }: StoredDraft, { state, revision, writing }: SharedDraftRecord) {
-  const isOwn = revision === continues?.revision || (writing !== undefined && copies.includes(writing));
-  return state === 'draft' && isOwn;
 }

@@ -3,6 +3,7 @@ import type { ScheduledMailView } from '../../../shared/compose/scheduled-mail.t
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import type { DraftSession } from './draft-session.ts';
+import { isOwnCopy } from './left-copies.ts';
 import { receiptNotes, type SharedDraftRecord, type SharedDraftSchedule } from './shared-draft.ts';
 import { accountOfDrafts, draftsConnection, idOnService, ownedConnection } from './shared-mailboxes.ts';
 
@@ -87,7 +88,12 @@ export function sharedDraftState(
       return isThere ? [idOnService(userId, connectionId, draft)] : [];
     }),
   );
-  const shown = session.drafts.filter(({ id }) => !moving.has(id));
+  /** Sent or deleted here, and not removed there yet. */
+  const isLeft = (record: SharedDraftRecord) =>
+    profile.leftCopies?.some(
+      (copy) => idOnService(userId, record.connectionId, copy) === record.id && isOwnCopy(copy, record),
+    );
+  const shown = session.drafts.filter((record) => !moving.has(record.id) && !isLeft(record));
   return {
     enabled,
     schedulingEnabled,

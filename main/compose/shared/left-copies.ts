@@ -1,0 +1,61 @@
+import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import type { LeftCopy } from '../drafts/stored-draft.ts';
+import { type DraftSession, noteChange } from './draft-session.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
+import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { draftsConnection, idOnService } from './shared-mailboxes.ts';
+
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { accountsChanged: () => void };
+
+/**
+ * A letter that was sent or deleted here may have a copy on the sync service. It would come back as a draft, to be sent
+ * again, so it is removed there as soon as the service can be reached.
+ */
+export function createLeftCopies({ load, mutate, accountsChanged }: Dependencies) {
+  let running: Promise<void> | undefined;
+
+  async function removeAll(session: DraftSession): Promise<void> {
+    const profile = await load();
+    for (const copy of profile.leftCopies ?? []) {
+      const connectionId = draftsConnection(profile, copy.accountId, session);
+      if (!connectionId) continue;
+      await remove(session, copy, connectionId);
+      await mutate((newest) => {
+        newest.leftCopies = newest.leftCopies?.filter(({ id }) => id !== copy.id) ?? [];
+      });
+    }
+  }
+
+  async function remove(session: DraftSession, copy: LeftCopy, connectionId: string): Promise<void> {
+    try {
+      const stored = await session.client.get(idOnService(session.userId, connectionId, copy));
+      if (!isOwnCopy(copy, stored)) return;
+      noteChange(session, await session.client.remove(stored.id, stored.revision));
+      accountsChanged();
+    } catch (error) {
+      const isSettled = isMissing(error) || (error instanceof SharedDraftError && error.status === 409);
+      if (!isSettled) throw error;
+    }
+  }
+
+  return {
+    start(profile: ProfileDocument, session: DraftSession): void {
+      if (running || !session.enabled || !profile.leftCopies?.length) return;
+      running = removeAll(session)
+        // The next look at the drafts tries again.
+        .catch(() => {})
+        .finally(() => {
+          running = undefined;
+        });
+    },
+  };
+}
+
+/** As this computer has left it there: nobody has written on since. */
+export function isOwnCopy(
+  { continues, copies = [] }: Pick<LeftCopy, 'continues' | 'copies'>,
+  { state, revision, writing }: SharedDraftRecord,
+): boolean {
+  const isOwn = revision === continues?.revision || (writing !== undefined && copies.includes(writing));
+  return state === 'draft' && isOwn;
+}

@@ -1,0 +1,17 @@
+import fc from 'fast-check';
+import { afterEach, expect, test, vi } from 'vitest';
+import { LETTER_STEPS, writeLetters } from './write-letters.ts';
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+test('whatever fails, a letter leaves once, as it was written and only when it was wished, and none is lost', async () => {
+  await fc.assert(
+    fc.asyncProperty(LETTER_STEPS, async (steps) => {
+      const { faults, log } = await writeLetters(steps);
+      expect(faults, log.join('\n')).toEqual([]);
+    }),
+    { numRuns: 25 },
+  );
+});
