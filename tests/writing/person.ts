@@ -26,6 +26,8 @@ type Letter = {
   isScheduled: boolean;
   /** The person could not learn whether it was taken back, and leaves it alone. */
   isUnclear: boolean;
+  /** Where a sending or scheduling was cut off: it is repeated nowhere else. */
+  place?: WritingComputer;
   /** The program has once said that it keeps it. */
   isSaved: boolean;
   /** The text that was saved last; several where the program has not said whether it is. */
@@ -270,7 +272,14 @@ export function createPerson() {
         else letter.isUnclear ||= end !== 'failed';
         return;
       }
-      if (letter.isSettled || letter.isScheduled || letter.isUnclear || session.get().sharedState) {
+      const isElsewhere = letter.place !== undefined && letter.place !== computer;
+      if (
+        isElsewhere ||
+        letter.isSettled ||
+        letter.isScheduled ||
+        letter.isUnclear ||
+        session.get().sharedState
+      ) {
         return void delete screenOf(computer).composer;
       }
       const text = type(composer);
@@ -281,8 +290,7 @@ export function createPerson() {
       const end = await press(button === 'send' ? actions.send : () => actions.schedule(sendAt, true));
       note(`  ${end}`);
       if (end === 'failed') letter.wished = before;
-      // Whether it is scheduled, the person will see in the list.
-      if (end === 'perhaps') return;
+      if (end === 'killed' || end === 'perhaps') letter.place = computer;
       if (end === 'unknown') letter.isSettled = true;
       if (end !== 'done') return;
       if (button === 'schedule') letter.isScheduled = true;

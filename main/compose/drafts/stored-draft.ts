@@ -31,6 +31,8 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   continues?: { id: string; revision: number };
   /** What this computer has written to the sync service in its place, perhaps without effect. */
   copies?: string[];
+  /** `updatedAt` as it was at the last of these. */
+  copiedAt?: string;
   /** Set while the draft is being sent. Found after a start, it tells that nobody knows how the sending ended. */
   sendingSince?: string;
 };
@@ -81,7 +83,8 @@ function readMessageId(value: unknown): string {
 }
 
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
-  const { attachments, mailSignature, keepLocal, continues, copies, sendingSince, ...content } = draft;
+  const { attachments, mailSignature, keepLocal, continues, copies, copiedAt, sendingSince, ...content } =
+    draft;
   const signature = readDraftSignature(profile, mailSignature);
   return {
     ...content,

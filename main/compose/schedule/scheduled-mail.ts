@@ -151,6 +151,7 @@ export function createScheduledMail(dependencies: Dependencies) {
         keepLocal,
         continues,
         copies,
+        copiedAt,
         updatedAt,
         sendingSince,
         ...content

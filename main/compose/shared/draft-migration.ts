@@ -7,7 +7,7 @@ import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
-import { draftContent, publicDraft } from '../drafts/stored-draft.ts';
+import { draftContent, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledDraft } from './draft-client.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
@@ -199,7 +199,10 @@ export function createDraftMigration(dependencies: Dependencies) {
       const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored?.content);
       if (stored && isSameLetter && (!item || stored.state === 'draft')) return stored;
       // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
-      if (stored && !isOwnCopy(draft, stored)) throw new SharedDraftError('draft_conflict', 409);
+      if (stored && !isOwnCopy(draft, stored)) {
+        if (!item && stored.state === 'draft' && hasArrived(draft)) return stored;
+        throw new SharedDraftError('draft_conflict', 409);
+      }
       return await client.save({
         id,
         connectionId,
@@ -217,7 +220,7 @@ export function createDraftMigration(dependencies: Dependencies) {
   function noteCopy(draftId: string, copies: string[]): Promise<void> {
     return mutate((profile) => {
       const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (draft) draft.copies = copies;
+      if (draft) Object.assign(draft, { copies, copiedAt: draft.updatedAt });
     });
   }
 
@@ -302,3 +305,10 @@ export function createDraftMigration(dependencies: Dependencies) {
     },
   };
 }
+
+/**
+ * Only this computer knew the id of a new draft: what others have written there, they have written on its copy. Nothing
+ * is lost when that was the only one, and the last that was written here.
+ */
+const hasArrived = ({ continues, copies, copiedAt, updatedAt }: StoredDraft) =>
+  !continues?.revision && copies?.length === 1 && copiedAt === updatedAt;

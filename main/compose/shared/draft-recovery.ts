@@ -26,7 +26,7 @@ export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' 
           throw new UserError('Этот черновик уже доступен на компьютере.');
         }
         profile.draftRecovery = draftRecovery.filter((draft) => draft !== copy);
-        const { continues: _, copies: __, ...restored } = copy;
+        const { continues: _, copies: __, copiedAt: ___, ...restored } = copy;
         profile.drafts = [{ ...restored, keepLocal: true }, ...drafts];
       });
     },
