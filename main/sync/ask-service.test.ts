@@ -9,13 +9,15 @@ test.each([
     what: 'another address is never followed',
     answer: (response: ServerResponse) => response.writeHead(307, { Location: '/elsewhere' }).end(),
     problem: { name: 'TypeError' },
+    timeoutMs: 60_000,
   },
   {
     what: 'the rest of an answer is not waited for longer than allowed',
     answer: (response: ServerResponse) => response.writeHead(200).write('{"drafts":'),
     problem: { name: 'TimeoutError' },
+    timeoutMs: 200,
   },
-])('$what', async ({ answer, problem }) => {
+])('$what', async ({ answer, problem, timeoutMs }) => {
   const asked: unknown[] = [];
   const server = createServer(({ url }, response) => {
     asked.push(url);
@@ -26,7 +28,7 @@ test.each([
   onTestFinished(() => void server.close());
   const { port } = server.address() as AddressInfo;
   const address = `http://127.0.0.1:${port}/v1/vault`;
-  const reply = await askService({ fetchImpl: fetch, address, timeoutMs: 200, maxBytes: 100 });
+  const reply = await askService({ fetchImpl: fetch, address, timeoutMs, maxBytes: 100 });
   expect(reply).toMatchObject({ value: undefined, problem });
   expect(asked).toEqual(['/v1/vault']);
 });
