@@ -2,6 +2,7 @@ import { access, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
+import { setFlagsFromString } from 'node:v8';
 import { UserError } from '../shared/user-error.ts';
 import { createCallAnswerer } from './bridge/answer-calls.ts';
 import { createChangeEvents } from './bridge/page-events.ts';
@@ -86,6 +87,8 @@ async function runWindow(program: Program): Promise<void> {
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     await loadPage(program, window, controller);
     if (mainWindow.isEnding() || !mainWindow.current()) return;
+    // From now on memory is cleared away earlier. During the start that would cost a tenth of its time.
+    setFlagsFromString('--memory-saver-mode');
     controller.start();
     if (shell.platform === 'windows') void removeAbandonedInstallers(tmpdir());
     const stopListening = shell.on('resume', controller.resume);
