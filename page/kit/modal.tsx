@@ -4,6 +4,7 @@ import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
 import { FIELDS, firstControl, focusAgain, focusHome, keepFocusNear } from './kept-focus.ts';
 import './modal.css';
+import './second-click.ts';
 
 type Props = {
   title: string;
@@ -72,8 +73,7 @@ export function Modal(props: Props) {
         if (event.target !== event.currentTarget) return;
         // The focus stays where it is.
         event.preventDefault();
-        // The second press of a double click on the button that opened the dialog can land here.
-        if (event.detail < 2) onClose();
+        onClose();
       }}
     >
       <div

@@ -203,3 +203,37 @@ test('a question before a lossy step is answered by its buttons, and Escape mean
   expect(await closing).toBe(false);
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
 });
+
+/** Both buttons have the same place. */
+function ReplyInPlace({ onPress }: { onPress: (name: string) => void }) {
+  const [isOpen, setOpen] = useState(false);
+  const place = { position: 'fixed', top: 300, left: 300, width: 100 } as const;
+  function press(name: string) {
+    onPress(name);
+    setOpen(name === 'Ответить');
+  }
+  return (
+    <>
+      <button type="button" style={place} onClick={() => press('Ответить')}>
+        Ответить
+      </button>
+      {isOpen && (
+        <Modal title="Письмо" onClose={() => setOpen(false)}>
+          <button type="button" style={place} onClick={() => press('Сохранить')}>
+            Сохранить
+          </button>
+        </Modal>
+      )}
+    </>
+  );
+}
+
+test('the second click of a double click presses nothing in a dialog that the first has opened, or below one it closed', async () => {
+  const presses: string[] = [];
+  await render(<ReplyInPlace onPress={(name) => presses.push(name)} />);
+  await button('Ответить').dblClick();
+  await expect.element(dialog('Письмо')).toBeVisible();
+  await button('Сохранить').dblClick();
+  await expect.element(dialog('Письмо')).not.toBeInTheDocument();
+  expect(presses).toEqual(['Ответить', 'Сохранить']);
+});
