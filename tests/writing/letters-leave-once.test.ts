@@ -12,6 +12,7 @@ test('whatever fails, a letter leaves once, as it was written and only when it w
       const { faults, log } = await writeLetters(steps);
       expect(faults, log.join('\n')).toEqual([]);
     }),
-    { numRuns: 25 },
+    // The same runs each time: what fails was broken by a change, not by chance.
+    { numRuns: 25, seed: 20_261_225 },
   );
 });

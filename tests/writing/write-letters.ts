@@ -89,7 +89,6 @@ export async function writeLetters(steps: Steps) {
   async function take(step: keyof typeof ACTS, computer: WritingComputer, choice: number): Promise<void> {
     if (step === 'look') return person.look(computer);
     if (step === 'open') return person.open(computer, choice);
-    if (step === 'take back') return person.takeBack(computer, choice);
     if (step === 'wait') return pass(choice ** 2 / 2);
     if (step === 'restart') return person.restart(computer);
     if (step === 'tick') {
@@ -100,8 +99,11 @@ export async function writeLetters(steps: Steps) {
       computer.line.later = choice % 3 ? 'fine' : 'unreached';
       return void person.note(`${computer.name}: the line is ${computer.line.later}`);
     }
-    person.open(computer, choice);
-    await person.press(computer, step, choice * 10 + 2);
+    if (step === 'take back') await person.takeBack(computer, choice);
+    else {
+      person.open(computer, choice);
+      await person.press(computer, step, choice * 10 + 2);
+    }
     // The window shows the new state of its computer at once.
     if (!person.isWriting(computer)) await person.look(computer);
   }
