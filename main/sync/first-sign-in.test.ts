@@ -290,6 +290,38 @@ test.each(['a mailbox is no longer connected', 'a new computer learns late which
   },
 );
 
+test.each([{ isConnected: false }, { isConnected: true }])(
+  'a computer without a mailbox takes nothing from it on the others (others connected: $isConnected)',
+  async ({ isConnected }) => {
+    const service = createSyncService();
+    const mark = { Счета: { emoji: '📁' } };
+    const first = createSyncComputer(service, {
+      accounts: [mailbox('home@mail.ru'), mailbox('work@mail.ru')],
+      folderAppearances: { home: mark, work: mark },
+      savedSearches: [{ ...search(1), criteria: { folder: 'INBOX', query: '1', accountId: 'work' } }],
+      railFavoriteAccounts: ['work'],
+    });
+    await first.signIn('register');
+    const user = service.user('anna@example.org');
+    if (isConnected) connectMailbox(user, { provider: 'custom', email: 'house@mail.ru' });
+    const second = createSyncComputer(service);
+    await second.signIn();
+    await settle([first, second]);
+    await second.mutate((profile) => {
+      profile.accounts = profile.accounts.filter(({ email }) => email !== 'work@mail.ru');
+      const [home] = profile.accounts.filter(({ email }) => email === 'home@mail.ru');
+      profile.folderAppearances = { [home?.id ?? '']: { Счета: { emoji: '🏠' } } };
+      profile.savedSearches = [search(2)];
+      profile.railFavoriteAccounts = [home?.id ?? ''];
+    });
+    await settle([first, second]);
+    const { folderAppearances, savedSearches, railFavoriteAccounts } = await first.load();
+    expect(folderAppearances).toEqual({ home: { Счета: { emoji: '🏠' } }, work: mark });
+    expect(savedSearches?.map(({ name }) => name).sort()).toEqual(['Поиск 1', 'Поиск 2']);
+    expect(railFavoriteAccounts?.toSorted()).toEqual(['home', 'work']);
+  },
+);
+
 test('two computers have more letter templates for a mailbox than it can have: the user chooses', async () => {
   const service = createSyncService();
   const email = 'anna@gmail.com';

@@ -95,12 +95,13 @@ export function travellingSettings(profile: ProfileDocument) {
       if (shares.length === 0) return;
       const present: Partial<Record<string, object>> = captureSyncSettings(target);
       const localGroups = new Set(target.workspaceSync?.localGroupIds);
+      const isLocal = (groupId: string) => localGroups.has(groupId);
+      // That side says nothing of a mailbox that it lacks.
+      const decided = new Set(source.map(refFor));
+      const isDecided = (mailbox: string | undefined) => isWanted(mailbox) && decided.has(mailbox ?? '');
       const next = shares.map(([section, share]) => {
         const { empty } = copiedSettings[section as Section];
-        return [
-          section,
-          partOf(section)?.into(present[section] ?? empty, share, isWanted, (id) => localGroups.has(id)),
-        ];
+        return [section, partOf(section)?.into(present[section] ?? empty, share, isDecided, isLocal)];
       });
       applySyncSettings(target, Object.fromEntries(next), target.accounts);
     },
