@@ -51,6 +51,7 @@ import type { Clipboard, FileDialogs, OpenAddress, SecretStore } from './shell/d
 import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
 import { createSyncConnectivity } from './sync/connectivity.ts';
+import { changeUnasked } from './sync/own-changes.ts';
 import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
@@ -276,6 +277,7 @@ export function createController(options: ControllerOptions): Controller {
     tellsReleasesAfter: options.tellsReleases ? version : undefined,
   });
   const accountRemoval = createAccountRemoval({
+    changeUnasked,
     load,
     mutate,
     signIns: [mailOAuth, microsoftOAuth],

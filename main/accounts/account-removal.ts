@@ -10,9 +10,13 @@ type Dependencies = ProfileStore & {
   signIns: { forget(accountId: string): void }[];
   /** What keeps copies of mail on this computer. */
   localCopies: { removeAccount(accountId: string): Promise<void> }[];
+  /** Carries out a change that other computers are not to take for one of their settings. */
+  changeUnasked?(profile: ProfileDocument, change: () => void): void;
 };
 
-export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dependencies) {
+export function createAccountRemoval(dependencies: Dependencies) {
+  const { load, mutate, signIns, localCopies } = dependencies;
+  const { changeUnasked = (_, change) => change() } = dependencies;
   let running: Promise<void> | undefined;
 
   /**
@@ -57,7 +61,7 @@ export function createAccountRemoval({ load, mutate, signIns, localCopies }: Dep
         if (account && localCopies.length > 0) {
           profile.archivePendingRemovals = [...new Set([...pendingRemovals(profile), accountId])];
         }
-        forgetAccount(profile, accountId);
+        changeUnasked(profile, () => forgetAccount(profile, accountId));
       });
       for (const signIn of signIns) signIn.forget(accountId);
       await clearRemovedArchives().catch(() => {});

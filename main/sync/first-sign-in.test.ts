@@ -7,8 +7,10 @@ import { changeStatus, connectMailbox } from '../../tests/sync-service/connectio
 import { CLIENT_IDS } from '../../tests/sync-service/mail-settings.ts';
 import { serverCopy } from '../../tests/sync-service/server-copy.ts';
 import { createSyncService } from '../../tests/sync-service/sync-service.ts';
+import { createAccountRemoval } from '../accounts/account-removal.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { changeUnasked } from './own-changes.ts';
 import { fingerprints } from './planner/account-auto-sync.ts';
 import { captureSyncSettings } from './settings/sync-settings.ts';
 import { SYNC_ORIGIN } from './sync-origin.ts';
@@ -295,6 +297,7 @@ test.each([{ isConnected: false }, { isConnected: true }])(
   async ({ isConnected }) => {
     const service = createSyncService();
     const mark = { Счета: { emoji: '📁' } };
+    const newMark = { Счета: { emoji: '🧾' } };
     const first = createSyncComputer(service, {
       accounts: [mailbox('home@mail.ru'), mailbox('work@mail.ru')],
       folderAppearances: { home: mark, work: mark },
@@ -307,8 +310,13 @@ test.each([{ isConnected: false }, { isConnected: true }])(
     const second = createSyncComputer(service);
     await second.signIn();
     await settle([first, second]);
+    const { store } = second;
+    const removal = createAccountRemoval({ ...store, signIns: [], localCopies: [], changeUnasked });
+    const work = (await second.load()).accounts.find(({ email }) => email === 'work@mail.ru');
+    await removal.operations.removeAccount(work?.id ?? '');
+    await first.mutate((profile) => void Object.assign(profile.folderAppearances ?? {}, { work: newMark }));
+    await settle([first, second]);
     await second.mutate((profile) => {
-      profile.accounts = profile.accounts.filter(({ email }) => email !== 'work@mail.ru');
       const [home] = profile.accounts.filter(({ email }) => email === 'home@mail.ru');
       profile.folderAppearances = { [home?.id ?? '']: { Счета: { emoji: '🏠' } } };
       profile.savedSearches = [search(2)];
@@ -316,9 +324,10 @@ test.each([{ isConnected: false }, { isConnected: true }])(
     });
     await settle([first, second]);
     const { folderAppearances, savedSearches, railFavoriteAccounts } = await first.load();
-    expect(folderAppearances).toEqual({ home: { Счета: { emoji: '🏠' } }, work: mark });
+    expect(folderAppearances).toEqual({ home: { Счета: { emoji: '🏠' } }, work: newMark });
     expect(savedSearches?.map(({ name }) => name).sort()).toEqual(['Поиск 1', 'Поиск 2']);
     expect(railFavoriteAccounts?.toSorted()).toEqual(['home', 'work']);
+    for (const computer of [first, second]) expect(await computer.trouble()).toEqual([]);
   },
 );
 
