@@ -168,6 +168,7 @@ test('what a new user types on the first day arrives as it was typed, and nowher
   await type(syncAccount.password);
   await press('Enter');
   await page.getByText('Вход в аккаунт выполнен').waitFor();
+  await page.getByText('Выполняем действие…').waitFor({ state: 'detached' });
   await press('Escape');
   await closed();
 
