@@ -37,9 +37,13 @@ test('an answer joins the conversation of the one letter that it answers', async
   expect(mailbox.thread(threadId)).toHaveLength(3);
 });
 
+const offlineInBrowser = () =>
+  Promise.reject(new TypeError('fetch failed', { cause: new Error('net::ERR_INTERNET_DISCONNECTED') }));
+
 test.each([
   ['is lost', lost, 'GMAIL_API_SEND_UNCERTAIN'],
   ['is that Gmail has failed', refused(503), 'GMAIL_API_SEND_UNCERTAIN'],
+  ['can not come, for want of a network', offlineInBrowser, 'GMAIL_API_NETWORK'],
   ['can not be read', refused(200, 'ok'), 'GMAIL_API_SEND_UNCERTAIN'],
   ['is that the letter is too large', refused(413), 'TOO_LARGE'],
   ['is a refusal', refused(400), 'GMAIL_API_INVALID'],

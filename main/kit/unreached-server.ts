@@ -13,12 +13,16 @@ export function isUnreached(error: unknown): boolean {
 
 /** They name a connection that could not be made, whatever it was for. */
 const CONNECTING: readonly unknown[] = ['connect', 'getaddrinfo'];
+/** The same in the words of the browser, which on Windows and macOS does the asking. */
+const NOT_CONNECTED =
+  /^net::ERR_(?:INTERNET_DISCONNECTED|NAME_NOT_RESOLVED|(?:PROXY_)?CONNECTION_FAILED|CONNECTION_(?:REFUSED|TIMED_OUT))$/;
 
 /** Whether nothing at all was connected: then nothing can have arrived either. */
 export function wasNeverConnected(error: unknown): boolean {
   if (typeof error !== 'object' || error === null) return false;
   const { syscall, errors, cause } = error as { syscall?: unknown; errors?: unknown; cause?: unknown };
   if (CONNECTING.includes(syscall) || errorCode(error) === 'UND_ERR_CONNECT_TIMEOUT') return true;
+  if (error instanceof Error && NOT_CONNECTED.test(error.message)) return true;
   // A name with several addresses fails with one failure for each.
   if (Array.isArray(errors) && errors.length > 0) return errors.every(wasNeverConnected);
   return wasNeverConnected(cause);
