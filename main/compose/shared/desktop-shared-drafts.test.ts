@@ -471,6 +471,8 @@ test('a scheduled letter moves with its schedule and leaves once, though answers
   await here.state();
   expect(service.sentMail).toHaveLength(1);
   expect(here.sendMessageHere).not.toHaveBeenCalled();
+  const { composePreferences } = await here.profile.load();
+  expect(composePreferences).toMatchObject([{ recipients: [testDraft('one').to] }]);
 });
 
 test.each([

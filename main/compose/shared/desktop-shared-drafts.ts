@@ -52,7 +52,17 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     accountsChanged,
     now = Date.now,
   } = dependencies;
-  const sessions = createDraftSessions({ load, origin, fetchImpl, now });
+  const sessions = createDraftSessions({
+    load,
+    origin,
+    fetchImpl,
+    now,
+    onSent: (accountId, { to, cc, bcc }) =>
+      void remember(
+        accountId,
+        `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim()),
+      ),
+  });
   const shared = createSharedDraftOperations({ load, sessions, composer, accountsChanged });
   const turns = createDraftTurns();
   const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged, now });

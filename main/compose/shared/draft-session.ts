@@ -5,7 +5,7 @@ import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
-import type { SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
+import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
 import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
@@ -35,6 +35,8 @@ export type DraftSession = {
 };
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
+  /** The service has sent a letter at its time, to everybody whom it was written to. */
+  onSent(accountId: string, letter: SharedDraftManifest): void;
   origin: string;
   fetchImpl: typeof fetch;
   now: () => number;
@@ -43,7 +45,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Holds the one session with the service, for as long as the same person is signed in with the same key. */
-export function createDraftSessions({ load, origin, fetchImpl, now }: Dependencies) {
+export function createDraftSessions({ load, origin, fetchImpl, now, onSent }: Dependencies) {
   const transport = createDraftTransport({ load, origin, fetchImpl });
   let current: DraftSession | undefined;
   let last: DraftSession | undefined;
@@ -95,6 +97,19 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
     return session;
   }
 
+  /** The service forgets the text of a letter that has left: it is still in the list from before. */
+  function tellSent(session: DraftSession, schedules: SharedDraftSchedule[], profile: ProfileDocument): void {
+    const waiting = new Set(
+      session.schedules.flatMap(({ state, operationId }) => (state === 'sent' ? [] : [operationId])),
+    );
+    for (const { state, operationId, draftId, connectionId, receipt } of schedules) {
+      if (state !== 'sent' || !waiting.has(operationId) || receipt?.rejectedCount) continue;
+      const account = accountOfDrafts(profile, connectionId, session);
+      const letter = session.drafts.find(({ id }) => id === draftId)?.content;
+      if (account && letter) onSent(account.id, letter);
+    }
+  }
+
   async function list(session: DraftSession): Promise<void> {
     const { client, changes } = session;
     try {
@@ -108,7 +123,9 @@ export function createDraftSessions({ load, origin, fetchImpl, now }: Dependenci
       const scheduling = await client.listSchedules().catch((error: unknown) => {
         return isMissing(error) ? { schedules: [], enabled: false, managedImapScheduling: false } : undefined;
       });
+      const profile = await load();
       if (session.changes !== changes) return;
+      if (scheduling) tellSent(session, scheduling.schedules, profile);
       session.drafts = drafts;
       if (!scheduling) return;
       session.schedules = scheduling.schedules;
