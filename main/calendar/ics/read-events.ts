@@ -83,18 +83,20 @@ function zoneChange(properties: readonly JsonProperty[]): ZoneChange {
   if (!start) throw new Error(UNKNOWN_DATE);
   const offset = (name: string) => {
     const [, sign, hours, minutes, seconds = 0] =
-      /^([+-])(\d\d):(\d\d)(?::(\d\d))?$/.exec(propertyText(properties, name)) ?? [];
+      /^([+-])(\d\d):(\d\d)(?::(\d\d))?/.exec(propertyText(properties, name)) ?? [];
     if (!sign) throw new Error(UNKNOWN_DATE);
     return Number(`${sign}1`) * ((Number(hours) * 60 + Number(minutes)) * 60 + Number(seconds)) * 1_000;
   };
   const offsetFrom = offset('tzoffsetfrom');
   const isAfterLast = lastDate(part);
+  // Some programs repeat the hour of the change here.
+  const { byhour, byminute, bysecond, ...days } = part.rule()?.parts ?? {};
   return {
     isOver: (wall) => isAfterLast({ ...start, wall, instant: wall - offsetFrom }),
     offsetFrom,
     offsetTo: offset('tzoffsetto'),
     start: start.wall,
-    rule: part.rule()?.rule,
+    rule: readRule(days),
     others: part.moments('rdate').map(({ wall }) => wall),
   };
 }

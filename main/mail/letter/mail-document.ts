@@ -20,7 +20,7 @@ const MAX_STYLES = 32;
 const MAX_STYLE_TEXT = 128_000;
 
 const omittedTags = new Set(
-  'applet audio button canvas embed iframe math noscript object script select svg template textarea video'.split(
+  'applet audio canvas embed iframe math noscript object script select svg template textarea video'.split(
     ' ',
   ),
 );
