@@ -28,6 +28,8 @@ export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: Abor
     // The frame shows nothing but its one document, whose address only the shell knows.
     frame.element.contentWindow?.postMessage(undefined, '*', [port2]);
   });
+  const ended = new AbortController();
+  void frame.ended.then(() => ended.abort(pdfFailure()));
 
   let isClosed = false;
   function close(): void {
@@ -36,14 +38,13 @@ export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: Abor
     frame.element.remove();
   }
 
-  /** Waits for an answer that the user or the deadline may cut short. A process that took too much memory gives none. */
+  /** Waits for an answer that the user, the deadline or the end of the process may cut short. */
   async function limited<Answer>(caller: AbortSignal, answer: Promise<Answer>): Promise<Answer> {
-    const late = new AbortController();
-    const timer = setTimeout(() => late.abort(pdfFailure()), PREVIEW_TIMEOUT_MS);
+    const timer = setTimeout(() => ended.abort(pdfFailure()), PREVIEW_TIMEOUT_MS);
     try {
-      return await untilAborted(answer, AbortSignal.any([caller, late.signal]));
+      return await untilAborted(answer, AbortSignal.any([caller, ended.signal]));
     } catch (failure) {
-      if (late.signal.aborted) close();
+      if (ended.signal.aborted) close();
       throw readable(failure);
     } finally {
       clearTimeout(timer);

@@ -9,7 +9,10 @@ export function newFrameProcess(): number {
   return last;
 }
 
-/** An empty frame for `document.body`, out of sight. `loaded` settles once it shows its document. */
+/**
+ * An empty frame for `document.body`, out of sight. `loaded` settles once it shows its document, and `ended` when its
+ * process ends before it, where the shell can tell.
+ */
 export function createProcessFrame(process: number, file: string) {
   const element = document.createElement('iframe');
   element.hidden = true;
@@ -18,5 +21,6 @@ export function createProcessFrame(process: number, file: string) {
   const host = location.protocol === 'http:' ? '' : `//frame-${process}.invalid`;
   element.src = `${host}/${file}`;
   const loaded = new Promise<void>((resolve) => element.addEventListener('load', () => resolve()));
-  return { element, loaded };
+  const ended = new Promise<void>((resolve) => element.addEventListener('error', () => resolve()));
+  return { element, loaded, ended };
 }

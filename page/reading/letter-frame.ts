@@ -95,8 +95,11 @@ export class LetterFrame {
   }
 
   #open(): void {
-    const { element, loaded } = takeLetterFrame(this.#place);
+    const { element, loaded, ended } = takeLetterFrame(this.#place);
     this.#element = element;
+    void ended.then(() => {
+      if (element === this.#element && !this.#hasEnded) this.#giveUp();
+    });
     void loaded.then(() => {
       if (element === this.#element && !this.#hasEnded) this.#connect();
     });
@@ -128,8 +131,6 @@ export class LetterFrame {
         this.#unanswered = 0;
       },
     });
-    // The process has ended: it took too much memory.
-    port1.addEventListener('close', () => this.#giveUp());
     // The frame shows nothing but its one document, whose address only the shell knows.
     this.#element.contentWindow?.postMessage(undefined, '*', [port2]);
     // Without its typeface a letter can be read too.

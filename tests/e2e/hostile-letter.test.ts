@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { expect, test } from 'vitest';
 import { heavyPdf } from '../sample-mail/heavy-files.ts';
 import { heavyLetter } from '../sample-mail/heavy-letters.ts';
-import { openProgram } from './harness.ts';
+import { type OpenProgram, openProgram } from './harness.ts';
 
 test('a hostile letter is shown without a single request to the network', async () => {
   await using app = await openProgram();
@@ -82,4 +82,30 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
   }
   await page.getByRole('button', { name: 'Просмотреть plan.pdf' }).click();
   await page.getByRole('img', { name: 'Страница 1 из' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  // The browser ends a process that takes too much memory. Nobody waits for its drawing any longer.
+  const others = await rendererProcesses(page);
+  await page.getByRole('button', { name: 'Просмотреть curves.pdf' }).click();
+  await page.getByText('Страница 1 из 1').waitFor();
+  // After the end of any frame's process the page object refuses to look.
+  const window = await page.context().newCDPSession(page);
+  const drawing = (await rendererProcesses(page)).filter((id) => !others.includes(id));
+  expect(drawing).toHaveLength(1);
+  process.kill(drawing[0] as number, 'SIGKILL');
+  await expect
+    .poll(
+      async () => {
+        const expression = 'document.querySelector(".attachment-preview").innerText';
+        return (await window.send('Runtime.evaluate', { expression })).result.value;
+      },
+      { timeout: 10_000 },
+    )
+    .toContain('Не удалось открыть PDF.');
 });
+
+async function rendererProcesses(page: OpenProgram['page']): Promise<number[]> {
+  const browser = await page.context().browser()?.newBrowserCDPSession();
+  const { processInfo } = (await browser?.send('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
+  return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+}

@@ -39,11 +39,24 @@ export async function prepareFrameProcesses(
     await limitMemory();
   }
 
+  /** The page itself would never learn that the process of a frame has ended, say for want of memory. */
+  async function tellOfEnd(frameId: string) {
+    const owner = await page.send('DOM.getFrameOwner', { frameId });
+    const { object } = await page.send('DOM.resolveNode', owner);
+    if (!object.objectId) return;
+    await page.send('Runtime.callFunctionOn', {
+      objectId: object.objectId,
+      functionDeclaration: "function () { this.dispatchEvent(new Event('error')) }",
+    });
+  }
+
   page.on('Page.loadEventFired', async () => {
     unlimited = new Set(await renderers().catch(() => []));
   });
   page.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
     const opened = session(sessionId);
+    // By then the frame may be gone.
+    opened.on('Inspector.targetCrashed', () => tellOfEnd(targetInfo.targetId).catch(() => {}));
     const started =
       targetInfo.type === 'worker' ? opened.send('Runtime.runIfWaitingForDebugger') : prepare(opened);
     // It may be gone before it is prepared.
