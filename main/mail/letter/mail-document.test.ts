@@ -11,7 +11,7 @@ test('only the letter itself is left of a hostile letter', async () => {
   const hostile = `<!doctype html><html lang="ru"><head><title>Счёт</title><style>p{color:red}</style>
     <meta http-equiv="refresh" content="0;url=https://evil.example.com"><link rel="stylesheet" href="//evil"></head>
     <body bgcolor="#fff" onload="steal()"><script>steal()</script><iframe src="https://evil.example.com"></iframe>
-    <form action="https://evil.example.com"><input value="1"><select><option>2</select></form>
+    <form action="https://evil.example.com"><input value="1"><select><option>2</select><button>3</button></form>
     <p style="background:url(x)" onclick="steal()">Ваш <o:p>заказ</o:p>&nbsp;&lt;b&gt;</p>
     <a href="javascript:steal()" class="x">раз</a><a href="mailto:a@b.ru">два</a>
     <a href="HTTPS://Shop.com/?a=1&amp;b=2">три</a><img src="data:image/png;base64,AA" alt="четыре"></body></html>`;

@@ -71,7 +71,7 @@ type OpenElement = {
   kind: 'content' | 'head' | 'style' | 'ignored';
   children: Nodes;
   level: number;
-  close?: () => void;
+  close?: (isEnded: boolean) => void;
 };
 
 class DocumentBuilder implements HtmlReader {
@@ -108,9 +108,9 @@ class DocumentBuilder implements HtmlReader {
     this.#open.push(this.#element(name, attributes, this.#parent));
   }
 
-  close(): void {
+  close(_name: string, isEnded: boolean): void {
     this.#inText = false;
-    this.#open.pop()?.close?.();
+    this.#open.pop()?.close?.(isEnded);
   }
 
   other(): void {
@@ -164,6 +164,11 @@ class DocumentBuilder implements HtmlReader {
 
     const element = inside('content');
     const { children } = element;
+    if (name === 'button') {
+      // Around one that nobody closed stands the rest of the letter.
+      element.close = (isEnded) => !isEnded && parent.children.push(...children);
+      return element;
+    }
     const link = name === 'a' ? webAddress(source.href) : undefined;
     if (link) parent.children.push({ link, children, ...attributes });
     else if (name === 'a' && attributes) parent.children.push({ tag: 'span', children, ...attributes });

@@ -13,7 +13,8 @@ const HEAD_ELEMENTS = new Set(
 /** Follows a document. Elements that HTML lets stay open are closed where the next one ends them. */
 export type HtmlReader = {
   open(name: string, attributes: Record<string, string>): void;
-  close(name: string): void;
+  /** `isEnded`: the letter itself closes it here, and not only what is around it. */
+  close(name: string, isEnded: boolean): void;
   /** One text can come in several pieces. */
   text(text: string): void;
   /** A comment, a declaration or the like. */
@@ -37,7 +38,7 @@ export async function readHtml(html: string, reader: HtmlReader): Promise<boolea
   const endHead = () => {
     endedHeads.push(head);
     head = 0;
-    if (!isOver()) reader.close('head');
+    if (!isOver()) reader.close('head', false);
   };
   const parser = new Parser({
     onattribute() {
@@ -52,12 +53,12 @@ export async function readHtml(html: string, reader: HtmlReader): Promise<boolea
       if (nesting > MAX_NESTING) isTooIntricate = true;
       if (!isOver()) reader.open(name, attributes);
     },
-    onclosetag(name) {
-      const isEnded = endedHeads.at(-1) === nesting;
-      if (isEnded) endedHeads.pop();
+    onclosetag(name, isImplied) {
+      const isKnown = endedHeads.at(-1) === nesting;
+      if (isKnown) endedHeads.pop();
       if (name === 'head') head = 0;
       nesting -= 1;
-      if (!isOver() && !isEnded) reader.close(name);
+      if (!isOver() && !isKnown) reader.close(name, !isImplied);
     },
     ontext: (text) => {
       if (head > 0 && head === nesting && /\S/.test(text)) endHead();
