@@ -26,8 +26,8 @@ type Letter = {
   isScheduled: boolean;
   /** The person could not learn whether it was taken back, and leaves it alone. */
   isUnclear: boolean;
-  /** Where a sending or scheduling was cut off: it is repeated nowhere else. */
-  place?: WritingComputer;
+  /** The draft whose sending or scheduling was cut off: no other version of the letter is sent instead. */
+  draftId?: string;
   /** The program has once said that it keeps it. */
   isSaved: boolean;
   /** The text that was saved last; several where the program has not said whether it is. */
@@ -272,7 +272,7 @@ export function createPerson() {
         else letter.isUnclear ||= end !== 'failed';
         return;
       }
-      const isElsewhere = letter.place !== undefined && letter.place !== computer;
+      const isElsewhere = letter.draftId !== undefined && letter.draftId !== session.id;
       if (
         isElsewhere ||
         letter.isSettled ||
@@ -290,7 +290,7 @@ export function createPerson() {
       const end = await press(button === 'send' ? actions.send : () => actions.schedule(sendAt, true));
       note(`  ${end}`);
       if (end === 'failed') letter.wished = before;
-      if (end === 'killed' || end === 'perhaps') letter.place = computer;
+      if (end === 'killed' || end === 'perhaps') letter.draftId = session.id;
       if (end === 'unknown') letter.isSettled = true;
       if (end !== 'done') return;
       if (button === 'schedule') letter.isScheduled = true;

@@ -6,7 +6,7 @@ import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
 import { createPerson } from './person.ts';
-import { createWritingComputer, type Line, type WritingComputer } from './writing-computer.ts';
+import { createWritingComputer, EMAIL, type Line, type WritingComputer } from './writing-computer.ts';
 
 const ACTS = {
   look: 4,
@@ -81,7 +81,10 @@ export async function writeLetters(steps: Steps) {
     }),
   );
 
-  const pass = (minutes: number) => void vi.setSystemTime(Date.now() + minutes * 60_000);
+  const pass = async (minutes: number) => {
+    vi.setSystemTime(Date.now() + minutes * 60_000);
+    await service.sendDueDrafts(service.user(EMAIL));
+  };
   const settle = async () => {
     for (let turn = 0; turn < 20; turn += 1) await setImmediate();
   };
@@ -141,7 +144,7 @@ export async function writeLetters(steps: Steps) {
       await settle();
       await computer.program().tick();
     }
-    pass(20);
+    await pass(20);
   }
   await person.judge(computers);
   for (const computer of computers) computer.program().kill();

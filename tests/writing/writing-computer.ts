@@ -10,7 +10,7 @@ import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
 import { connectMailbox, mailConnections } from '../sync-service/connections.ts';
 import type { SyncService } from '../sync-service/sync-service.ts';
 
-const EMAIL = 'anna@example.org';
+export const EMAIL = 'anna@example.org';
 const never = () => new Promise<never>(() => {});
 class Killed extends Error {}
 

@@ -156,9 +156,10 @@ export function createDraftMigration(dependencies: Dependencies) {
     const { client } = session;
     const { continues } = found.draft;
     const id = idOnService(session.userId, found.connectionId, found.draft);
-    // The other device has settled what becomes of the letter. What was written here stays among the local copies.
+    // The other device has settled what becomes of the letter, unless it was written on here.
     if (stored && !stored.content && !transfer) {
-      if (continues?.revision) throw new SharedDraftError('draft_conflict', 409);
+      const isWrittenOn = found.draft.copiedAt !== found.draft.updatedAt;
+      if (continues?.revision || isWrittenOn) throw new SharedDraftError('draft_conflict', 409);
       return { draft: stored };
     }
     if (stored && transfer) {
