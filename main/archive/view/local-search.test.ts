@@ -88,3 +88,28 @@ test('an archive of an earlier version finds all at once, and soon without openi
   await archive.removeFolder('a', 'INBOX');
   expect(database.prepare('SELECT * FROM letter_words').all()).toEqual([]);
 });
+
+test('filters of another version are made anew, also beside a letter whose record is damaged', async () => {
+  await using test = await openTestArchive({ wordsAfterMs: 0 });
+  const letter = (uid: number) => ({
+    summary: testMessage(uid),
+    content: Buffer.from(`\r\nsecret${uid}\r\n`),
+  });
+  await test.archive.putAll([1, 2, 3].map(letter));
+  await test.archive.close();
+  using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  const before = database.prepare('SELECT data FROM letter_words').all();
+  database.exec(`
+    PRAGMA user_version = 999;
+    UPDATE messages SET data = zeroblob(99) WHERE position = (SELECT MIN(position) FROM messages);
+  `);
+
+  const archive = await test.reopen();
+  expect((await archive.listPage(...folder, { query: 'secret3', limit: 1 })).messages).toHaveLength(1);
+  await vi.waitFor(() => {
+    expect(database.prepare('SELECT 1 FROM letter_words WHERE data IS NULL').all()).toEqual([]);
+  }, 5_000);
+  const after = database.prepare('SELECT data FROM letter_words').all();
+  expect(after).toHaveLength(3);
+  expect(after.filter((row, index) => String(row.data) === String(before[index]?.data))).toEqual([]);
+});

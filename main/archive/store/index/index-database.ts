@@ -1,5 +1,6 @@
 import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
 import type { ArchiveKeys } from '../archive-keys.ts';
+import { WORDS_VERSION } from '../letters/word-filter.ts';
 import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
 import {
   BASE_SCHEMA,
@@ -44,13 +45,17 @@ export class IndexDatabase {
       this.#database.exec(COUNT_SCHEMA);
       if (isDateOrdered) this.#database.exec(CHRONOLOGY_SCHEMA);
       this.sql = this.#database.createTagStore();
-      const addition = (table: string, make: () => void) =>
-        new SchemaAddition(this.#database, table, () => this.transaction(make));
-      this.threads = addition('thread_links', () => {
+      const addition = (isMade: boolean, make: () => void) =>
+        new SchemaAddition(isMade, () => this.transaction(make));
+      this.threads = addition(this.#hasTable('thread_links'), () => {
         this.#addColumn('messages', 'thread_indexed');
         this.#database.exec(THREAD_SCHEMA);
       });
-      this.words = addition('letter_words', () => this.#database.exec(WORDS_SCHEMA));
+      const hasWords = this.#hasTable('letter_words') && this.#wordsVersion() === WORDS_VERSION;
+      this.words = addition(hasWords, () => {
+        this.#database.exec(WORDS_SCHEMA);
+        this.#database.exec(`PRAGMA user_version = ${WORDS_VERSION}`);
+      });
     } catch (error) {
       this.#database.close();
       throw error;
@@ -114,6 +119,14 @@ export class IndexDatabase {
       this.#database.exec(USAGE_SCHEMA);
     });
     this.#hasUsage = true;
+  }
+
+  #hasTable(name: string): boolean {
+    return this.#database.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(name) !== undefined;
+  }
+
+  #wordsVersion(): unknown {
+    return this.#database.prepare('PRAGMA user_version').get()?.user_version;
   }
 
   #addColumn(table: 'messages' | 'garbage', column: string): boolean {

@@ -1,7 +1,7 @@
 import type { MessageSummary } from '../../../../shared/mail/message.ts';
 import type { MessagePlace } from '../archive-keys.ts';
 import type { StoredLetter } from '../letters/letter-reading.ts';
-import { addWords, mayHave, type WordFilter } from '../letters/word-filter.ts';
+import { ANY_WORD, addWords, mayHave, type WordFilter } from '../letters/word-filter.ts';
 import { openBytes, sealBytes } from '../sealed-record.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
@@ -32,7 +32,11 @@ export function letterWordOperations(index: IndexDatabase) {
             SELECT rowid AS message, id, epoch, position, blob, data FROM messages
             WHERE id = ${messageId} AND blob = ${blob}` as PlacedRow | undefined;
           const filter = filters[position];
-          if (row && filter) writeWords(index, row.message, row, filter, openMessage(index, row).summary);
+          if (!row || !filter) continue;
+          const summary = readableSummary(index, row);
+          // One damaged record must not keep all the others waiting.
+          if (summary) writeWords(index, row.message, row, filter, summary);
+          else sealWords(index, row.message, row, ANY_WORD);
         }
       });
     },
@@ -48,8 +52,20 @@ export function writeWords(
   summary: MessageSummary,
 ): void {
   addWords(filter, searchedFields(summary));
+  sealWords(index, message, place, filter);
+}
+
+function sealWords(index: IndexDatabase, message: number | bigint, place: Place, filter: WordFilter): void {
   const data = sealBytes(index.keys.metadata, identity(place), filter);
   index.sql.run`UPDATE letter_words SET data = ${data} WHERE message = ${message}`;
+}
+
+function readableSummary(index: IndexDatabase, row: MessageRow): MessageSummary | undefined {
+  try {
+    return openMessage(index, row).summary;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Lets a changed summary be found by its new words. */

@@ -1,5 +1,3 @@
-import type { DatabaseSync } from 'node:sqlite';
-
 const RETRY_MS = 60_000;
 
 /** Tables that came after the first version of the archive. Mail is stored and read all the same without them. */
@@ -9,9 +7,9 @@ export class SchemaAddition {
   #retryAt = 0;
 
   /** `make` does all of its work or nothing of it. */
-  constructor(database: DatabaseSync, table: string, make: () => void) {
+  constructor(isMade: boolean, make: () => void) {
     this.#make = make;
-    this.#isMade = database.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(table) !== undefined;
+    this.#isMade = isMade;
   }
 
   get isMade(): boolean {

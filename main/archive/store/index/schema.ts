@@ -98,9 +98,12 @@ export const USAGE_SCHEMA = `
 
 /**
  * Which words each letter has, as far as that is known: null until then. The row of a message goes with it, and a message
- * that an earlier version stores gets one too.
+ * that an earlier version stores gets one too. What is there of another version is made anew.
  */
 export const WORDS_SCHEMA = `
+  DROP TRIGGER IF EXISTS letter_words_added;
+  DROP TRIGGER IF EXISTS letter_words_removed;
+  DROP TABLE IF EXISTS letter_words;
   CREATE TABLE letter_words (message INTEGER PRIMARY KEY, data BLOB);
   CREATE INDEX letter_words_pending ON letter_words (message) WHERE data IS NULL;
   INSERT INTO letter_words (message) SELECT rowid FROM messages;

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
+import { readArchivedText } from '../../../mail/letter/parse-mail.ts';
 import { mayHave, queryPieces, wordFilter } from './word-filter.ts';
 
 test('letters that a search takes for the same are the same for the filter', () => {
@@ -20,4 +21,27 @@ test('a filter has the pieces of every word and few others', () => {
   expect(words.filter((word) => !mayHave(filter, queryPieces(word)))).toEqual([]);
   const others = words.map((word) => `чужое${[...word.slice(5)].reverse().join('')}`);
   expect(others.filter((word) => mayHave(filter, queryPieces(word))).length).toBeLessThan(30);
+});
+
+const zone = process.env.TZ;
+afterEach(() => {
+  process.env.TZ = zone ?? '';
+});
+
+test('the time of a forwarded letter is found after a move to any time zone', async () => {
+  const letter = Buffer.from(
+    'Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: message/rfc822\r\nContent-Disposition: inline\r\n\r\n' +
+      'Date: Thu, 31 Dec 2026 21:47:05 +0000\r\n\r\nHello\r\n--b--\r\n',
+  );
+  process.env.TZ = 'Pacific/Pago_Pago';
+  const filter = wordFilter(await readArchivedText(letter));
+  const shown = new Set<string>();
+  for (const name of ['Pacific/Kiritimati', 'Asia/Kathmandu', 'Europe/Moscow', 'America/St_Johns']) {
+    process.env.TZ = name;
+    const text = await readArchivedText(letter);
+    shown.add(text);
+    expect(mayHave(filter, queryPieces(text)), text).toBeTruthy();
+  }
+  expect(shown.size).toBe(4);
+  expect(mayHave(filter, queryPieces('21:48:05'))).toBeFalsy();
 });

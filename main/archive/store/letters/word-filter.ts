@@ -4,6 +4,9 @@
  */
 export type WordFilter = Uint8Array;
 
+/** To be raised whenever the texts of letters are read differently or cut differently: all filters are then made anew. */
+export const WORDS_VERSION = 1;
+
 const MAX_BYTES = 2048;
 const MIN_BYTES = 64;
 /** With more of its bits set a filter would promise too much. */
@@ -17,13 +20,15 @@ const scratch = new Uint8Array(MAX_BYTES);
 export function wordFilter(text: string): WordFilter {
   scratch.fill(0);
   let filled = 0;
-  forEachPiece(text, (hash) => {
+  const addPiece = (hash: number) => {
     const byte = scratch[hash >>> 3] as number;
     const bit = 1 << (hash & 7);
     if (byte & bit) return;
     scratch[hash >>> 3] = byte | bit;
     filled += 1;
-  });
+  };
+  forEachPiece(text, addPiece);
+  for (const time of timesElsewhere(text)) forEachPiece(time, addPiece);
   let bytes = MAX_BYTES;
   for (; bytes > MIN_BYTES && filled <= (bytes / 2) * 8 * MAX_FILL; bytes /= 2) {
     for (let index = 0; index < bytes / 2; index += 1) {
@@ -31,6 +36,34 @@ export function wordFilter(text: string): WordFilter {
     }
   }
   return scratch.slice(0, bytes);
+}
+
+const FORWARDED_TIME = /^Дата: (\d\d)\.(\d\d)\.(\d{4}), (\d\d:\d\d:\d\d)$/gm;
+const DAY_MS = 86_400_000;
+/** All time zones are whole numbers of these apart. */
+const ZONE_STEP_MS = 900_000;
+/** The first and the last time zone of the earth are 26 hours apart. */
+const DAYS_APART = [-2, -1, 0, 1, 2];
+
+/**
+ * Above a forwarded letter stands its time as the clocks here show it. These are the dates and the times that it may have
+ * in other time zones, so that the letter is found there too.
+ */
+function timesElsewhere(text: string): string[] {
+  const days = new Set<number>();
+  const times = new Set<number>();
+  for (const [, day, month, year, time] of text.matchAll(FORWARDED_TIME)) {
+    const here = Date.parse(`${year}-${month}-${day}T${time}Z`);
+    if (Number.isNaN(here)) continue;
+    for (const apart of DAYS_APART) days.add(Math.floor(here / DAY_MS) + apart);
+    const sinceStep = here - Math.floor(here / ZONE_STEP_MS) * ZONE_STEP_MS;
+    for (let step = 0; step < DAY_MS; step += ZONE_STEP_MS) times.add(sinceStep + step);
+  }
+  const dateOf = (day: number) => new Date(day * DAY_MS).toISOString().slice(0, 10).split('-').reverse();
+  return [
+    ...Array.from(days, (day) => `${dateOf(day).join('.')},`),
+    ...Array.from(times, (time) => new Date(time).toISOString().slice(11, 19)),
+  ];
 }
 
 /** Adds the words of another text of the same letter. */
