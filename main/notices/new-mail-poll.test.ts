@@ -23,6 +23,8 @@ const rule = (more: Partial<MailRule> = {}): MailRule => ({
 });
 
 let time: number;
+/** How long the computer has slept. */
+let slept: number;
 let inbox: MessageSummary[];
 let uidValidity: string;
 let failure: Error | undefined;
@@ -37,6 +39,7 @@ let poll: (isCurrent?: () => boolean) => Promise<void>;
 
 beforeEach(() => {
   time = new Date('2026-12-25T12:00:00').getTime();
+  slept = 0;
   inbox = [];
   uidValidity = '1';
   failure = undefined;
@@ -64,7 +67,7 @@ beforeEach(() => {
     },
     reportRule: (_id, _version, outcome) => outcomes.push(outcome),
     now: () => time,
-    steady: () => time,
+    steady: () => time - slept,
   });
   poll = (isCurrent = () => true) => run(isCurrent);
 });
@@ -228,6 +231,57 @@ test('new mail is announced although the clock here is hours ahead, or is set wh
   await poll();
   time += MINUTE;
   arrive(2, { arrivalAt: time - 5 * HOUR });
+  await poll();
+  expect(notices).toHaveLength(2);
+});
+
+test('each copy of a letter is sorted, though a mailing list keeps its id and its date', async () => {
+  state.mailRules = [rule({ from: '', subject: '[список]' })];
+  await poll();
+  const letter = { messageId: '<1@x.ru>', date: new Date(time).toISOString() };
+  const copy = { ...letter, subject: '[список] Письмо' };
+  arrive(1, { ...letter, size: 900 });
+  await poll();
+  arrive(2, { ...copy, size: 1_000 });
+  await poll();
+  // This program brings back the plain letter, behind one more copy of the list.
+  brought = [{ id: 'move', messageId: '<9@x.ru>', uid: 4, uidValidity: '7' }];
+  for (const uid of [3, 4]) arrive(uid, { ...copy, messageId: '<9@x.ru>', size: uid });
+  // One for each of the reader's two addresses.
+  for (const uid of [5, 6]) arrive(uid, { ...copy, messageId: '<5@x.ru>' });
+  await poll();
+  expect(changes.flatMap(({ uids }) => uids)).toEqual([2, 3, 5, 6]);
+});
+
+test('a letter with an old date is new where the server takes the date for its arrival', async () => {
+  await poll();
+  for (const [uid, age] of [0, 3 * 24 * 60].entries()) {
+    const arrivalAt = time - age * MINUTE;
+    arrive(uid + 1, { arrivalAt, date: new Date(arrivalAt).toISOString() });
+    await poll();
+  }
+  expect(notices).toHaveLength(2);
+});
+
+test('what comes back while the computer sleeps, or its mailbox fails, is not new', async () => {
+  const HOUR = 60 * MINUTE;
+  await poll();
+  arrive(1, { arrivalAt: time });
+  await poll();
+  slept = 10 * HOUR;
+  time += slept;
+  arrive(2, { arrivalAt: time - 15 * HOUR });
+  arrive(3, { arrivalAt: time - 5 * HOUR });
+  await poll();
+  expect(notices).toEqual(['Письмо 1 / Борис', 'Письмо 3 / Борис']);
+  failure = new Error('нет связи');
+  await poll();
+  failure = undefined;
+  brought = [{ id: 'move', messageId: '<4@x.ru>' }];
+  arrive(4, { messageId: '<4@x.ru>', arrivalAt: time });
+  await poll();
+  brought = [];
+  time += 2 * MINUTE;
   await poll();
   expect(notices).toHaveLength(2);
 });

@@ -71,9 +71,13 @@ export function createNotificationPoll(dependencies: Dependencies) {
     const { account, rules, ruleVersion } = watched;
     const identity = identityOf(account);
     if (states.get(account.id)?.identity !== identity) states.delete(account.id);
-    const { retryAt, delay: pause = INTERVAL_MS } = states.get(account.id) ?? {};
+    const { retryAt, delay: pause = INTERVAL_MS, returned } = states.get(account.id) ?? {};
     const began = now();
-    if (retryAt !== undefined && !isPauseOver(retryAt, pause, began)) return;
+    if (retryAt !== undefined && !isPauseOver(retryAt, pause, began)) {
+      // What is moved meanwhile may be forgotten when the pause ends.
+      returned?.noteBrought(await mail.broughtToInbox(account));
+      return;
+    }
     // It counts only for this version of the rules, so a look that was overtaken may tell it, too.
     const report = (ruleId: string, outcome: MailRuleOutcome) => reportRule?.(ruleId, ruleVersion, outcome);
     const tally = createRuleTally(report, now);

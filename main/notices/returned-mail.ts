@@ -29,10 +29,17 @@ export function createReturnedMail({ now, steady }: Clocks) {
   let clockStart = now() - steady();
   /** When the inbox had nothing more to tell. */
   let completeAt: number | undefined;
+  /** The same by the server's clock, as far as it was known before the clock here was set or the computer slept. */
+  let completeBefore = Number.NEGATIVE_INFINITY;
+  /** Some servers take for the arrival what the sender's clock says, which tells nothing of an old letter. */
+  let notesArrivals = false;
+
+  const completeOnServer = () => Math.max(completeBefore, (completeAt ?? completeBefore) - ahead);
 
   function checkClock(): void {
     const start = now() - steady();
     if (Math.abs(start - clockStart) > CLOCK_STEP) {
+      completeBefore = completeOnServer();
       ahead = WORST_CLOCK;
       completeAt = undefined;
     }
@@ -41,9 +48,11 @@ export function createReturnedMail({ now, steady }: Clocks) {
 
   function wasBrought({ uid, uidValidity, messageId = '' }: MessageSummary, letter: string): boolean {
     for (const move of brought.values()) {
-      const isAtPlace = move.uid === uid && move.uidValidity === uidValidity;
-      // Some senders give all their letters the same id.
-      const isSame = messageId !== '' && move.messageId === messageId.slice(0, move.messageId?.length);
+      const isPlaced = move.uid !== undefined && move.uidValidity === uidValidity;
+      const isAtPlace = isPlaced && move.uid === uid;
+      // Some senders give all their letters the same id, and a mailing list keeps that of the letter.
+      const isSame =
+        !isPlaced && messageId !== '' && move.messageId === messageId.slice(0, move.messageId?.length);
       if (!isAtPlace && !(isSame && (move.letter ?? letter) === letter)) continue;
       move.letter = letter;
       return true;
@@ -60,27 +69,32 @@ export function createReturnedMail({ now, steady }: Clocks) {
     /** The new ones among the messages of a look that began at `askedAt`. `isComplete`: none is left for another look. */
     newOnes(messages: readonly MessageSummary[], askedAt: number, isComplete: boolean): MessageSummary[] {
       checkClock();
-      for (const { arrivalAt } of messages) {
+      for (const { arrivalAt, date } of messages) {
+        if (arrivalAt !== undefined && arrivalAt !== Date.parse(date)) notesArrivals = true;
         const age = now() - (arrivalAt ?? Number.NaN);
         // A time to come says nothing but that it is wrong.
         if (age > -CLOCK_STEP) ahead = Math.min(ahead, Math.max(0, age));
       }
-      const limit = completeAt === undefined ? undefined : completeAt - ahead - MAY_BE_LATE;
+      const limit = completeOnServer() - MAY_BE_LATE;
       const news = messages.filter((message) => {
-        const { messageId, arrivalAt, date } = message;
-        // A server keeps the time of arrival when it moves a letter.
-        const letter = `${arrivalAt ?? date} ${messageId ?? ''}`;
-        const isOld = arrivalAt !== undefined && limit !== undefined && arrivalAt < limit;
-        const isReturned = (messageId && seen.has(letter)) || wasBrought(message, letter) || isOld;
-        seen.add(letter);
-        return !isReturned;
+        const { messageId, arrivalAt = Number.NaN } = message;
+        const letter = letterKey(message);
+        const isOld = notesArrivals && arrivalAt < limit;
+        return !((messageId && seen.has(letter)) || wasBrought(message, letter) || isOld);
       });
+      // Two copies that lie there at the same time are two letters.
+      for (const message of messages) seen.add(letterKey(message));
       forgetOldest(seen);
-      if (isComplete) completeAt = askedAt;
+      // The clock may have been set back since.
+      if (isComplete) completeAt = Math.min(askedAt, now());
       return news;
     },
   };
 }
+
+/** A server keeps the time of arrival and the size when it moves a letter. The copy from a mailing list has its own. */
+const letterKey = ({ arrivalAt, date, size, messageId }: MessageSummary) =>
+  `${arrivalAt ?? date} ${size} ${messageId}`;
 
 function forgetOldest(entries: Set<string> | Map<string, unknown>): void {
   for (const key of entries.keys()) {
