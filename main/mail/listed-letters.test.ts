@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { startDovecot } from '../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../tests/test-account.ts';
@@ -49,6 +49,37 @@ test.each([
     await vi.waitFor(async () => expect(await server.log()).toContain(headers));
   },
 );
+
+test('a server whose count of changes stands still hides a mark for five minutes at most, and no other letter', async () => {
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let [subject, flags, day] = ['Старое', '', '01'];
+  const row = (items: string) =>
+    `* 1 FETCH (UID 1 FLAGS (${flags}) INTERNALDATE "${day}-Jan-2026 10:00:00 +0000"${items})\n$ OK`;
+  const whole = () => row(` RFC822.SIZE 9 BODY[HEADER.FIELDS (SUBJECT)] "Subject: ${subject}"`);
+  await using server = await startScriptedImap({
+    SELECT: '* 1 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [UIDNEXT 2] ok\n* OK [HIGHESTMODSEQ 1] ok\n$ OK',
+    'FETCH 1:1': (command) => (command.includes('HEADER') ? whole() : row('')),
+    'UID FETCH 1': whole,
+  });
+  const account = testAccount(user, server);
+  const mail = createMailService();
+  const list = async () => {
+    const { messages } = await mail.listMessages(account, {
+      folder: 'INBOX',
+      stable: true,
+      headersOnly: true,
+    });
+    return messages.map(({ subject, read }) => [subject, read]);
+  };
+  expect(await list()).toEqual([['Старое', false]]);
+  flags = '\\Seen';
+  vi.setSystemTime(Date.now() + 5 * 60_000);
+  expect(await list()).toEqual([['Старое', true]]);
+  [subject, day] = ['Совсем другое', '02'];
+  vi.setSystemTime(Date.now() + 5 * 60_000);
+  expect(await list()).toEqual([['Совсем другое', true]]);
+});
 
 test('the letters of another server take the place of those that had the same numbers', async () => {
   const mail = createMailService();

@@ -1,9 +1,12 @@
+import { isPauseOver } from '../kit/pause-over.ts';
 import type { FetchedMessage, ImapClient, OpenMailbox } from './imap/imap-client.ts';
 import type { DirectAccount } from './mail-connection.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 
 /** As many as a list of all folders usually shows. */
 const MAX_FOLDERS = 60;
+/** Some servers tell the same count of changes for ever. */
+const TRUST_MS = 5 * 60_000;
 
 type ListedFolder = {
   uidValidity: string;
@@ -11,6 +14,8 @@ type ListedFolder = {
   /** The marks of the letters that were asked for since the folder was last found changed. */
   marks: Map<number, FetchedMessage>;
   version: string | undefined;
+  /** Until then nothing is asked again of the same version. */
+  trustedUntil: number;
   /** The newest letters of that version, as they were asked for. */
   newest?: { range: string; rows: FetchedMessage[] };
 };
@@ -39,10 +44,13 @@ export class ListedLetters {
   async #fetchRange(client: ImapClient, folder: ListedFolder, range: string): Promise<FetchedMessage[]> {
     const { letters } = folder;
     if (letters.size === 0) return client.fetchBySequence(range, SUMMARY_ITEMS);
-    const marks = await client.fetchBySequence(range, { flags: true });
-    const unknown = marks.flatMap(({ uid }) => (letters.has(uid) ? [] : [uid]));
+    const marks = await client.fetchBySequence(range, { flags: true, internalDate: true });
+    // Some servers number every folder alike, also one that took the place of another.
+    const isKnown = ({ uid, internalDate }: FetchedMessage) =>
+      letters.has(uid) && letters.get(uid)?.internalDate?.valueOf() === internalDate?.valueOf();
+    const unknown = marks.flatMap((row) => (isKnown(row) ? [] : [row.uid]));
     const fresh = unknown.length > 0 ? await client.fetch(unknown, SUMMARY_ITEMS) : [];
-    const known = marks.flatMap(({ uid, flags }) => {
+    const known = marks.filter(isKnown).flatMap(({ uid, flags }) => {
       const letter = letters.get(uid);
       return letter && flags ? [{ ...letter, flags }] : [];
     });
@@ -75,10 +83,12 @@ export class ListedLetters {
     const folder: ListedFolder =
       before?.uidValidity === uidValidity
         ? before
-        : { uidValidity, letters: new Map(), marks: new Map(), version: undefined };
+        : { uidValidity, letters: new Map(), marks: new Map(), version: undefined, trustedUntil: 0 };
     const version = versionOf(mailbox);
-    if (version === undefined || version !== folder.version) {
+    const isTrusted = version !== undefined && !isPauseOver(folder.trustedUntil, TRUST_MS);
+    if (!isTrusted || version !== folder.version) {
       folder.version = version;
+      folder.trustedUntil = Date.now() + TRUST_MS;
       folder.marks.clear();
       delete folder.newest;
     }

@@ -27,12 +27,14 @@ export async function withArchiveMailbox<Result>(
   signal?: AbortSignal,
 ): Promise<Result> {
   const folder = folderName(path);
+  const isAwaited = () => context.connections.of(account.id).isAwaited;
   const work = async (client: ImapClient, direct: DirectAccount) => {
     await client.openMailbox(folder, { readOnly: true });
     const uidValidity = mailboxEpoch(client);
     if (!isUidValidity(uidValidity)) fail('Сервер не сообщил версию папки.', 'ARCHIVE_UIDVALIDITY');
     const headUid = await highestUid(client);
-    return operation(new FolderPass(client, direct, folder, uidValidity, headUid, signal));
+    const pass = new FolderPass(client, direct, folder, uidValidity, headUid, signal);
+    return operation(Object.assign(pass, { isAwaited }));
   };
   return withClient(context, account, work, { signal });
 }

@@ -160,6 +160,8 @@ export type ArchiveMailboxWindow = {
   headUid: number;
   /** Where the server counts the changes of a folder. */
   changes?: FolderChanges;
+  /** Whether somebody else waits for this connection, because the server allows no other. */
+  isAwaited?(): boolean;
   bounds(): Promise<{ first: number; last: number }>;
   list(first: number, last: number, options?: { splitFetch?: boolean }): Promise<ArchiveSummary[]>;
   listFlags(first: number, last: number): Promise<FlagRecord[]>;
@@ -177,7 +179,6 @@ export type ArchiveMailboxWindow = {
   ): Promise<Result>;
 };
 
-/** Every mail operation of one account, whatever serves it. The stored account always comes first. */
 /** Takes the rename of a folder back when what had to follow it has failed. */
 export type FolderRestorer = {
   restoreMailFolderPath(
@@ -187,6 +188,7 @@ export type FolderRestorer = {
   ): Promise<void>;
 };
 
+/** Every mail operation of one account, whatever serves it. The stored account always comes first. */
 export type MailProvider = {
   testConnection(
     account: MailAccount,

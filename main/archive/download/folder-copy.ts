@@ -68,7 +68,7 @@ export class FolderCopy {
   async download({ rows, ...range }: ListedRange, isRetry = false): Promise<{ verified: Promise<void> }> {
     if (range.first > range.last) return { verified: Promise.resolve() };
     const missing = await this.#missing(rows, isRetry);
-    await this.#step.myTurn();
+    await this.#myTurn();
     const small = (await this.#window.fetchSmall?.(missing)) ?? new Map<number, Buffer>();
     const storing = this.#storeSmall(missing, small);
     // Whoever waits for it later is told of its failure then.
@@ -77,7 +77,7 @@ export class FolderCopy {
     try {
       for (const row of missing) {
         if (small.has(row.uid)) continue;
-        await this.#step.myTurn();
+        await this.#myTurn();
         if (!(await this.#store(row))) gone.add(row.uid);
       }
     } catch (error) {
@@ -130,6 +130,11 @@ export class FolderCopy {
       }
     }
     return hasChanged;
+  }
+
+  async #myTurn(): Promise<void> {
+    // Whoever waits for this connection can't go first.
+    if (!this.#window.isAwaited?.()) await this.#step.myTurn();
   }
 
   async #missing<Row extends { uid: number }>(rows: readonly Row[], isRetry: boolean): Promise<Row[]> {

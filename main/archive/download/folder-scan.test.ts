@@ -2,29 +2,37 @@ import { expect, test } from 'vitest';
 import { startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { openTestArchive } from '../../../tests/test-archive.ts';
+import { createImapClient } from '../../mail/imap/imap-client.ts';
 import { createMailService } from '../../mail/mail-service.ts';
 import { SUMMARY_ITEMS } from '../../mail/message-summary.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { scanFolder } from './folder-scan.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
+/** A connection to a server that tells the same count of changes for ever. */
+const createImap: typeof createImapClient = (...settings) => {
+  const client = createImapClient(...settings);
+  const counting = { get: () => client.mailbox && { ...client.mailbox, highestModseq: '1' } };
+  return Object.create(client, { mailbox: counting });
+};
 /** More than are looked at each time where the server doesn't tell what has changed. */
 const LETTERS = 600;
 const path = 'INBOX';
 
 test.each([
-  { server: 'counts its changes', without: [], oldMark: true },
-  { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const, oldMark: false },
+  { server: 'counts its changes', without: [], newMark: true, oldMark: true },
+  { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const, newMark: true, oldMark: false },
+  { server: 'counts them wrongly', without: [], newMark: false, oldMark: false, createImap },
 ])(
   'a whole copy follows old letters too, and takes no headers again, where the server $server',
-  async ({ without, oldMark }) => {
+  async ({ without, newMark, oldMark, ...counting }) => {
     await using server = await startDovecot({ users: [user], without });
     const letter = (_: unknown, index: number) => ({ source: `Subject: ${index + 1}\r\n\r\nТекст\r\n` });
     await server.addMessages(user.email, path, Array.from({ length: LETTERS }, letter));
     await using stored = await openTestArchive();
     const { archive } = stored;
     const account = testAccount(user, server);
-    const mail = createMailService();
+    const mail = createMailService(counting);
     const scan = async () => {
       const { signal } = new AbortController();
       const quiet = () => {};
@@ -41,15 +49,19 @@ test.each([
     await other.updateFlags(account, { folder: path, uid: 1, read: true });
     await other.updateFlags(account, { folder: path, uid: LETTERS, read: true });
     const latest = await scan();
-    expect((await copyOf(LETTERS))?.read).toBe(true);
+    expect((await copyOf(LETTERS))?.read).toBe(newMark);
     expect((await copyOf(1))?.read).toBe(oldMark);
+    // An hour later.
+    await archive.setFolder(account.id, path, { ...latest, auditAfter: 0 } as ImapFolderState);
+    const looked = await scan();
+    expect((await copyOf(LETTERS))?.read).toBe(true);
+    expect((await copyOf(1))?.read).toBe(true);
 
     await other.batchMessages(account, { folder: path, uids: [2], action: 'trash' });
     await archive.remove({ accountId: account.id, folder: path, uid: 3, uidValidity: state.uidValidity });
-    // An hour later.
-    await archive.setFolder(account.id, path, { ...latest, auditAfter: 0 } as ImapFolderState);
+    // Another hour later.
+    await archive.setFolder(account.id, path, { ...looked, auditAfter: 0 } as ImapFolderState);
     await scan();
-    expect((await copyOf(1))?.read).toBe(true);
     expect(await copyOf(2)).toBeNull();
     expect((await copyOf(3))?.subject).toBe('3');
 

@@ -167,13 +167,19 @@ class FolderScan {
       ? this.#step.retriesFailures || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
       : !isPauseOver(auditAfter, AUDIT_MS);
     if (!isDue) return;
-    if (!(await this.#followChanges())) {
-      const { listFlags: read, nearestUid } = this.#window;
-      const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
-      const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
-      if (await this.#copy.reconcile(seen, seen.rows)) this.#step.onChange();
-    }
+    if (!(await this.#followChanges())) await this.#compareNewest();
     state.flagsCheckedAt = Date.now();
+  }
+
+  /** True when anything was different here. */
+  async #compareNewest(): Promise<boolean> {
+    const { floorUid, headUid } = this.#copy.state;
+    const { listFlags: read, nearestUid } = this.#window;
+    const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
+    const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
+    const hasChanged = await this.#copy.reconcile(seen, seen.rows);
+    if (hasChanged) this.#step.onChange();
+    return hasChanged;
   }
 
   /** Takes over what was changed since the last time. False when the server doesn't tell, or messages are gone, too. */
@@ -210,7 +216,7 @@ class FolderScan {
         await noted.at(-DOWNLOADS);
         const { verified } = await this.#copy.download(listed);
         noted.push(this.#note(progress, verified));
-        if (performance.now() >= deadline) return;
+        if (performance.now() >= deadline || this.#window.isAwaited?.()) return;
       }
     } finally {
       await Promise.allSettled([next]);
@@ -258,7 +264,8 @@ class FolderScan {
     const isBeginning = state.auditTo === 0;
     if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_MS)) return;
     if (isBeginning) {
-      if (isAsAudited(state, this.#window)) {
+      // Some servers tell the same count of changes for ever.
+      if (isAsAudited(state, this.#window) && !(await this.#compareNewest())) {
         state.auditAfter = Date.now() + AUDIT_MS;
         return;
       }

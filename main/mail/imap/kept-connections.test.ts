@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { startScriptedImap } from '../../../tests/mail-servers/scripted-imap.ts';
 import { testAccount } from '../../../tests/test-account.ts';
+import { withArchiveMailbox } from '../mail-archive-window.ts';
 import { withClient } from '../mail-connection.ts';
 import { listMessages } from '../mail-list.ts';
 import { createMailService } from '../mail-service.ts';
@@ -53,14 +54,15 @@ test('a connection of the old password serves nobody who gives another one', asy
   await expect(mail.listMessages(mistaken, page)).rejects.toMatchObject({ authenticationFailed: true });
 });
 
-test('where the server allows only one connection, everybody waits for it', async () => {
+test('where the server allows only one connection, everybody waits for it, and the archive is told so', async () => {
   await using strict = await startDovecot({ users: [user], connections: 1 });
   const context = mailServiceContext();
   const account = testAccount(user, strict);
   const { promise: isAsked, resolve: ask } = Promise.withResolvers<Promise<unknown>>();
-  await withClient(context, account, async () => {
+  await withArchiveMailbox(context, account, 'INBOX', async ({ isAwaited }) => {
+    expect(isAwaited?.()).toBe(false);
     ask(listMessages(context, account, page));
-    while (!/connections.*exceeded/.test(await strict.log())) await setTimeout(20);
+    await expect.poll(() => isAwaited?.()).toBe(true);
   });
   await expect(isAsked).resolves.toMatchObject({ messages: [] });
 });

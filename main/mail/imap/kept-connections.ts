@@ -9,8 +9,8 @@ const USUAL_CONNECTIONS = 3;
 const SHORT_PATIENCE_MS = 250;
 /** The same, where the mailbox has its usual connections. */
 const PATIENCE_MS = 1_000;
-/** The same, where the server has refused one more. */
-const LIMIT_PATIENCE_MS = 10_000;
+/** The same, where the server has refused one more: whoever has the connection may be in the middle of a long letter. */
+const LIMIT_PATIENCE_MS = 60_000;
 /** A connection that was silent for longer may have ended without a word: in the router, or while the computer slept. */
 const TRUSTED_MS = 10_000;
 
@@ -88,6 +88,11 @@ class MailboxConnections {
         this.#isLimited = true;
       }
     }
+  }
+
+  /** Somebody waits for one that is in use, because the server allows no more. */
+  get isAwaited(): boolean {
+    return this.#isLimited && this.#waiting.size > 0;
   }
 
   get #patience(): number {
