@@ -11,6 +11,11 @@ const WORDS =
   );
 const folder = ['a', 'INBOX', '7'] as const;
 
+const secretLetter = (uid: number) => ({
+  summary: testMessage(uid),
+  content: Buffer.from(`\r\nsecret${uid}\r\n`),
+});
+
 /** Always the same row of numbers below `end`. */
 function numbers(seed: number) {
   let state = seed;
@@ -67,11 +72,7 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
 
 test('an archive of an earlier version finds all at once, and soon without opening each letter', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
-  const letter = (uid: number) => ({
-    summary: testMessage(uid),
-    content: Buffer.from(`\r\nsecret${uid}\r\n`),
-  });
-  await test.archive.putAll([1, 2, 3].map(letter));
+  await test.archive.putAll([1, 2, 3].map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
   for (const name of ['TRIGGER letter_words_added', 'TRIGGER letter_words_removed', 'TABLE letter_words']) {
@@ -91,11 +92,7 @@ test('an archive of an earlier version finds all at once, and soon without openi
 
 test('filters of another version are made anew, also beside a letter whose record is damaged', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
-  const letter = (uid: number) => ({
-    summary: testMessage(uid),
-    content: Buffer.from(`\r\nsecret${uid}\r\n`),
-  });
-  await test.archive.putAll([1, 2, 3].map(letter));
+  await test.archive.putAll([1, 2, 3].map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
   const before = database.prepare('SELECT data FROM letter_words').all();
@@ -112,4 +109,22 @@ test('filters of another version are made anew, also beside a letter whose recor
   const after = database.prepare('SELECT data FROM letter_words').all();
   expect(after).toHaveLength(3);
   expect(after.filter((row, index) => String(row.data) === String(before[index]?.data))).toEqual([]);
+});
+
+test('a filter that is damaged or belongs to another letter hides nothing; one outlasts a changed flag', async () => {
+  await using test = await openTestArchive();
+  await test.archive.putAll([1, 2, 3, 4, 5].map(secretLetter));
+  await test.archive.patch(testMessage(5), { read: true, starred: true });
+  await test.archive.close();
+  using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  database.exec(`
+    UPDATE letter_words SET data = (SELECT data FROM letter_words WHERE message = 5) WHERE message = 1;
+    UPDATE letter_words SET data = substr(data, 1, 20) WHERE message = 2;
+    UPDATE letter_words SET data = 'text' WHERE message = 3;
+  `);
+
+  const archive = await test.reopen();
+  for (const uid of [1, 2, 3, 4, 5]) expect(await found(archive, `secret${uid}`)).toEqual([uid]);
+  const { messages } = await archive.listPage(...folder, { query: 'nothing' });
+  expect(messages.map(({ uid }) => uid)).toEqual([3, 2, 1]);
 });

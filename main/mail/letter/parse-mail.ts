@@ -73,7 +73,10 @@ export async function parseMail(
   };
 }
 
-/** Only the text, for whoever reads thousands of letters. */
+/**
+ * Only the text, for whoever reads thousands of letters. When it changes for letters that are stored already, searches
+ * miss them unless `WORDS_VERSION` is raised.
+ */
 export async function readArchivedText(source: LetterSource): Promise<string> {
   return plainText((await readParts(source)).texts);
 }
