@@ -7,6 +7,7 @@ import { formatAttachmentSize } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useSingleAction } from '../kit/single-action.ts';
+import { dropPdfFrame, preparePdfFrame } from './pdf-process.ts';
 import { isPreviewableAttachment } from './preview-data.ts';
 import './attachments.css';
 
@@ -28,10 +29,14 @@ function isCalendarFile({ filename, contentType }: AttachmentInfo): boolean {
   return /\.ics$/i.test(filename) || /^text\/calendar(?:;|$)/i.test(contentType);
 }
 
+const isPdf = ({ filename, contentType }: AttachmentInfo) =>
+  /\.pdf$/i.test(filename) || /^application\/pdf(?:;|$)/i.test(contentType);
+
 /** The files of a letter. */
 export function AttachmentList(props: Props) {
   const { message, attachments, available, importing, onSave, onPreview, onImport, onZipSaved } = props;
   const hasZip = available && attachments.length > 1;
+  useEffect(() => dropPdfFrame, []);
   return (
     <section className="attachments" aria-label="Вложения">
       <AttachmentListHeading
@@ -54,7 +59,12 @@ export function AttachmentList(props: Props) {
                 <Download />
               </button>
               {available && isPreviewableAttachment(attachment) && (
-                <IconButton label={`Просмотреть ${filename}`} onClick={() => onPreview(ref, filename)}>
+                <IconButton
+                  label={`Просмотреть ${filename}`}
+                  onPointerEnter={isPdf(attachment) ? preparePdfFrame : undefined}
+                  onFocus={isPdf(attachment) ? preparePdfFrame : undefined}
+                  onClick={() => onPreview(ref, filename)}
+                >
                   <Eye />
                 </IconButton>
               )}

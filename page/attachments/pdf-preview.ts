@@ -1,8 +1,8 @@
-import { createProcessFrame, newFrameProcess } from '../kit/frame-process.ts';
 import { connectCalls } from '../kit/port-calls.ts';
 import { untilAborted } from '../kit/until-aborted.ts';
 import type { PdfFrameCalls, PdfPageCalls, PdfResource } from './frame/pdf-calls.ts';
 import type { PdfFile } from './open-preview.ts';
+import { takePdfFrame } from './pdf-process.ts';
 import { unsupportedPreview } from './preview-data.ts';
 
 const PREVIEW_TIMEOUT_MS = 20_000;
@@ -20,8 +20,7 @@ async function load({ kind, filename }: PdfResource): Promise<Uint8Array<ArrayBu
 /** Opens a PDF file in a process of its own, which ends with the preview. */
 export async function openPdfPreview(data: Uint8Array<ArrayBuffer>, signal: AbortSignal): Promise<PdfFile> {
   signal.throwIfAborted();
-  const frame = createProcessFrame(newFrameProcess(), 'pdf.html');
-  document.body.append(frame.element);
+  const frame = takePdfFrame();
   const { port1: port, port2 } = new MessageChannel();
   const ask = connectCalls<PdfFrameCalls, PdfPageCalls>(port, { load });
   void frame.loaded.then(() => {

@@ -12,7 +12,10 @@ type Props = {
   className?: string;
   pressed?: boolean | undefined;
   shortcut?: { key: string; hint: string } | undefined;
-} & Pick<ComponentProps<'button'>, 'ref' | 'aria-expanded' | 'aria-haspopup' | 'aria-controls'>;
+} & Pick<
+  ComponentProps<'button'>,
+  'ref' | 'aria-expanded' | 'aria-haspopup' | 'aria-controls' | 'onPointerEnter' | 'onFocus'
+>;
 
 export function IconButton(props: Props) {
   const {

@@ -85,14 +85,11 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
   await page.keyboard.press('Escape');
 
   // The browser ends a process that takes too much memory. Nobody waits for its drawing any longer.
-  const others = await rendererProcesses(page);
   await page.getByRole('button', { name: 'Просмотреть curves.pdf' }).click();
   await page.getByText('Страница 1 из 1').waitFor();
   // After the end of any frame's process the page object refuses to look.
   const window = await page.context().newCDPSession(page);
-  const drawing = (await rendererProcesses(page)).filter((id) => !others.includes(id));
-  expect(drawing).toHaveLength(1);
-  process.kill(drawing[0] as number, 'SIGKILL');
+  process.kill(await newestRenderer(page), 'SIGKILL');
   await expect
     .poll(
       async () => {
@@ -104,8 +101,9 @@ test('PDF files that a browser would draw for minutes hold nothing up, and the n
     .toContain('Не удалось открыть PDF.');
 });
 
-async function rendererProcesses(page: OpenProgram['page']): Promise<number[]> {
+/** The process that draws the PDF file opened last. */
+async function newestRenderer(page: OpenProgram['page']): Promise<number> {
   const browser = await page.context().browser()?.newBrowserCDPSession();
   const { processInfo } = (await browser?.send('SystemInfo.getProcessInfo')) ?? { processInfo: [] };
-  return processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id);
+  return Math.max(...processInfo.filter(({ type }) => type === 'renderer').map(({ id }) => id));
 }
