@@ -9,11 +9,17 @@ import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { scanFolder } from './folder-scan.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
-/** A connection to a server that tells the same count of changes for ever. */
-const createImap: typeof createImapClient = (...settings) => {
+/** Connections to a server that tells the same count of changes for ever, and to one that counts and then names none. */
+const standingStill: typeof createImapClient = (...settings) => {
   const client = createImapClient(...settings);
   const counting = { get: () => client.mailbox && { ...client.mailbox, highestModseq: '1' } };
   return Object.create(client, { mailbox: counting });
+};
+const refusing: typeof createImapClient = (...settings) => {
+  const client = createImapClient(...settings);
+  const fetch: typeof client.fetch = async (uids, items) =>
+    items.changedSince ? Promise.reject(new Error('Unknown command')) : client.fetch(uids, items);
+  return Object.create(client, { fetch: { value: fetch } });
 };
 /** More than are looked at each time where the server doesn't tell what has changed. */
 const LETTERS = 600;
@@ -22,7 +28,14 @@ const path = 'INBOX';
 test.each([
   { server: 'counts its changes', without: [], newMark: true, oldMark: true },
   { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const, newMark: true, oldMark: false },
-  { server: 'counts them wrongly', without: [], newMark: false, oldMark: false, createImap },
+  {
+    server: 'counts them wrongly',
+    without: [],
+    newMark: false,
+    oldMark: false,
+    createImap: standingStill,
+  },
+  { server: 'names none of them', without: [], newMark: true, oldMark: false, createImap: refusing },
 ])(
   'a whole copy follows old letters too, and takes no headers again, where the server $server',
   async ({ without, newMark, oldMark, ...counting }) => {

@@ -192,7 +192,9 @@ class FolderScan {
     const isCounting = followed && BigInt(modseq) >= BigInt(followed.modseq);
     const isSame = followed?.modseq === modseq && followed.exists === exists;
     if (isSame) return true;
-    const changed = isCounting ? await changes.since(followed.modseq) : [];
+    // Some servers count and then don't understand the question. A lost connection fails the next one, too.
+    const changed = isCounting ? await changes.since(followed.modseq).catch(() => undefined) : [];
+    if (!changed) return false;
     if (await this.#copy.change(changed)) this.#step.onChange();
     state.followed = { modseq, exists, headUid };
     const arrived = changed.filter(({ uid }) => uid > (followed?.headUid ?? 0));
