@@ -71,23 +71,25 @@ function serveMailbox({ rows = 0, drafts = [] }: ServedMail): void {
     externalImagePreferences: {},
     folderAppearances: {},
   };
+  const served: Record<string, unknown> = {
+    setInterfaceScale: ignore,
+    onOpenNotification: ignore,
+    onOpenMailReminderNotification: ignore,
+    onMailReminderDue: ignore,
+    onAccountsChanged: ignore,
+    onMailArchiveChanged: ignore,
+    getState: async () => state,
+    saveDraft: async (draft: object) => ({ ...draft, attachments: [] }),
+    listMessages: async () => ({
+      ...reply,
+      messages,
+      nextCursor: { a: null },
+      inboxUnread: {},
+      checkedScopes: ['a'],
+    }),
+  };
+  const refused = () => Promise.reject(new Error('This is not served here.'));
   Object.assign(window, {
-    velmora: {
-      setInterfaceScale: ignore,
-      onOpenNotification: ignore,
-      onOpenMailReminderNotification: ignore,
-      onMailReminderDue: ignore,
-      onAccountsChanged: ignore,
-      onMailArchiveChanged: ignore,
-      getState: async () => state,
-      saveDraft: async (draft: object) => ({ ...draft, attachments: [] }),
-      listMessages: async () => ({
-        ...reply,
-        messages,
-        nextCursor: { a: null },
-        inboxUnread: {},
-        checkedScopes: ['a'],
-      }),
-    },
+    velmora: new Proxy(served, { get: (known, name) => known[String(name)] ?? refused }),
   });
 }
