@@ -5,7 +5,7 @@ import type { SyncSession } from './sync-session.ts';
 import { travellingSettings } from './travelling-settings.ts';
 
 /** What this computer and the server copy last agreed on. Nothing: they have never met. */
-export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published'>;
+export type Baselines = Pick<AutoSyncState, 'base' | 'settingsBase' | 'published' | 'keptApart'>;
 
 /** Those of a session that has ended, or that the user has put on hold. */
 export type KeptBaselines = Baselines & {
@@ -62,10 +62,11 @@ function resetBaselines(profile: ProfileDocument): Baselines {
   };
 }
 
-export function baselinesOf({ base, settingsBase, published }: Baselines): Baselines {
+export function baselinesOf({ base, settingsBase, published, keptApart }: Baselines): Baselines {
   return {
     ...(base && { base }),
     ...(settingsBase && { settingsBase }),
     ...(published && { published }),
+    ...(keptApart && { keptApart }),
   };
 }

@@ -129,6 +129,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const settings = travelling.plan(local.settings, remote.settings, known.settingsBase, {
       isFirst,
       keepsUnchanged: session.dataGeneration !== undefined && isPublished,
+      keptApart: auto.keptApart,
       accounts: plan.remoteAfter,
     });
     if (plan.conflicts.length > 0 || settings.conflicts.length > 0) {
@@ -219,6 +220,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   async function commit(planned: Planned & { next: NextCopy }) {
     const { started, remote, plan, settings, local, next, travelling } = planned;
     const sections = Object.keys({ ...settings.pull, ...settings.joined });
+    const joined = Object.keys(settings.joined).map(travelling.nameOf);
+    const keptApart = (started.auto.keptApart ?? []).filter((section) => !joined.includes(section));
     const isComplete = await mutate((profile) => {
       requireUnchanged(profile, started);
       if (next.written && !isSameLocal(profile, local)) {
@@ -228,6 +231,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         Object.assign(profile.sync ?? {}, { revision: next.revision });
         setAuto(profile, {
           ...withoutAbsent({ base, settingsBase, lastSynced }),
+          keptApart,
           status: 'ready',
           published: true,
         });
@@ -246,7 +250,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       Object.assign(profile.sync ?? {}, { revision: next.revision, remoteNeedsPull: false, lastSynced });
       const base = { local: fingerprints(profile.accounts), remote: fingerprints(plan.remoteAfter) };
       const settingsBase = travelling.baseline(captureSyncSettings(profile), next.settings);
-      setAuto(profile, synced(started.auto, base, lastSynced, settingsBase));
+      setAuto(profile, synced({ ...started.auto, keptApart }, base, lastSynced, settingsBase));
       delete profile.syncCopiesWritten;
       return true;
     });

@@ -144,7 +144,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
           const incoming = transfer.entries.map(({ account }) => account);
           if (sections.length > 0)
             travellingSettings(profile).takeOver(profile, transfer.incomingSettings, incoming);
-          settlePull(profile, transfer, transfer.remote);
+          settlePull(profile, transfer, transfer.remote, applySettings);
         }
         return counts;
       });
@@ -230,7 +230,12 @@ function applyAccounts(
 }
 
 /** After the review automatic sync goes on from what the user saw. What only this computer changed is still to go out. */
-function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote: PulledCopy): void {
+function settlePull(
+  profile: ProfileDocument,
+  transfer: PendingTransfer,
+  remote: PulledCopy,
+  applySettings: boolean,
+): void {
   const { sync, accounts } = profile;
   if (!sync) return;
   Object.assign(sync, {
@@ -254,8 +259,11 @@ function settlePull(profile: ProfileDocument, transfer: PendingTransfer, remote:
     if (hash === undefined) delete settingsBase?.local[name];
     else if (settingsBase) settingsBase.local[name] = hash;
   }
-  const { published } = sync.auto;
-  sync.auto = synced(sync.auto, base, sync.lastSynced ?? '', settingsBase);
+  const { published, keptApart = [] } = sync.auto;
+  const reviewed = Object.keys(transfer.incomingSettings).map(travelling.nameOf);
+  const others = keptApart.filter((section) => !reviewed.includes(section));
+  const reviewedState = { ...sync.auto, keptApart: applySettings ? others : [...others, ...reviewed] };
+  sync.auto = synced(reviewedState, base, sync.lastSynced ?? '', settingsBase);
   if (!published) delete sync.auto.published;
 }
 

@@ -3,6 +3,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import { accountRefs } from '../settings/mailbox-scope.ts';
 import { type Baseline, planSyncSettings, settingsBaseline } from './planner/account-auto-sync.ts';
 import { joinSettings } from './settings/first-meeting.ts';
+import type { Side } from './settings/settings-conflict.ts';
 import { applySyncSettings, captureSyncSettings, refFor } from './settings/sync-settings.ts';
 import type { CopiedSetting } from './settings/synced-setting.ts';
 import { copiedSettings, type SyncSettings } from './settings/synced-settings.ts';
@@ -17,7 +18,12 @@ export type TravelPlan = {
   joined: SyncSettings;
   conflicts: Section[];
 };
-type Meeting = { isFirst: boolean; keepsUnchanged: boolean; accounts: Accounts };
+type Meeting = {
+  isFirst: boolean;
+  keepsUnchanged: boolean;
+  keptApart?: readonly string[] | undefined;
+  accounts: Accounts;
+};
 
 const settings: Partial<Record<string, CopiedSetting<object>>> = copiedSettings;
 
@@ -65,23 +71,28 @@ export function travellingSettings(profile: ProfileDocument) {
       local: SyncSettings,
       remote: SyncSettings | undefined,
       base: Baseline | undefined,
-      { isFirst, keepsUnchanged, accounts }: Meeting,
+      { isFirst, keepsUnchanged, keptApart = [], accounts }: Meeting,
     ): TravelPlan {
       const [ours, theirs] = [select(local), select(remote)];
       if (isFirst) return { pull: {}, push: {}, ...joinSettings(ours, theirs, accounts, 'browser') };
       const plan = planSyncSettings(compared(local), compared(remote), base, keepsUnchanged);
       const pick = (settings: SyncSettings, isPicked: (name: string) => boolean): SyncSettings =>
         Object.fromEntries(Object.entries(settings).filter(([section]) => isPicked(nameOf(section))));
+      const isKept = (name: string) => keptApart.includes(name);
       // This computer has it since they last agreed, or has never compared it.
       const isMet = (name: string) =>
         plan.conflicts.includes(name) && base !== undefined && !(name in base.local);
-      const { joined, conflicts } = joinSettings(pick(ours, isMet), pick(theirs, isMet), accounts, 'windows');
+      const join = (preferred: Side, isPicked: (name: string) => boolean) =>
+        joinSettings(pick(ours, isPicked), pick(theirs, isPicked), accounts, preferred);
       const changed = pick(ours, (name) => plan.conflicts.includes(name) && !isMet(name));
+      // A change on one side must not take away what the other has kept beside it.
+      const here = join('windows', (name) => isMet(name) || (isKept(name) && name in plan.push));
+      const there = join('browser', (name) => isKept(name) && name in plan.pull);
       return {
-        pull: pick(theirs, (name) => name in plan.pull),
-        push: pick(ours, (name) => name in plan.push),
-        joined,
-        conflicts: [...(Object.keys(changed) as Section[]), ...conflicts],
+        pull: pick(theirs, (name) => name in plan.pull && !isKept(name)),
+        push: pick(ours, (name) => name in plan.push && !isKept(name)),
+        joined: { ...here.joined, ...there.joined },
+        conflicts: [...(Object.keys(changed) as Section[]), ...here.conflicts, ...there.conflicts],
       };
     },
 

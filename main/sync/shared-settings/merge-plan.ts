@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { hash } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
@@ -25,6 +25,8 @@ import type { SharedSettingsRecord } from './shared-settings-record.ts';
 
 /** Of writes that never arrive, the last few tell enough. */
 const MAX_UNANSWERED = 4;
+/** A service is restored from a backup of the last weeks. */
+const MAX_AGREED = 200;
 
 export type FetchedDocument = { revision: number; document: WorkspaceDocument };
 /** A side that the user chose, and the conflict that it was chosen for. */
@@ -67,8 +69,11 @@ export function planMerge(
   const record = profile.workspaceSync;
   // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
   const isOlder = !isReset && revision < (record?.revision ?? 0);
-  const base = projectRemote((!isReset && !isOlder && record?.applied) || {}, mailboxes);
   const web = projectRemote(document, mailboxes);
+  // Unless it is just what all agreed on at some time: what is missing here was deleted since.
+  const isRestored = isOlder && record?.agreed?.includes(digestOf(web));
+  const remembered = isReset || isOlder ? undefined : record?.applied;
+  const base = isRestored ? web : projectRemote(remembered ?? {}, mailboxes);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
   const unanswered = isOlder ? [] : unansweredWrites(profile, mailboxes, web);
   const versions = { ...versionsOf(base, own, web), unanswered };
@@ -84,9 +89,7 @@ export function planMerge(
     return { merged, next };
   }
   const { merged, next } = settleConflict(settle, resolution, () =>
-    createHash('sha256')
-      .update(stableJson([revision, base, native]))
-      .digest('hex'),
+    hash('sha256', stableJson([revision, base, native])),
   );
 
   const stored = record?.applied;
@@ -180,10 +183,13 @@ export function commitMerge(
   const own = publicAccountGroups(profile)
     .map(idOf)
     .filter((id) => localGroupIds.has(id) || (mailboxes.size > 0 && !decided.has(id)));
+  const agreed = digestOf(plan.merged);
+  const earlier = isReset ? [] : (before?.agreed ?? []);
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
     revision: plan.revision,
+    agreed: [...earlier.filter((digest) => digest !== agreed), agreed].slice(-MAX_AGREED),
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
     ...(own.length > 0 && { localGroupIds: own }),
   };
@@ -201,6 +207,8 @@ export function noteWrite(profile: ProfileDocument, { own, merged, unanswered }:
   profile.sharedSettingsUnanswered = { ownerId: profile.sync?.userId ?? '', writes };
   return true;
 }
+
+const digestOf = (settings: WorkspaceProjection) => hash('sha256', stableJson(settings), 'base64');
 
 /** Once one is seen to have arrived, the others don't matter. */
 function unansweredWrites(

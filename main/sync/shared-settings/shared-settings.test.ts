@@ -1,7 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { lost, refused, repeated, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { createSyncDevice, MAILBOXES, type SyncDevice } from '../../../tests/sync-device.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
+import { workspaceDocument } from '../../../tests/sync-service/workspace-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 
 const READ = 'GET /v1/workspace';
@@ -307,23 +308,31 @@ test('answers that are lost again and again never look like a change of somebody
 test.each([
   { what: 'an earlier document', isEmpty: false },
   { what: 'no document any more', isEmpty: true },
-])('a service that has $what takes no settings away', async ({ isEmpty }) => {
-  const group = (id: string) => ({ id, name: id, parentId: null, accountIds: ['a-1'] });
-  const earlier = repeated();
-  await here.mutate((profile) => {
-    profile.accountGroups = [group(GROUP)];
-  });
-  await here.settings.refresh(true);
-  service.next(READ, earlier.record);
-  await here.mutate((profile) => void profile.accountGroups?.push(group(SEARCH)));
-  await here.settings.refresh(true);
+])(
+  'a service that has $what takes no settings away, and brings no deleted ones back',
+  async ({ isEmpty }) => {
+    const [deleted = ''] = MAILBOXES;
+    const setGroups = (...ids: string[]) =>
+      here.mutate((profile) => {
+        profile.accountGroups = ids.map((id) => ({ id, name: id, parentId: null, accountIds: [] }));
+      });
+    const groups = async ({ load }: SyncDevice) => (await load()).accountGroups?.map(({ id }) => id).sort();
+    const record = workspaceDocument(service.user('anna@example.org'));
+    const backup = isEmpty ? { ...record } : undefined;
+    await setGroups(GROUP, deleted);
+    for (const { settings } of [here, there]) await settings.refresh(true);
+    const earlier = backup ?? { ...record };
+    await setGroups(GROUP, SEARCH);
+    for (const { settings } of [here, there]) await settings.refresh(true);
 
-  service.next(READ, isEmpty ? refused(200, { revision: 0, payload: null }) : earlier.replay);
-  await here.settings.refresh(true);
-  await here.settings.refresh(true);
-  expect((await here.load()).accountGroups).toHaveLength(2);
-  expect(here.settings.error(await here.load())).toBeUndefined();
-});
+    Object.assign(record, earlier);
+    for (const { settings } of [there, here, there]) await settings.refresh(true);
+    for (const device of [here, there]) {
+      expect(await groups(device)).toEqual([GROUP, SEARCH]);
+      expect(device.settings.error(await device.load())).toBeUndefined();
+    }
+  },
+);
 
 test('the first sign-in after the registration tells a generation of the data, which is no reset', async () => {
   await here.edit(search('счёт'));
