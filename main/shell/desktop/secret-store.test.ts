@@ -67,3 +67,11 @@ test('what was sealed on Windows opens again after a start at which its key coul
   await writeFile(join(profile, 'Local State'), '{"os_cr');
   expect(String(await (await start('win32', { profile })).decrypt(sealed))).toBe('Пароль');
 });
+
+test('the key of a Windows profile that was only used for a moment is kept as soon as it is opened again', async () => {
+  const { path: profile } = temporaryFolder('system-key');
+  const sealed = await (await start('win32', { profile })).encrypt(Buffer.from('Пароль'));
+  await desktop.close();
+  await (await start('win32', { profile })).decrypt(sealed);
+  await expect.poll(() => readFile(join(profile, 'system-key.json')).catch(() => '')).not.toBe('');
+});

@@ -44,13 +44,17 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
     return true;
   });
 
-  /** From now on the profile can't do without the system's key. */
-  async function keepSystemKey({ locked }: Key): Promise<void> {
+  /**
+   * From now on the profile can't do without the system's key. One that opens what an earlier start has sealed is in the
+   * browser's file already.
+   */
+  async function keepSystemKey({ locked }: Key, isWritten: boolean): Promise<void> {
     if (isKept) return;
     isKept = true;
     const kept = keptKey?.();
     if (!kept || (await isKeptKeyInUse.get())) return;
-    setTimeout(() => kept.keep(locked).catch(console.error), WRITTEN_AFTER_MS).unref();
+    const delay = isWritten ? 0 : WRITTEN_AFTER_MS;
+    setTimeout(() => kept.keep(locked).catch(console.error), delay).unref();
   }
 
   async function makeKey(): Promise<Key> {
@@ -89,7 +93,7 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
       current ??= makeKey();
       const key = await current;
       const { locked, secret } = key;
-      void keepSystemKey(key);
+      void keepSystemKey(key, false);
       const header = Buffer.alloc(HEADER_BYTES);
       header.writeUInt8(VERSION);
       header.writeUInt16BE(locked.length, 1);
@@ -100,7 +104,7 @@ export function createSecretStore({ keptKey, onRefused }: Options = {}): SecretS
       if (sealed.length < HEADER_BYTES || sealed[0] !== VERSION) throw contentUnreadable();
       const start = HEADER_BYTES + sealed.readUInt16BE(1);
       const key = await keyOf(sealed.subarray(HEADER_BYTES, start));
-      void keepSystemKey(key);
+      void keepSystemKey(key, true);
       return openSealedBytes(sealed.subarray(start), key.secret, PURPOSE).catch((cause) => {
         throw contentUnreadable(cause);
       });
