@@ -52,6 +52,7 @@ class FolderPass implements ArchiveMailboxWindow {
   readonly uidValidity: string;
   readonly headUid: number;
   readonly changes?: NonNullable<ArchiveMailboxWindow['changes']>;
+  readonly marks?: NonNullable<ArchiveMailboxWindow['marks']>;
   readonly #client: ImapClient;
   readonly #account: DirectAccount;
   readonly #folder: string;
@@ -75,6 +76,7 @@ class FolderPass implements ArchiveMailboxWindow {
     this.#signal = signal;
     const { highestModseq: modseq, exists = 0 } = client.mailbox ?? {};
     if (modseq) this.changes = { modseq, exists, since: this.#changedSince };
+    else this.marks = { exists, of: this.#markedOf };
   }
 
   bounds = async (): Promise<{ first: number; last: number }> => {
@@ -120,6 +122,15 @@ class FolderPass implements ArchiveMailboxWindow {
     if (this.headUid === 0) return [];
     const rows = await this.#fetch(1, this.headUid, { flags: true, changedSince });
     return rows.map(flagRecord);
+  };
+
+  #markedOf = async (first: number, last: number): Promise<{ unread: number[]; starred: number[] }> => {
+    this.#assertCurrent();
+    const uid = `${messageUid(first)}:${messageUid(last)}`;
+    const unread = await this.#client.search({ uid, seen: false });
+    const starred = await this.#client.search({ uid, flagged: true });
+    this.#assertCurrent();
+    return { unread, starred };
   };
 
   /** Sequence numbers have no gaps, so a few questions find the way over any gap between UIDs. */

@@ -34,6 +34,7 @@ test('folders are listed with their counts, roles and limits', async () => {
     parentPath: 'Клиенты/Ромашка',
     total: 2,
     unread: 1,
+    version: expect.objectContaining({ exists: 2, headUid: 2 }),
   });
   expect(folders.get('Спам')).toMatchObject({ specialUse: '\\Junk', protected: true });
   expect(folders.get('INBOX')).toMatchObject({ protected: true, parentPath: '' });

@@ -13,6 +13,7 @@ import type { ImapClient, ImapFolder, Namespace } from './imap/imap-client.ts';
 import { ImapFailure } from './imap/imap-failure.ts';
 import { isSelectableFolder } from './imap/imap-values.ts';
 import { findSpamFolder } from './mail-folder-roles.ts';
+import type { ListedFolder } from './mail-provider.ts';
 
 type Tree = { folders: readonly ImapFolder[]; namespace: Namespace };
 type Verb = 'создать' | 'переименовать' | 'переместить' | 'удалить';
@@ -21,13 +22,13 @@ const specialFlags = /^\\(all|archive|drafts|flagged|important|inbox|junk|sent|s
 const NO_SUBFOLDERS = 'В этой папке нельзя создавать вложенные папки.';
 
 /** The folders that can hold mail, with their counts, as the page shows them. */
-export async function listMailFolders(client: ImapClient): Promise<MailFolder[]> {
+export async function listMailFolders(client: ImapClient): Promise<ListedFolder[]> {
   const folders = await client.listFolders({ counts: true });
   const namespace = await client.namespace();
   const spam = findSpamFolder(folders);
   const shown = folders.filter(isSelectableFolder).slice(0, MAX_SHOWN_FOLDERS);
   return shown.map((folder) => {
-    const { path, name, delimiter, parentPath, total, unread, specialUse = null } = folder;
+    const { path, name, delimiter, parentPath, total, unread, version, specialUse = null } = folder;
     // A server that keeps everything under "INBOX." shows those folders as its top level.
     const isTopLevel = delimiter && namespace.prefix && parentPath + delimiter === namespace.prefix;
     return {
@@ -39,6 +40,7 @@ export async function listMailFolders(client: ImapClient): Promise<MailFolder[]>
       ...folderPermissions(folder, namespace),
       ...(total !== undefined && { total }),
       ...(unread !== undefined && { unread }),
+      ...(version && { version }),
     };
   });
 }

@@ -147,11 +147,20 @@ export type InboxNotificationPage = {
 export type ArchiveSummary = MessageSummary & { flags: string[]; references: string[]; inReplyTo: string };
 export type FlagRecord = { uid: number; flags: string[]; read: boolean; starred: boolean };
 
-/** How the folder was at the beginning of a pass. While both numbers stay, nothing in it has changed. */
+/** How a folder was at some time. While both numbers stay, nothing in it has changed. */
 export type FolderVersion = { modseq: string; exists: number };
+export type ListedVersion = FolderVersion & { uidValidity: string; headUid: number };
+/** With its version where the server tells it beside the counts. */
+export type ListedFolder = MailFolder & { version?: ListedVersion };
 type FolderChanges = FolderVersion & {
   /** The marks of the messages that were changed or have arrived since. It says nothing of those that are gone. */
   since(modseq: string): Promise<FlagRecord[]>;
+};
+
+type FolderMarks = {
+  exists: number;
+  /** The unread and the starred messages of a range, which are few beside all that it holds. */
+  of(first: number, last: number): Promise<{ unread: number[]; starred: number[] }>;
 };
 
 /** One pass over one folder for the archive downloader. Its operations are awaited one at a time. */
@@ -160,6 +169,8 @@ export type ArchiveMailboxWindow = {
   headUid: number;
   /** Where the server counts the changes of a folder. */
   changes?: FolderChanges;
+  /** Where it doesn't. */
+  marks?: FolderMarks;
   /** Whether somebody else waits for this connection, because the server allows no other. */
   isAwaited?(): boolean;
   bounds(): Promise<{ first: number; last: number }>;
@@ -195,7 +206,7 @@ export type MailProvider = {
     accessToken?: string,
     signal?: AbortSignal,
   ): Promise<{ ok: true; account?: PublicMailAccount }>;
-  listFolders(account: MailAccount, signal?: AbortSignal): Promise<MailFolder[]>;
+  listFolders(account: MailAccount, signal?: AbortSignal): Promise<ListedFolder[]>;
   getInboxUnreadCount(account: MailAccount): Promise<number | null>;
   createMailFolder(
     account: MailAccount,

@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isInbox } from '../../../shared/mail/folder.ts';
+import type { ListedFolder, ListedVersion } from '../../mail/mail-provider.ts';
 import { type DownloadJob, newDownloadJob } from './download-scheduler.ts';
 
 /** The folder list of an account or, with a path, one step through a folder. */
@@ -6,6 +8,8 @@ export type ArchiveJob = DownloadJob & {
   readonly path?: string;
   /** Messages of the folder whose copies were damaged. */
   wanted: number[];
+  /** The folder as the last list told it. */
+  listed?: ListedVersion | undefined;
 };
 
 /** All that there is to do, in memory only. */
@@ -34,6 +38,16 @@ export class ArchiveJobs {
     const jobs = this.#folders.get(accountId) ?? new Map();
     this.#folders.set(accountId, jobs);
     for (const path of paths) if (!jobs.has(path)) jobs.set(path, newJob({ accountId, path }));
+  }
+
+  /** Folders that have changed since the last list are due at once; the others need not be opened. */
+  noteListed(accountId: string, folders: readonly ListedFolder[]): void {
+    for (const { path, version } of folders) {
+      const job = this.#folders.get(accountId)?.get(path);
+      if (!job) continue;
+      if (version && job.listed && !isDeepStrictEqual(version, job.listed)) job.dueAt = 0;
+      job.listed = version;
+    }
   }
 
   removeFolder(accountId: string, path: string): void {

@@ -42,7 +42,7 @@ export async function refreshCatalog(
   if (listed.length === 0) throw new UserError('Почтовый сервер не прислал список папок.');
   const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
   const stamp = { mailboxId: mailboxIdentity(account), ...(methodEpoch > 0 && { methodEpoch }) };
-  const live = listed.map((folder) => ({ ...folder, ...stamp }));
+  const live = listed.map(({ version: _, ...folder }) => ({ ...folder, ...stamp }));
 
   if (stored.some(({ mailboxId }) => !matchesMailboxIdentity(account, mailboxId))) {
     await current(archive.removeAccount(id));
@@ -57,5 +57,6 @@ export async function refreshCatalog(
   }
   await current(archive.replaceFolders(id, live));
   jobs.addFolders(id, [...paths]);
+  jobs.noteListed(id, listed);
   if (!isDeepStrictEqual(stored, live)) onChange();
 }

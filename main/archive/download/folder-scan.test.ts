@@ -26,7 +26,7 @@ const LETTERS = 600;
 const path = 'INBOX';
 
 test.each([
-  { server: 'counts its changes', without: [], newMark: true, oldMark: true },
+  { server: 'counts its changes', without: [], newMark: true, oldMark: true, staysClosed: true },
   { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const, newMark: true, oldMark: false },
   {
     server: 'counts them wrongly',
@@ -38,7 +38,7 @@ test.each([
   { server: 'names none of them', without: [], newMark: true, oldMark: false, createImap: refusing },
 ])(
   'a whole copy follows old letters too, and takes no headers again, where the server $server',
-  async ({ without, newMark, oldMark, ...counting }) => {
+  async ({ without, newMark, oldMark, staysClosed = false, ...counting }) => {
     await using server = await startDovecot({ users: [user], without });
     const letter = (_: unknown, index: number) => ({ source: `Subject: ${index + 1}\r\n\r\nТекст\r\n` });
     await server.addMessages(user.email, path, Array.from({ length: LETTERS }, letter));
@@ -46,12 +46,29 @@ test.each([
     const { archive } = stored;
     const account = testAccount(user, server);
     const mail = createMailService(counting);
+    let openings = 0;
+    const withArchiveMailbox: typeof mail.withArchiveMailbox = (...folder) => {
+      openings += 1;
+      return mail.withArchiveMailbox(...folder);
+    };
     const scan = async () => {
+      const listed = (await mail.listFolders(account)).find((folder) => folder.path === path)?.version;
+      openings = 0;
       const { signal } = new AbortController();
       const quiet = () => {};
       const wishes = { retriesFailures: false, wanted: [], myTurn: async () => {} };
       const told = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
-      while (await scanFolder({ archive, mail, account, path, signal, ...wishes, ...told }));
+      const step = {
+        archive,
+        mail: { withArchiveMailbox },
+        account,
+        path,
+        signal,
+        listed,
+        ...wishes,
+        ...told,
+      };
+      while (await scanFolder(step));
       return (await archive.getFolder(account.id, path)) as ImapFolderState;
     };
     const state = await scan();
@@ -64,6 +81,11 @@ test.each([
     const latest = await scan();
     expect((await copyOf(LETTERS))?.read).toBe(newMark);
     expect((await copyOf(1))?.read).toBe(oldMark);
+    await scan();
+    expect(openings).toBe(staysClosed ? 0 : 1);
+    await other.updateFlags(account, { folder: path, uid: LETTERS, starred: true });
+    await scan();
+    expect((await copyOf(LETTERS))?.starred).toBe(newMark);
     // An hour later.
     await archive.setFolder(account.id, path, { ...latest, auditAfter: 0 } as ImapFolderState);
     const looked = await scan();

@@ -1,11 +1,19 @@
+import { createHash } from 'node:crypto';
+import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
-import type { ArchiveMailboxWindow, FlagRecord, MailProvider } from '../../mail/mail-provider.ts';
+import type {
+  ArchiveMailboxWindow,
+  FlagRecord,
+  ListedVersion,
+  MailProvider,
+} from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
 import { scanWindow, type UidRange } from './window-scan.ts';
@@ -41,6 +49,8 @@ export type FolderStep = {
   retriesFailures: boolean;
   /** Messages whose copies were damaged. */
   wanted: readonly number[];
+  /** The folder as the server has just told it beside its counts. */
+  listed?: ListedVersion | undefined;
   onChange: () => void;
   /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
   onForeignCopy: () => void;
@@ -65,6 +75,7 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
     onForeignCopy();
     return false;
   }
+  if (stored && isAsListed(stored, step)) return false;
   let scan = undefined as FolderScan | undefined;
   const askedAt = performance.now();
   const fetch = async (window: ArchiveMailboxWindow) => {
@@ -83,6 +94,16 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
     // Nothing of a step may go on after it.
     await scan?.settled();
   }
+}
+
+/** The copy is whole and knows every change, and nothing in it is due for another look. */
+function isAsListed(state: ImapFolderState, { listed, retriesFailures, wanted }: FolderStep): boolean {
+  const { uidValidity, headUid, backfillTo, ready, followed, auditTo, auditAfter } = state;
+  const isWhole = ready && backfillTo === 0 && auditTo === 0 && !isPauseOver(auditAfter, AUDIT_MS);
+  const isWanted = retriesFailures || wanted.length > 0 || new FailedMessages(state.failed).due().length > 0;
+  if (!listed || !followed || !isWhole || isWanted) return false;
+  const { modseq, exists } = followed;
+  return isDeepStrictEqual(listed, { uidValidity, headUid, modseq, exists });
 }
 
 async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow): Promise<ImapFolderState> {
@@ -167,7 +188,7 @@ class FolderScan {
       ? this.#step.retriesFailures || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
       : !isPauseOver(auditAfter, AUDIT_MS);
     if (!isDue) return;
-    if (!(await this.#followChanges())) await this.#compareNewest();
+    if (!(await this.#followChanges()) && !(await this.#areAsCompared())) await this.#compareNewest();
     state.flagsCheckedAt = Date.now();
   }
 
@@ -178,8 +199,28 @@ class FolderScan {
     const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
     const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
     const hasChanged = await this.#copy.reconcile(seen, seen.rows);
+    const { marks } = this.#window;
+    if (marks) {
+      const uidsOf = (isMarked: (row: FlagRecord) => boolean) =>
+        seen.rows.flatMap((row) => (isMarked(row) ? [row.uid] : []));
+      const marked = digestOf({
+        unread: uidsOf(({ read }) => !read),
+        starred: uidsOf(({ starred }) => starred),
+      });
+      this.#copy.state.compared = { first: seen.first, headUid, exists: marks.exists, marks: marked };
+    }
     if (hasChanged) this.#step.onChange();
     return hasChanged;
+  }
+
+  /** A list of marked messages is a small part of what the marks of all cost. */
+  async #areAsCompared(): Promise<boolean> {
+    const { headUid, compared } = this.#copy.state;
+    const { marks } = this.#window;
+    if (!marks || compared?.exists !== marks.exists || compared.headUid !== headUid) return false;
+    // Some servers refuse to search.
+    const marked = await marks.of(compared.first, headUid).catch(() => undefined);
+    return marked !== undefined && digestOf(marked) === compared.marks;
   }
 
   /** Takes over what was changed since the last time. False when the server doesn't tell, or messages are gone, too. */
@@ -332,6 +373,11 @@ class FolderScan {
   #below({ first }: UidRange): number {
     return first > this.#copy.state.floorUid ? first - 1 : 0;
   }
+}
+
+function digestOf({ unread, starred }: { unread: number[]; starred: number[] }): string {
+  const ascending = [unread, starred].map((uids) => uids.toSorted((a, b) => a - b));
+  return createHash('sha256').update(JSON.stringify(ascending)).digest('base64');
 }
 
 /** Fails like the first that fails, but only when nothing of the others goes on any more. */

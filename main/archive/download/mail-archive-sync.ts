@@ -63,7 +63,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { invalidated, cancel } = scheduler;
 
   async function runStep(job: ArchiveJob, account: MailAccount, signal: AbortSignal, onFetched: () => void) {
-    const { path, generation, retriesFailures, wanted } = job;
+    const { path, generation, retriesFailures, wanted, listed } = job;
     job.retriesFailures = false;
     job.wanted = [];
     try {
@@ -76,7 +76,19 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         return REFRESH_MS;
       }
       const hasMore = await scanFolder({
-        ...{ archive, mail, account, path, signal, retriesFailures, wanted, onFetched, myTurn, onChange },
+        ...{
+          archive,
+          mail,
+          account,
+          path,
+          signal,
+          retriesFailures,
+          wanted,
+          listed,
+          onFetched,
+          myTurn,
+          onChange,
+        },
         onForeignCopy: () => makeCatalogDue(account.id),
       });
       return hasMore ? CONTINUE_MS : REFRESH_MS;

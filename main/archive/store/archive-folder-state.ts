@@ -37,6 +37,8 @@ export type ImapFolderState = ArchiveFolderState & {
   flagsCheckedAt?: number;
   /** From here on the copy knows every change of marks, where the server tells them. */
   followed?: FolderVersion & { headUid: number };
+  /** What the newest messages looked like when they were last compared, where the server doesn't count changes. */
+  compared?: { first: number; headUid: number; exists: number; marks: string };
   /** The folder when the last whole audit began, and the time of that in milliseconds. */
   audited?: FolderVersion & { at: number };
 };

@@ -2,6 +2,7 @@ import type { Readable } from 'node:stream';
 import type { MessageStructureObject, SearchObject } from 'imapflow';
 import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
+import type { ListedVersion } from '../mail-provider.ts';
 import { fetchListed, readContent, searchReadable } from './damaged-letters.ts';
 import { ImapConnection } from './imap-connection.ts';
 import { confirmed, connectionLost, mapped } from './imap-failure.ts';
@@ -28,6 +29,7 @@ export type ImapFolder = {
   specialUseSource?: 'extension' | 'name';
   total?: number;
   unread?: number;
+  version?: ListedVersion;
 };
 
 export type Namespace = { prefix: string; delimiter?: string };

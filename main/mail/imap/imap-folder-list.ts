@@ -2,15 +2,17 @@ import type { ImapResponse } from 'imapflow';
 import { parseStatusList } from 'imapflow/lib/commands/status-fields.js';
 import { specialUse } from 'imapflow/lib/special-use.js';
 import { decodePath, encodePath, getStringList, hasCapability } from 'imapflow/lib/tools.js';
+import type { ListedVersion } from '../mail-provider.ts';
 import type { ImapFolder } from './imap-client.ts';
 import { ImapFailure, isServerRefusal } from './imap-failure.ts';
 import { type Argument, atom, type ImapSession, textOf } from './imap-session.ts';
 import { folderCounts, isSelectableFolder } from './imap-values.ts';
 
 const COUNTS = ['MESSAGES', 'UNSEEN'].map(atom);
+const VERSION = ['UIDNEXT', 'UIDVALIDITY', 'HIGHESTMODSEQ'].map(atom);
 /** One question each, where a server doesn't tell them with the list. */
 const MAX_ASKED_COUNTS = 1_000;
-type Counts = { total?: number; unread?: number };
+type Counts = { total?: number; unread?: number; version?: ListedVersion };
 
 /** Every folder in the order in which the server lists them. */
 export async function listFolders(session: ImapSession, counts: boolean): Promise<ImapFolder[]> {
@@ -29,19 +31,22 @@ export async function listFolders(session: ImapSession, counts: boolean): Promis
     return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
   }
   const counted: ImapFolder[] = [];
+  const asked = countsOf(session);
   for (const [index, folder] of folders.entries()) {
     const known =
-      index < MAX_ASKED_COUNTS && isSelectableFolder(folder) ? await folderStatus(session, folder.path) : {};
+      index < MAX_ASKED_COUNTS && isSelectableFolder(folder)
+        ? await folderStatus(session, folder.path, asked)
+        : {};
     counted.push({ ...folder, ...known });
   }
   return counted;
 }
 
 /** The counts of one folder; nothing when the server refuses to tell. */
-export async function folderStatus(session: ImapSession, path: string): Promise<Counts> {
+export async function folderStatus(session: ImapSession, path: string, asked = COUNTS): Promise<Counts> {
   let counts: Counts = {};
   try {
-    await session.execute('STATUS', [encodePath(session, path), COUNTS], {
+    await session.execute('STATUS', [encodePath(session, path), asked], {
       STATUS: async (response) => {
         counts = statusOf(response);
       },
@@ -60,7 +65,7 @@ function returnOptions(session: ImapSession, counts: boolean): Argument[] {
   return [
     atom('CHILDREN'),
     ...(hasRoles ? [atom('SPECIAL-USE')] : []),
-    ...(addsCounts ? [atom('STATUS'), COUNTS] : []),
+    ...(addsCounts ? [atom('STATUS'), countsOf(session)] : []),
   ];
 }
 
@@ -107,7 +112,24 @@ function statusOf({ attributes }: ImapResponse): Counts {
     values[key] = value;
   };
   if (Array.isArray(items)) parseStatusList(items, keep);
-  return folderCounts(values.messages, values.unseen);
+  return { ...folderCounts(values.messages, values.unseen), ...versionOf(values) };
+}
+
+function versionOf({ messages, uidNext, uidValidity, highestModseq }: Record<string, unknown>) {
+  // A folder that counts no changes says 0.
+  if (typeof messages !== 'number' || !uidNext || !uidValidity || !highestModseq) return {};
+  const headUid = Number(uidNext) - 1;
+  const version = {
+    uidValidity: String(uidValidity),
+    headUid,
+    exists: messages,
+    modseq: String(highestModseq),
+  };
+  return { version };
+}
+
+function countsOf(session: ImapSession): typeof COUNTS {
+  return session.capabilities.has('CONDSTORE') ? [...COUNTS, ...VERSION] : COUNTS;
 }
 
 /** What the server marks itself holds. A name only counts for a role that no folder was marked with. */
