@@ -90,6 +90,10 @@ test('a mailbox that one computer hands over works on the other, and a change is
   const submit = () => second.enqueueMutation(account, id, 'batchMessages', [job], {});
   await expect(submit()).rejects.toMatchObject({ code: 'MAIL_CLOUD_UNAVAILABLE' });
   expect(await submit()).toMatchObject({ applied: job.uids });
+  // It is done, whatever else is said about it.
+  const odd = { applied: job.uids, undo: {}, destination: 5 };
+  service.next('POST /v1/mail-connections/{id}/mutations', altered({ result: odd }));
+  expect(await submit()).toEqual({ applied: job.uids });
 });
 
 test('a letter whose answer was lost may have left, and is told so', async () => {
@@ -106,27 +110,6 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   await expect(mail.sendMessage?.(account, letter)).rejects.toBeInstanceOf(UnconfirmedDelivery);
   service.next('POST /v1/mail-connections/{id}/operation', refused(400, { error: 'TOO_LARGE' }));
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
-});
-
-test('an odd letter from the gateway is shown with what it has, and one without a place is left out', async () => {
-  const { connectManagedImap, mail, first } = computer();
-  await connectManagedImap({ ...anna, servers });
-  const account = await first();
-  const place = { accountId: account.id, folder: 'INBOX', uid: 4, uidValidity: '1' };
-  const messages = [
-    { ...place, subject: { text: 'Смета' }, to: 'boris', date: 'вчера' },
-    { subject: 'Где я?' },
-  ];
-  service.next('POST /v1/mail-connections/{id}/operation', altered({ result: { messages, next: null } }));
-  expect(await mail.listMessages?.(account, { folder: 'INBOX' })).toMatchObject({
-    messages: [
-      { ...place, subject: '', from: { name: '', address: '' }, to: [], date: '1970-01-01T00:00:00.000Z' },
-    ],
-  });
-  service.next('POST /v1/mail-connections/{id}/operation', altered({ result: { messages: 'none' } }));
-  await expect(mail.listMessages?.(account, { folder: 'INBOX' })).rejects.toMatchObject({
-    code: 'MAIL_CLOUD_RESPONSE',
-  });
 });
 
 test('a busy gateway is asked again for a list, and never to send again', async () => {

@@ -4,7 +4,9 @@ import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { repeatRead } from '../kit/repeated-reads.ts';
+import { readArchivedText } from '../mail/letter/parse-mail.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
+import { previewOf } from '../mail/mail-preview.ts';
 import type {
   ArchiveMailboxWindow,
   FolderRestorer,
@@ -46,7 +48,7 @@ const READS = /^(?:archive|get|inbox|list|read)/;
 export function createGatewayMail(ask: Gateway): GatewayMail {
   const operation: Gateway = async (account, name, args, signal) => {
     const once = () => ask(account, name, args, signal);
-    return checkedReply(name, await (READS.test(name) ? repeatRead(once, signal) : once()));
+    return checkedReply(account, name, await (READS.test(name) ? repeatRead(once, signal) : once()));
   };
   const forwarded = FORWARDED.map((name) => [
     name,
@@ -105,8 +107,12 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
           ask('archiveFlags', uidValidity, first, last) as ReturnType<ArchiveMailboxWindow['listFlags']>,
         nearestUid: (first, last, older) =>
           ask('archiveNearest', uidValidity, first, last, older) as Promise<number>,
-        async download(uid, accept) {
+        async download(uid, accept, { summary } = {}) {
           const source = await download(account, { folder: path, uidValidity, uid }, signal);
+          // The service lists letters for the archive without their beginnings.
+          if (summary?.preview === '') {
+            summary.preview = previewOf(await readArchivedText(source).catch(() => ''));
+          }
           return accept(Readable.from([source]), source.length);
         },
       });

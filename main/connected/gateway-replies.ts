@@ -1,110 +1,212 @@
-import type { AttachmentInfo, MailAddress, MessageSummary } from '../../shared/mail/message.ts';
-import { isFolderPath, isUid } from '../../shared/mail/message.ts';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isFolderPath, isUid, isUidValidity } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
+import {
+  flag,
+  listOf,
+  members,
+  receivedLetter,
+  receivedSummary,
+  recordOf,
+  text,
+  texts,
+  wholeNumber,
+} from './received-letters.ts';
+
+type Receive = (result: unknown, accountId: string) => unknown;
 
 /**
- * The service formats mail for many clients, and one odd letter must not take the list away that it stands in: what a
- * row needs is there in every letter, or the letter is left out.
+ * The service formats mail for many clients. Whatever it answers, the program gets what its own mail servers would give:
+ * one odd letter must not take the list away that it stands in, nor an odd answer stop the changes that wait behind it.
  */
-export function checkedReply(operation: string, result: unknown): unknown {
-  switch (operation) {
-    case 'listFolders':
-      return listOf(result)
-        .filter((folder) => isRecord(folder) && isFolderPath(folder.path))
-        .map(namedFolder);
-    case 'archiveList':
-      return listOf(result).flatMap(checkedSummary);
-    case 'listMessages':
-    case 'listThread':
-    case 'inboxNotificationPage':
-      return checkedPage(result);
-    case 'listAcrossFolders':
+const REPLIES: Readonly<Record<string, Receive>> = {
+  listFolders: (result) => listOf(result).flatMap(folder),
+  getInboxUnreadCount: (result) => wholeNumber(result) ?? null,
+  listMessages: page,
+  listAcrossFolders: (result, accountId) => {
+    const { pages, inboxUnread } = recordOf(result);
+    return {
+      pages: listOf(pages).flatMap((entry) => folderPage(entry, accountId)),
+      inboxUnread: wholeNumber(inboxUnread) ?? null,
+    };
+  },
+  listThread: (result, accountId) => {
+    const { messages, partial } = recordOf(result);
+    return { messages: summaries(messages, accountId), partial: partial === true };
+  },
+  inboxNotificationPage: (result, accountId) => {
+    const { messages, position, head } = recordOf(result);
+    return {
+      messages: summaries(messages, accountId),
+      position: required(inboxPosition(position)),
+      head: required(inboxPosition(head)),
+    };
+  },
+  readMessage: (result, accountId) => required(receivedLetter(result, accountId)),
+  readAttachment: attachment,
+  readAttachments: (result) => listOf(result).map(attachment),
+  sendMessage: (result) => ({
+    messageId: '',
+    accepted: [],
+    rejected: [],
+    sentCopySaved: false,
+    ...members(result, {
+      messageId: text,
+      accepted: texts,
+      rejected: texts,
+      sentCopySaved: flag,
+      warning: text,
+    }),
+  }),
+  updateFlags: change,
+  moveMessage: change,
+  batchMessages: change,
+  createMailFolder: change,
+  renameMailFolder: change,
+  moveMailFolder: change,
+  deleteMailFolder: change,
+  archiveSnapshot: (result) => {
+    const { uidValidity, headUid } = recordOf(result);
+    return { uidValidity: required(validity(uidValidity)), headUid: required(wholeNumber(headUid)) };
+  },
+  archiveBounds: (result) => {
+    const { first, last } = recordOf(result);
+    return { first: required(wholeNumber(first)), last: required(wholeNumber(last)) };
+  },
+  // A letter that is missing here would be deleted from the archive: these lists are whole, or none.
+  archiveList: (result, accountId) =>
+    listOf(result).map((letter) => ({
+      flags: [],
+      references: [],
+      inReplyTo: '',
+      ...required(receivedSummary(letter, accountId)),
+    })),
+  archiveFlags: (result) =>
+    listOf(result).map((letter) => {
+      const { uid, flags, read, starred } = recordOf(letter);
       return {
-        ...recordOf(result),
-        pages: listOf(recordOf(result).pages).filter(isRecord).map(checkedFolder),
+        uid: required(uidOf(uid)),
+        flags: texts(flags),
+        read: read === true,
+        starred: starred === true,
       };
-    case 'readMessage':
-      return checkedLetter(recordOf(result));
-    default:
-      return result;
-  }
-}
-
-function listOf(value: unknown): unknown[] {
-  if (!Array.isArray(value)) throw invalidResponse();
-  return value;
-}
-
-function recordOf(value: unknown): JsonRecord {
-  if (!isRecord(value)) throw invalidResponse();
-  return value;
-}
-
-const bytes = (value: unknown) => (Number.isSafeInteger(value) ? Number(value) : 0);
-const text = (value: unknown) => (typeof value === 'string' ? value : '');
-const texts = (value: unknown) =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
-
-const namedFolder = (folder: unknown) => {
-  const record = recordOf(folder);
-  return { ...record, name: text(record.name) || record.path };
+    }),
+  archiveNearest: (result) => required(wholeNumber(result)),
 };
 
-function checkedPage(value: unknown): JsonRecord {
-  const page = recordOf(value);
-  return { ...page, messages: listOf(page.messages).flatMap(checkedSummary) };
+export function checkedReply({ id }: Pick<MailAccount, 'id'>, operation: string, result: unknown): unknown {
+  return Object.hasOwn(REPLIES, operation) ? REPLIES[operation]?.(result, id) : result;
 }
 
-const checkedFolder = (folder: JsonRecord): JsonRecord =>
-  folder.page === undefined ? folder : { ...folder, page: checkedPage(folder.page) };
-
-function address(value: unknown): MailAddress {
-  const { name, address: mailbox } = isRecord(value) ? value : {};
-  return { name: text(name), address: text(mailbox) };
+function required<Value>(value: Value | undefined): Value {
+  if (value === undefined) throw invalidResponse();
+  return value;
 }
-const addresses = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord).map(address) : []);
 
-function checkedSummary(value: unknown): MessageSummary[] {
-  if (!isRecord(value) || !isUid(value.uid) || !isFolderPath(value.folder)) return [];
-  const { date, size, references, inReplyTo } = value;
+const path = (value: unknown) => (isFolderPath(value) ? value : undefined);
+const uidOf = (value: unknown) => (isUid(value) ? value : undefined);
+const validity = (value: unknown) => (isUidValidity(value) ? value : undefined);
+const uids = (value: unknown) => (Array.isArray(value) ? value.filter(isUid) : undefined);
+
+function folder(value: unknown): JsonRecord[] {
+  if (!isRecord(value) || !isFolderPath(value.path)) return [];
+  const { name, specialUse } = value;
+  const more = members(value, {
+    delimiter: text,
+    parentPath: text,
+    protected: flag,
+    canCreateChild: flag,
+    selectable: flag,
+    total: wholeNumber,
+    unread: wholeNumber,
+  });
+  return [
+    { ...more, path: value.path, name: text(name) || value.path, specialUse: text(specialUse) || null },
+  ];
+}
+
+const summaries = (value: unknown, accountId: string) =>
+  listOf(value).flatMap((letter) => receivedSummary(letter, accountId) ?? []);
+
+function page(value: unknown, accountId: string): JsonRecord {
+  const { messages, next, observed } = recordOf(value);
+  return {
+    ...members(value, { reset: flag, hasMore: flag, total: wholeNumber }),
+    messages: summaries(messages, accountId),
+    inboxUnread: wholeNumber(recordOf(value).inboxUnread) ?? null,
+    ...(next !== undefined && { next: position(next) }),
+    ...(Array.isArray(observed) && { observed: observed.flatMap((seen) => observedLetter(seen, accountId)) }),
+  };
+}
+
+function folderPage(value: unknown, accountId: string): JsonRecord[] {
+  if (!isRecord(value) || !isFolderPath(value.path)) return [];
   return [
     {
-      ...(value as MessageSummary),
-      from: address(value.from),
-      to: addresses(value.to),
-      cc: addresses(value.cc),
-      subject: text(value.subject),
-      preview: text(value.preview),
-      messageId: text(value.messageId),
-      date: Number.isNaN(Date.parse(text(date))) ? new Date(0).toISOString() : text(date),
-      read: value.read === true,
-      starred: value.starred === true,
-      hasAttachments: value.hasAttachments === true,
-      size: bytes(size),
-      ...(references !== undefined && { references: texts(references) }),
-      ...(inReplyTo !== undefined && { inReplyTo: text(inReplyTo) }),
+      path: value.path,
+      ...(value.position !== undefined && { position: position(value.position) }),
+      ...(value.page !== undefined && { page: page(value.page, accountId) }),
+      ...(value.error !== undefined && { error: value.error }),
     },
   ];
 }
 
-function checkedLetter(letter: JsonRecord): JsonRecord {
-  const [summary] = checkedSummary(letter);
-  if (!summary) throw invalidResponse();
-  const { attachments, replyTo, references, inReplyTo, document } = letter;
+/** Where a list continues. Without it the rest of a folder would silently be missing. */
+function position(value: unknown): JsonRecord | null {
+  if (value === null) return null;
+  const { beforeUid, uidValidity } = recordOf(value);
   return {
-    ...summary,
-    document: Array.isArray(document) ? document : undefined,
-    text: text(letter.text),
-    replyTo: addresses(replyTo),
-    references: texts(references),
-    inReplyTo: text(inReplyTo),
-    attachments: (Array.isArray(attachments) ? attachments : []).flatMap(checkedAttachment),
+    ...members(value, { beforeDate: text, pageToken: text }),
+    beforeUid: required(wholeNumber(beforeUid)),
+    uidValidity: text(uidValidity),
   };
 }
 
-function checkedAttachment(file: unknown): AttachmentInfo[] {
-  const { index, filename, contentType, size } = isRecord(file) ? file : {};
-  if (!Number.isSafeInteger(index) || typeof filename !== 'string') return [];
-  return [{ index: Number(index), filename, contentType: text(contentType), size: bytes(size) }];
+function inboxPosition(value: unknown) {
+  const { uid, uidValidity } = isRecord(value) ? value : {};
+  const known = { uid: wholeNumber(uid), uidValidity: validity(uidValidity) };
+  return known.uid === undefined || known.uidValidity === undefined ? undefined : known;
 }
+
+function observedLetter(value: unknown, accountId: string): JsonRecord[] {
+  const { folder, uid, uidValidity, missing, read, starred } = isRecord(value) ? value : {};
+  if (!isFolderPath(folder) || !isUid(uid) || !isUidValidity(uidValidity)) return [];
+  const state = missing === true ? { missing } : { read: read === true, starred: starred === true };
+  return [{ accountId, folder, uid, uidValidity, ...state }];
+}
+
+function attachment(value: unknown): JsonRecord {
+  const { filename, contentType, size, contentBase64 } = recordOf(value);
+  if (typeof contentBase64 !== 'string') throw invalidResponse();
+  return {
+    filename: text(filename),
+    contentType: text(contentType),
+    size: wholeNumber(size) ?? 0,
+    contentBase64,
+  };
+}
+
+/** What has been done stays done: of an odd answer only that counts which can be read. */
+function change(value: unknown): JsonRecord {
+  return members(value, {
+    ok: flag,
+    applied: uids,
+    missing: uids,
+    moved: flag,
+    destination: path,
+    undo: (moves) => (Array.isArray(moves) ? moves.flatMap(movedLetter) : undefined),
+    path,
+    previousPath: path,
+    renamedPaths: (pairs) => (Array.isArray(pairs) && pairs.every(isRename) ? pairs : undefined),
+    delimiter: text,
+  });
+}
+
+function movedLetter(value: unknown): JsonRecord[] {
+  const { sourceUid, uid, folder, uidValidity, destination } = isRecord(value) ? value : {};
+  const isPlace = isUid(sourceUid) && isUid(uid) && isFolderPath(folder) && isUidValidity(uidValidity);
+  return isPlace ? [{ sourceUid, uid, folder, uidValidity, destination: path(destination) }] : [];
+}
+
+const isRename = (pair: unknown) => Array.isArray(pair) && pair.length === 2 && pair.every(isFolderPath);

@@ -12,6 +12,7 @@ import type { CloudMailClient } from './cloud-mail-client.ts';
 import { invalidResponse, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
 import { requireReconnect } from './connected-accounts.ts';
 import type { MailDiscovery } from './discovery.ts';
+import { checkedReply } from './gateway-replies.ts';
 
 /** After these the service has something new to say of its mailboxes. */
 const CHANGED_THERE: readonly unknown[] = [
@@ -89,7 +90,9 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         // A letter that has left is told as sent, whatever became of the way to sign in.
         if (isSending) checkSession(profile, session, connection.ownerId);
         else checkCurrentMethod(profile, session, account);
-        return isRecord(reply) ? reply.result : undefined;
+        const result = isRecord(reply) ? reply.result : undefined;
+        if (isSending && !isRecord(result)) throw invalidResponse();
+        return result;
       } catch (error) {
         refreshAfter(error);
         if (!isSending) throw error;
@@ -133,7 +136,9 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
         throw stillPending(receipt.retryAfterMs);
       }
       pending.delete(key);
-      if (receipt.status === 'applied') return receipt.result as MutationResult | undefined;
+      if (receipt.status === 'applied') {
+        return checkedReply(account, operation, receipt.result) as MutationResult | undefined;
+      }
       throw receipt.status === 'failed' ? mutationFailed(String(receipt.error)) : invalidResponse();
     },
   };

@@ -1,0 +1,77 @@
+import { expect, test } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { createGatewayMail } from './gateway-mail.ts';
+
+const account = { id: 'a', provider: 'yandex', email: 'anna@yandex.ru' } as MailAccount;
+const { signal } = new AbortController();
+/** The mail of a service that answers each operation with the given result. */
+const gateway = (results: Record<string, unknown>) =>
+  createGatewayMail(async (_account, name) => structuredClone(results[name]));
+const place = { accountId: 'a', folder: 'INBOX', uid: 4, uidValidity: '1' };
+
+test('an odd letter is shown with what it has, in its own mailbox, and one without a place is left out', async () => {
+  const letter = { ...place, accountId: 'b', subject: { text: 'Смета' }, to: 'boris', date: 'вчера' };
+  const messages = [letter, { subject: 'Где я?' }, { ...place, uidValidity: 7 }];
+  const mail = gateway({
+    listMessages: { messages, next: null, inboxUnread: {} },
+    readMessage: {
+      ...letter,
+      document: [
+        0.5,
+        'Смета ',
+        { tag: 'p', children: { text: 'x' } },
+        { tag: 7, children: ['готова', null] },
+      ],
+      documentAppearance: { html: 'x', styles: [{}, 'p {}'] },
+      attachments: [{ index: 'a' }, { index: 0, filename: 'смета.pdf' }],
+    },
+    listFolders: [{ path: 'INBOX', specialUse: {}, unread: 'x' }, { name: 'Без пути' }, null],
+  });
+  const shown = {
+    ...place,
+    subject: '',
+    from: { name: '', address: '' },
+    to: [],
+    date: '1970-01-01T00:00:00.000Z',
+  };
+  expect(await mail.listMessages?.(account, {})).toMatchObject({ messages: [shown], inboxUnread: null });
+  expect(await mail.readMessage?.(account, place)).toMatchObject({
+    ...shown,
+    document: ['Смета ', { tag: 'p', children: [] }, 'готова'],
+    documentAppearance: { html: {}, styles: ['p {}'] },
+    attachments: [{ index: 0, filename: 'смета.pdf', contentType: '', size: 0 }],
+  });
+  expect(await mail.listFolders?.(account)).toEqual([{ path: 'INBOX', name: 'INBOX', specialUse: null }]);
+});
+
+test.each([
+  { name: 'a list without letters', results: { listMessages: { messages: 'none' } } },
+  {
+    name: 'a list whose continuation nobody can read',
+    results: { listMessages: { messages: [], next: {} } },
+  },
+])('$name is refused', async ({ results }) => {
+  const listing = gateway(results).listMessages?.(account, {});
+  await expect(listing).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
+});
+
+test('a letter for the archive brings its preview, and a list with an unreadable entry deletes none', async () => {
+  const source = Buffer.from('Subject: Plan\r\n\r\nMeet me at noon.\r\n');
+  const mail = gateway({
+    archiveSnapshot: { uidValidity: '1', headUid: 9 },
+    archiveList: [{ ...place, preview: '' }],
+    archiveDownload: { size: source.length, base64: source.toString('base64') },
+    archiveFlags: [{ uid: 4 }, { uid: 'x' }],
+  });
+  await mail.withArchiveMailbox?.(
+    account,
+    'INBOX',
+    async (window) => {
+      const [summary] = await window.list(1, 9);
+      await window.download(4, async () => true, { ...(summary && { summary }) });
+      expect(summary).toMatchObject({ ...place, preview: 'Meet me at noon.' });
+      await expect(window.listFlags(1, 9)).rejects.toMatchObject({ code: 'MAIL_CLOUD_RESPONSE' });
+    },
+    signal,
+  );
+});

@@ -1,0 +1,128 @@
+import type { MailDocumentNode } from '../../shared/mail/document.ts';
+import {
+  type AttachmentInfo,
+  isFolderPath,
+  isUid,
+  isUidValidity,
+  type MailAddress,
+  type MessageSummary,
+} from '../../shared/mail/message.ts';
+import { isRecord, type JsonRecord } from '../../shared/records.ts';
+import { listedMessageId } from '../mail/listed-message-id.ts';
+import { invalidResponse } from './cloud-mail-errors.ts';
+
+export function listOf(value: unknown): unknown[] {
+  if (!Array.isArray(value)) throw invalidResponse();
+  return value;
+}
+
+export function recordOf(value: unknown): JsonRecord {
+  if (!isRecord(value)) throw invalidResponse();
+  return value;
+}
+
+export const text = (value: unknown) => (typeof value === 'string' ? value : '');
+export const texts = (value: unknown) =>
+  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
+export const flag = (value: unknown) => value === true;
+export const wholeNumber = (value: unknown) =>
+  Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
+
+/** These members of a record, as far as they are there and can be read. */
+export function members(value: unknown, readers: Record<string, (member: unknown) => unknown>): JsonRecord {
+  const record = isRecord(value) ? value : {};
+  const read = Object.entries(readers).map(([name, reader]) => [
+    name,
+    record[name] === undefined ? undefined : reader(record[name]),
+  ]);
+  return Object.fromEntries(read.filter(([, member]) => member !== undefined));
+}
+
+function address(value: unknown): MailAddress {
+  const { name, address: mailbox } = isRecord(value) ? value : {};
+  return { name: text(name), address: text(mailbox) };
+}
+const addresses = (value: unknown) => (Array.isArray(value) ? value.filter(isRecord).map(address) : []);
+
+/** What a row needs is there in every letter. Undefined when nobody could say which letter it is. */
+export function receivedSummary(value: unknown, accountId: string): MessageSummary | undefined {
+  const { uid, folder, uidValidity, date, ...letter } = isRecord(value) ? value : {};
+  const isPlaced = uidValidity === undefined || isUidValidity(uidValidity);
+  if (!isUid(uid) || !isFolderPath(folder) || !isPlaced) return undefined;
+  return {
+    ...members(letter, {
+      emailId: text,
+      folderRole: text,
+      folderName: text,
+      references: texts,
+      inReplyTo: text,
+      searchSnippet: text,
+      arrivalAt: wholeNumber,
+      threadCount: wholeNumber,
+      threadCountPartial: flag,
+      flags: texts,
+    }),
+    id: listedMessageId(accountId, folder, uid),
+    accountId,
+    folder,
+    uid,
+    ...(uidValidity !== undefined && { uidValidity }),
+    from: address(letter.from),
+    to: addresses(letter.to),
+    cc: addresses(letter.cc),
+    subject: text(letter.subject),
+    preview: text(letter.preview),
+    messageId: text(letter.messageId),
+    date: Number.isNaN(Date.parse(text(date))) ? new Date(0).toISOString() : text(date),
+    read: letter.read === true,
+    starred: letter.starred === true,
+    hasAttachments: letter.hasAttachments === true,
+    size: wholeNumber(letter.size) ?? 0,
+  };
+}
+
+export function receivedLetter(value: unknown, accountId: string): JsonRecord | undefined {
+  const summary = receivedSummary(value, accountId);
+  if (!summary) return undefined;
+  const { attachments, replyTo, references, inReplyTo, document, documentAppearance, ...letter } =
+    recordOf(value);
+  return {
+    ...summary,
+    ...(Array.isArray(document) && { document: document.flatMap(documentNode) }),
+    ...(isRecord(documentAppearance) && {
+      documentAppearance: members(documentAppearance, { html: attributes, body: attributes, styles: texts }),
+    }),
+    text: text(letter.text),
+    replyTo: addresses(replyTo),
+    references: texts(references),
+    inReplyTo: text(inReplyTo),
+    attachments: (Array.isArray(attachments) ? attachments : []).flatMap(attachmentInfo),
+  };
+}
+
+function attachmentInfo(file: unknown): AttachmentInfo[] {
+  const { index, filename, contentType, size } = isRecord(file) ? file : {};
+  if (!Number.isSafeInteger(index) || typeof filename !== 'string') return [];
+  return [{ index: Number(index), filename, contentType: text(contentType), size: wholeNumber(size) ?? 0 }];
+}
+
+const attributes = (value: unknown) =>
+  Object.fromEntries(
+    Object.entries(isRecord(value) ? value : {}).filter(
+      (entry): entry is [string, string] => typeof entry[1] === 'string',
+    ),
+  );
+
+/** A piece of the letter's text, if it is one: which elements and addresses are harmless is decided where it is drawn. */
+function documentNode(value: unknown): MailDocumentNode[] {
+  if (typeof value === 'string') return [value];
+  if (!isRecord(value)) return [];
+  const { tag, link, image, remoteImage, children, span, alt } = value;
+  const look = value.attributes === undefined ? {} : { attributes: attributes(value.attributes) };
+  if (typeof remoteImage === 'string') return [{ remoteImage, alt: text(alt), ...look }];
+  if (typeof image === 'string') return [{ image, alt: text(alt), ...look }];
+  const inner = (Array.isArray(children) ? children : []).flatMap(documentNode);
+  if (typeof link === 'string') return [{ link, children: inner, ...look }];
+  if (typeof tag !== 'string') return inner;
+  return [{ tag, children: inner, ...look, ...(Number.isSafeInteger(span) && { span: Number(span) }) }];
+}
