@@ -51,7 +51,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
   ): Promise<unknown> {
     if (!isUsable(snapshot)) throw signIn();
     const content = body && JSON.stringify(body);
-    const { ok, status, value, problem } = await askService({
+    const { ok, status, value, retryAt, problem } = await askService({
       fetchImpl,
       address: `${origin}${CONNECTIONS_PATH}${endpoint}`,
       token: snapshot.token,
@@ -76,7 +76,7 @@ export function createCloudMailClient({ load, fetchImpl, syncOrigin, invalidateS
       else await ended;
       throw signIn();
     }
-    throw refusalError(status, codeOf(value), kind);
+    throw Object.assign(refusalError(status, codeOf(value), kind), { retryAt });
   }
 
   async function requireSession(): Promise<SyncSession> {

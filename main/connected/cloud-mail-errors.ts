@@ -125,8 +125,10 @@ export function refusalError(status: number, code: string, kind: RequestKind): U
   if (Object.hasOwn(SERVICE_CODES, code)) return SERVICE_CODES[code]?.() ?? invalidResponse();
   if (status === 404)
     return cloudError('Подключение к почте недоступно в этом профиле.', 'MAIL_CLOUD_NOT_FOUND');
-  if (status === 429)
-    return cloudError('Слишком много запросов. Повторите чуть позже.', 'MAIL_CLOUD_UNAVAILABLE');
+  if (status === 429) {
+    const text = 'Слишком много запросов. Повторите чуть позже.';
+    return Object.assign(cloudError(text, 'MAIL_CLOUD_UNAVAILABLE'), { isPassing: true });
+  }
   if (status === 409) {
     return cloudError('Подключение изменилось. Обновите настройки и повторите.', 'MAIL_CLOUD_CONFLICT');
   }

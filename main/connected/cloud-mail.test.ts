@@ -112,15 +112,17 @@ test('a letter whose answer was lost may have left, and is told so', async () =>
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'TOO_LARGE' });
 });
 
-test('a busy gateway is asked again for a list, and never to send again', async () => {
+test('a busy gateway is asked again for a list, when it wants to be, and never to send again', async () => {
   const { connectManagedImap, mail, first } = computer();
   await connectManagedImap({ ...anna, servers });
   const account = await first();
   const operation = 'POST /v1/mail-connections/{id}/operation';
   const busy = refused(503, { error: 'mail_gateway_busy' });
   service.next(operation, busy);
-  service.next(operation, refused(503));
+  service.next(operation, refused(429, {}, { 'Retry-After': '1' }));
   expect(await mail.listMessages?.(account, { folder: 'INBOX' })).toHaveProperty('messages');
+  service.next(operation, refused(429, {}, { 'Retry-After': '60' }));
+  await expect(mail.listMessages?.(account, { folder: 'INBOX' })).rejects.toThrow('Слишком много запросов.');
   service.next(operation, busy);
   const letter = { to: anna.email, subject: 'Себе', text: 'Не забыть' };
   await expect(mail.sendMessage?.(account, letter)).rejects.toMatchObject({ code: 'mail_gateway_busy' });
@@ -218,6 +220,8 @@ test('the sign-in in the browser connects a mailbox, or leaves everything as it 
   await accepted.connect(input);
   const account = await accepted.first();
   expect(account).toMatchObject({ provider: 'gmail', email: 'anna@gmail.com' });
+  // One refusal of a busy service doesn't close the mailbox.
+  service.next('POST /v1/mail-connections/{id}/access-token', refused(429));
   const token = await accepted.getAccessToken(account);
   expect(await accepted.getAccessToken(account, token)).not.toBe(token);
   await accepted.disconnect(account);

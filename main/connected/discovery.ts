@@ -3,6 +3,7 @@ import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { isIdentifier } from '../../shared/text.ts';
 import { readMailTranslationCapabilities } from '../../shared/translation/capabilities.ts';
 import { copyJson, sameJson } from '../kit/json-document.ts';
+import { repeatRead } from '../kit/repeated-reads.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { changeUnasked } from '../sync/own-changes.ts';
 import type { SyncSession } from '../sync/sync-session.ts';
@@ -56,7 +57,8 @@ export function createDiscovery({ load, mutate, client, accountsChanged }: Depen
 
   async function discover(snapshot: SyncSession): Promise<Discovery> {
     try {
-      const reply = await client.request(snapshot, '', { kind: 'discovery' });
+      const ask = () => client.request(snapshot, '', { kind: 'discovery' });
+      const reply = await repeatRead(ask, undefined);
       const offer = readOffer(reply);
       const loaded = await load();
       client.checkSession(loaded, snapshot, offer.ownerId);

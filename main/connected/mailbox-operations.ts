@@ -5,6 +5,7 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { tokenValue } from '../accounts/sign-in-servers.ts';
 import type { MutationResult } from '../changes/mail-mutation.ts';
 import { sameJson } from '../kit/json-document.ts';
+import { repeatRead } from '../kit/repeated-reads.ts';
 import { wasNeverConnected } from '../kit/unreached-server.ts';
 import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
@@ -54,7 +55,8 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
       let reply: unknown;
       try {
         checkCurrentMethod(await load(), session, account);
-        reply = await request(session, `/${connection.id}/access-token`, { method: 'POST', body });
+        const lend = () => request(session, `/${connection.id}/access-token`, { method: 'POST', body });
+        reply = await repeatRead(lend, undefined);
       } catch (error) {
         if (errorCode(error) === 'MAIL_CLOUD_RECONNECT') {
           await mutate((profile) => requireReconnect(profile, session, connection));

@@ -1,5 +1,6 @@
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { retryTime } from '../kit/repeated-reads.ts';
 
 export const gmailError = (text: string, code = 'GMAIL_API', cause?: unknown): UserError =>
   new UserError(text, { code, cause });
@@ -87,10 +88,3 @@ function forbiddenReasons(body: unknown): unknown[] {
 }
 
 const records = (value: unknown): JsonRecord[] => (Array.isArray(value) ? value.filter(isRecord) : []);
-
-/** When Gmail wants to be asked again; 0 when it does not say. */
-function retryTime(headers: Headers): number {
-  const value = headers.get('retry-after') ?? '';
-  const time = /^\d+$/.test(value) ? Date.now() + Number(value) * 1000 : Date.parse(value);
-  return Number.isFinite(time) ? time : 0;
-}

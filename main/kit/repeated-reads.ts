@@ -26,3 +26,10 @@ export async function repeatRead<Reply>(
   }
   return read();
 }
+
+/** When a service wants to be asked again; 0 when it does not say. */
+export function retryTime(headers: Headers): number {
+  const value = headers.get('retry-after') ?? '';
+  const time = /^\d+$/.test(value) ? Date.now() + Number(value) * 1000 : Date.parse(value);
+  return Number.isFinite(time) ? time : 0;
+}

@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/records.ts';
+import { retryTime } from '../kit/repeated-reads.ts';
 import { silenceLimit } from '../kit/silence-limit.ts';
 import { readLimited } from './read-limited.ts';
 
@@ -32,6 +33,8 @@ export type ServiceReply = {
   status: number;
   ok: boolean;
   value: unknown;
+  /** When the service wants to be asked again; 0 when it does not say. */
+  retryAt?: number;
   /** Why no answer came, or why it can't be read. */
   problem?: unknown;
 };
@@ -71,7 +74,7 @@ export async function askService(exchange: Exchange): Promise<ServiceReply> {
     const reading = ok ? read(response, maxBytes, onData) : readLimited(response, maxRefusalBytes);
     const value = await reading.catch(note);
     await recheck();
-    return { status, ok, value, problem };
+    return { status, ok, value, retryAt: retryTime(response.headers), problem };
   } finally {
     limit.end();
     if (response && !response.bodyUsed) await response.body?.cancel().catch(() => {});
