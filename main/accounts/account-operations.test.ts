@@ -171,6 +171,7 @@ test('a mailbox that was disconnected from all devices is added anew with its pa
       id: 'kept',
       provider: 'custom',
       email: anna.email,
+      displayName: 'Дом',
       emoji: '🌿',
       cloudConnection: { ...connection, status },
     });
@@ -179,7 +180,8 @@ test('a mailbox that was disconnected from all devices is added anew with its pa
     imap: { host, port, secure: true },
     smtp: { host: smtp.host, port: smtp.port, secure: smtp.secure },
   };
-  const input = { provider: 'custom' as const, displayName: 'Анна', ...anna, ...servers };
+  // So the page says that nobody has typed a name.
+  const input = { provider: 'custom' as const, displayName: 'anna', ...anna, ...servers };
   const { addAccount, profile, stored } = createOperations([connected('connected')]);
   await profile.mutate((document) => {
     document.sync = { token: 't', userId: 'o' };
@@ -188,7 +190,7 @@ test('a mailbox that was disconnected from all devices is added anew with its pa
   await profile.mutate((document) => {
     document.accounts = [connected('disconnected')];
   });
-  expect(await addAccount(input)).toMatchObject({ id: 'kept', emoji: '🌿' });
+  expect(await addAccount(input)).toMatchObject({ id: 'kept', displayName: 'Дом', emoji: '🌿' });
   expect(await stored()).toMatchObject([{ id: 'kept', password: anna.password }]);
 });
 

@@ -8,7 +8,7 @@ import { inputText } from '../kit/input-text.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { mailOAuthType, publicAccount, validateAccount, withoutAccountGrant } from './mail-account.ts';
-import { type CarryMailbox, releasedAccount, storeNewAccount } from './released-mailbox.ts';
+import { type CarryMailbox, chosenName, releasedAccount, storeNewAccount } from './released-mailbox.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from './stored-account.ts';
 import { personalYandexLogin } from './yandex-login.ts';
 
@@ -34,8 +34,10 @@ export function createAccountOperations(dependencies: Dependencies) {
       if (oauth !== undefined) throw new UserError('Для OAuth используйте вход через браузер.');
       if (cloudConnection !== undefined) throw new UserError('Подключите этот ящик через Velmora Sync.');
       const profile = await load();
-      const { id, displayName, emoji, color } = releasedAccount(profile, fields.email) ?? {};
-      const account = validateAccount({ displayName, emoji, color, ...fields, id });
+      const released = releasedAccount(profile, fields.email);
+      const { id, emoji, color } = released ?? {};
+      const displayName = chosenName(fields, released);
+      const account = validateAccount({ emoji, color, ...fields, displayName, id });
       assertAvailableMailbox(profile, account);
       await mail.testConnection(account);
       await mutate((newest) =>

@@ -17,6 +17,14 @@ export function releasedAccount(profile: ProfileDocument, email: unknown): MailA
   );
 }
 
+type Named = { email?: unknown; displayName?: unknown };
+
+/** The page names a new mailbox after its address when nobody has typed a name. A released one keeps what it was called. */
+export function chosenName({ email, displayName }: Named, released: MailAccount | undefined): unknown {
+  const isTyped = displayName !== String(email).trim().split('@')[0];
+  return (isTyped && displayName) || released?.displayName || displayName;
+}
+
 /** Takes what waits to be done in a mailbox over to the account that has its place now. */
 export type CarryMailbox = (profile: ProfileDocument, before: MailAccount, after: MailAccount) => void;
 

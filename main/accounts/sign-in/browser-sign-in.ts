@@ -5,7 +5,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { publicAccount, validateAccount, withoutAccountGrant } from '../mail-account.ts';
-import { type CarryMailbox, releasedAccount, storeNewAccount } from '../released-mailbox.ts';
+import { type CarryMailbox, chosenName, releasedAccount, storeNewAccount } from '../released-mailbox.ts';
 import { microsoftConfiguration } from '../sign-in-servers.ts';
 import { assertAvailableMailbox, findAccount, replaceAccount, requireUnchanged } from '../stored-account.ts';
 import type { MailOAuthService } from './mail-oauth.ts';
@@ -111,7 +111,7 @@ export function createBrowserSignIn(dependencies: Dependencies) {
         id: taken?.id,
         provider: 'outlook',
         email: taken?.email ?? input.email,
-        displayName: input.displayName || taken?.displayName,
+        displayName: previous ? input.displayName || previous.displayName : chosenName(input, taken),
         emoji: input.emoji ?? taken?.emoji,
         color: input.color ?? taken?.color,
         oauth: configuration,
