@@ -1,6 +1,4 @@
 import type { OperationTable } from '../shared/bridge/operations.ts';
-import type { ScheduledMailItem } from '../shared/compose/scheduled-mail.ts';
-import { isQuietTime, notificationPreferences } from '../shared/notices/notification-preferences.ts';
 import { createComposePreferences } from './compose/drafts/compose-preferences.ts';
 import { createComposer } from './compose/drafts/composer.ts';
 import type { DraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
@@ -12,8 +10,8 @@ import { createDraftImport } from './compose/transfer/draft-import.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import type { MailProvider } from './mail/mail-provider.ts';
-import { notificationText } from './notices/notification-text.ts';
-import type { ProfileStore } from './profile/profile-document.ts';
+import { createLetterTroubles } from './notices/letter-troubles.ts';
+import type { ProfileDocument, ProfileStore } from './profile/profile-document.ts';
 import { accountSenderDisplayName } from './settings/sender-names.ts';
 import type { FileDialogs } from './shell/desktop-shell.ts';
 
@@ -35,18 +33,7 @@ export function createWriting(dependencies: Dependencies) {
   const { load, mutate, mail, dialogs, attachmentStore, syncOrigin, fetchImpl } = dependencies;
   const { accountsChanged, notify } = dependencies;
 
-  /** Told as new mail is: without its subject where that is not wanted, and not at night. */
-  async function tellOfTrouble({ subject }: ScheduledMailItem): Promise<void> {
-    const { notificationPreferences: stored, accounts } = await load();
-    const preferences = notificationPreferences(stored, accounts);
-    if (isQuietTime(preferences, new Date())) return;
-    const body = preferences.showPreview ? notificationText(subject) : '';
-    await notify({
-      title: 'Проверьте запланированное письмо',
-      body: body || 'Откройте «Запланировано»',
-    });
-  }
-
+  const troubles = createLetterTroubles({ load, notify });
   const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore });
   const schedule = createScheduledMail({
     load,
@@ -55,10 +42,7 @@ export function createWriting(dependencies: Dependencies) {
     send: composer.sendScheduled,
     isSending: composer.isSending,
     changed: accountsChanged,
-    onTrouble(letter) {
-      // The schedule shows it, too.
-      tellOfTrouble(letter).catch(() => {});
-    },
+    onTrouble: troubles.tell,
     senderDisplayName(profile, accountId) {
       const account = profile.accounts.find(({ id }) => id === accountId);
       if (!account?.cloudConnection) return undefined;
@@ -77,7 +61,14 @@ export function createWriting(dependencies: Dependencies) {
   });
 
   return {
-    sharedDrafts,
+    sharedDrafts: {
+      ...sharedDrafts,
+      async state(profile: ProfileDocument) {
+        const state = await sharedDrafts.state(profile);
+        troubles.follow(state);
+        return state;
+      },
+    },
     start() {
       composer.start();
       scheduleLoop.start();
