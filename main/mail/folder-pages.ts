@@ -4,8 +4,12 @@ import { whileWanted, withClient } from './mail-connection.ts';
 import type { FolderPage } from './mail-provider.ts';
 import type { MailServiceContext } from './mail-service-context.ts';
 
-/** On a quick line the folders are done by then. */
+/** With a quick server most folders are done by then. */
 const HELP_AFTER_MS = 500;
+/** A list of folders costs a server nothing. What takes it longer is the line. */
+const SLOW_LINE_MS = 100;
+/** How many a connection is asked about at once on a slow line. Whoever needs it next waits for as many answers. */
+const FOLDERS_AT_ONCE = 12;
 const MOST_HELPERS = 2;
 /** Fewer aren't worth another sign-in. */
 const FOLDERS_PER_CONNECTION = 3;
@@ -15,40 +19,47 @@ type Listing = {
   account: MailAccount;
   client: ImapClient;
   folders: readonly ImapFolder[];
+  /** In how many milliseconds the server has told them. */
+  listedIn: number;
   /** Tells a failure in its answer. */
   pageOf: (client: ImapClient, folder: ImapFolder) => Promise<FolderPage>;
   signal: AbortSignal;
 };
 
 /**
- * A page of each folder. Every folder costs several answers of the server, one after the other, so that on a slow line
- * further connections take some of them over. What one of those can't finish is left to `client`.
+ * A page of each folder. Every folder costs several answers of the server, one after the other. On a slow line many folders
+ * are asked about at once, and with a slow server further connections take some of them over. What meets with any trouble
+ * is asked for once more in the end.
  */
 export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
-  const { context, account, client, folders, pageOf, signal } = listing;
+  const { context, account, client, folders, listedIn, pageOf, signal } = listing;
+  const atOnce = listedIn > SLOW_LINE_MS ? FOLDERS_AT_ONCE : 1;
   const pages = new Map<ImapFolder, FolderPage>();
   const waiting = [...folders];
   const helpers: Promise<void>[] = [];
   const isEnough = new AbortController();
 
+  async function workThrough(client: ImapClient): Promise<void> {
+    for (let folder = waiting.shift(); folder && !signal.aborted; folder = waiting.shift()) {
+      const view = client.view();
+      const page = await pageOf(whileWanted(view, signal), folder);
+      if (view.isOpen) pages.set(folder, page);
+    }
+  }
+  const work = (client: ImapClient) => Promise.all(Array.from({ length: atOnce }, () => workThrough(client)));
+
   async function help(): Promise<void> {
     const connecting = new AbortController();
     const giveUp = () => connecting.abort();
     isEnough.signal.addEventListener('abort', giveUp);
-    const work = async (lent: ImapClient) => {
-      const helper = whileWanted(lent, signal);
+    const assist = async (helper: ImapClient) => {
       isEnough.signal.removeEventListener('abort', giveUp);
-      for (let folder = waiting.pop(); folder && !signal.aborted; folder = waiting.pop()) {
-        const page = await pageOf(helper, folder);
-        if (page.error && !helper.isOpen) {
-          waiting.push(folder);
-          return;
-        }
-        pages.set(folder, page);
-      }
+      await work(helper);
     };
     // The server may allow no further connection.
-    await withClient(context, account, work, { signal: connecting.signal, onlyReads: true }).catch(() => {});
+    await withClient(context, account, assist, { signal: connecting.signal, onlyReads: true }).catch(
+      () => {},
+    );
   }
 
   const timer = setTimeout(() => {
@@ -56,17 +67,16 @@ export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
     for (let index = 0; index < count; index += 1) helpers.push(help());
   }, HELP_AFTER_MS);
   try {
-    while (pages.size < folders.length) {
-      for (let folder = waiting.shift(); folder; folder = waiting.shift()) {
-        signal.throwIfAborted();
-        pages.set(folder, await pageOf(client, folder));
-      }
-      isEnough.abort();
-      await Promise.all(helpers);
-    }
+    await work(client);
+    isEnough.abort();
+    await Promise.all(helpers);
   } finally {
     clearTimeout(timer);
     isEnough.abort();
+  }
+  for (const folder of folders) {
+    signal.throwIfAborted();
+    if (!pages.has(folder)) pages.set(folder, await pageOf(client, folder));
   }
   return folders.flatMap((folder) => pages.get(folder) ?? []);
 }

@@ -234,21 +234,31 @@ test('every folder gives its own page and goes on from its own position', async 
 });
 
 test.each([
-  { others: 'help', helps: true },
-  { others: 'are refused', helps: false },
-])('of a slow server every folder is listed once when further connections $others', async ({ helps }) => {
+  { what: 'a slow server, when further connections help', most: 3 },
+  { what: 'a slow server, when they are refused', most: 1 },
+  { what: 'a slow line, when one connection is asked everything at once', isFar: true, most: 1 },
+])('every folder is listed once over $what', async ({ isFar = false, most }) => {
   await server.addMessages(user.email, 'Спам', [letter({ subject: 'Выигрыш' })]);
   let opened = 0;
   const slow = mailServiceContext({
     createImap(settings, provider) {
       opened += 1;
       const client = createImapClient(settings, provider);
-      const { openMailbox } = client;
-      client.openMailbox = async (...folder) => {
-        await pause(300);
-        return openMailbox(...folder);
+      const { view, listFolders } = client;
+      client.view = () => {
+        const folder = view();
+        const { openMailbox } = folder;
+        folder.openMailbox = async (...path) => {
+          await pause(isFar ? 0 : 300);
+          return openMailbox(...path);
+        };
+        return folder;
       };
-      if (opened > 1 && !helps) client.connect = () => Promise.reject(new Error('Too many connections'));
+      client.listFolders = async (...options) => {
+        await pause(isFar ? 150 : 0);
+        return listFolders(...options);
+      };
+      if (opened > most) client.connect = () => Promise.reject(new Error('Too many connections'));
       return client;
     },
   });
@@ -257,7 +267,7 @@ test.each([
     return pages.map(({ path, page }) => [path, page?.messages.map(({ uid }) => uid)].join()).toSorted();
   };
   expect(await listed(slow)).toEqual(await listed(context));
-  expect(opened).toBeGreaterThan(1);
+  expect(opened > 1).toBe(!isFar);
 });
 
 test.each([
@@ -350,6 +360,7 @@ describe('a server that is not like the others', () => {
     await using scripted = await startScriptedImap({
       LIST: '* LIST () "/" INBOX\n* LIST () "/" Broken\n* LIST () "/" Work\n$ OK',
       'SELECT Broken': 'drop',
+      'EXAMINE "Broken"': 'drop',
     });
     const imap = { host: scripted.host, port: scripted.port, secure: true };
     const { pages } = await listAcrossFolders(

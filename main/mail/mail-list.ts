@@ -67,7 +67,9 @@ export async function listAcrossFolders(
   const request = checkedRequest(context, { ...shared, inboxStatus: false });
 
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
+    const askedAt = performance.now();
     const folders = await client.listFolders();
+    const listedIn = performance.now() - askedAt;
     const spam = findSpamFolder(folders);
     async function pageOf(client: ImapClient, folder: ImapFolder): Promise<FolderPage> {
       const { path, specialUse } = folder;
@@ -82,14 +84,18 @@ export async function listAcrossFolders(
       }
     }
     const selectable = folders.filter(isSelectableFolder);
-    const pages = await pagesOfFolders({ context, account, client, folders: selectable, pageOf, signal });
-    return { pages, inboxUnread: options.inboxStatus ? await countInboxUnread(client) : null };
+    const inboxUnread = options.inboxStatus ? countInboxUnread(client) : null;
+    const work = { context, account, client, folders: selectable, listedIn, pageOf, signal };
+    const pages = await pagesOfFolders(work);
+    return { pages, inboxUnread: await inboxUnread };
   };
   return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, signal);
 }
 
 /** A page that starts below the last UID of the page before it, so that new mail shifts nothing. */
 async function listPage(client: ImapClient, account: DirectAccount, request: Request): Promise<MessagePage> {
+  // Asked along with the folder, it takes no time of its own.
+  const inboxUnread = request.inboxStatus ? countInboxUnread(client) : null;
   const folder = await openFolder(client, request);
   const uidValidity = mailboxEpoch(client);
   const { position, offset, verifyMessages } = request;
@@ -97,7 +103,6 @@ async function listPage(client: ImapClient, account: DirectAccount, request: Req
   const beforeUid = reset ? undefined : position?.beforeUid;
   const { rows, next } = await pageRows(client, account, request, beforeUid);
   const messages = await summaries(client, account, folder, rows, request);
-  const inboxUnread = request.inboxStatus ? await countInboxUnread(client) : null;
   const isFirst = position === undefined && offset === 0;
   const observed =
     isFirst && verifyMessages
@@ -110,7 +115,7 @@ async function listPage(client: ImapClient, account: DirectAccount, request: Req
           request.listedLetters,
         )
       : undefined;
-  return { messages, next, reset, inboxUnread, ...(observed && { observed }) };
+  return { messages, next, reset, inboxUnread: await inboxUnread, ...(observed && { observed }) };
 }
 
 async function pageRows(

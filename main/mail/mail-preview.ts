@@ -63,14 +63,17 @@ export async function fetchPreviewParts(
   maxLength: number,
   onText: OnText,
 ): Promise<void> {
-  for (const [key, group] of Map.groupBy(messages, ({ part }) => part.section)) {
+  const groups = Map.groupBy(messages, ({ part }) => part.section);
+  // All are asked for at once, so that a slow line costs its time only once.
+  const answers = [...groups].map(async ([key, group]) => {
+    const uids = group.map(({ summary }) => summary.uid);
+    const items = { uid: true, bodyParts: [{ key, start: 0, maxLength }] } as const;
+    return { key, group, rows: await client.fetch(uids, items).catch(() => undefined) };
+  });
+  for (const answer of answers) {
+    const { key, group, rows } = await answer;
+    if (!rows) return;
     const byUid = new Map(group.map((message) => [message.summary.uid, message]));
-    let rows: FetchedMessage[];
-    try {
-      rows = await client.fetch([...byUid.keys()], { uid: true, bodyParts: [{ key, start: 0, maxLength }] });
-    } catch {
-      return;
-    }
     for (const { uid, bodyParts } of rows) {
       const message = byUid.get(uid);
       const bytes = bodyParts?.get(key);

@@ -78,8 +78,7 @@ export async function listThread(
     collectThread(client, {
       sourceFolder: await referredFolder(client, ref),
       uid,
-      validateSource: () => assertMailboxEpoch(client, ref.uidValidity),
-      getEpoch: () => mailboxEpoch(client),
+      validateSource: (client) => assertMailboxEpoch(client, ref.uidValidity),
       serialize: (folder, row, epoch) => serializeMessage(account, folder, row, epoch),
     });
   return withClient(context, account, collect, { onlyReads: true });

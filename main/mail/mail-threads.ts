@@ -1,6 +1,7 @@
 import type { MessageSummary, ThreadListing } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { FetchedMessage, ImapClient, ImapFolder, SearchCriteria } from './imap/imap-client.ts';
+import { mailboxEpoch } from './imap/imap-values.ts';
 import { SUMMARY_ITEMS } from './message-summary.ts';
 import { threadFolders } from './thread-folders.ts';
 import { summaryThreadLinks, THREAD_HEADER_FIELDS } from './thread-headers.ts';
@@ -15,31 +16,39 @@ type ThreadSource = {
   sourceFolder: string;
   uid: number;
   /** Runs while the source folder is open; throws when it is no longer the folder that was meant. */
-  validateSource(): void;
-  /** UIDVALIDITY of the open folder. */
-  getEpoch(): string;
+  validateSource(client: ImapClient): void;
   serialize(folder: string, row: FetchedMessage, epoch: string): MessageSummary;
 };
 
 /** Gathers the conversation of one message from the folders of its mailbox, oldest message first. */
 export async function collectThread(client: ImapClient, source: ThreadSource): Promise<ThreadListing> {
-  const { sourceFolder, uid, validateSource, getEpoch, serialize } = source;
+  const { sourceFolder, uid, validateSource, serialize } = source;
   await client.openMailbox(sourceFolder, { readOnly: true });
-  validateSource();
+  validateSource(client);
   const [anchor] = await client.fetch([uid], SUMMARY_ITEMS);
   if (!anchor) throw new UserError('Письмо больше не существует в этой папке.');
-  const summary = serialize(sourceFolder, anchor, getEpoch());
+  const summary = serialize(sourceFolder, anchor, mailboxEpoch(client));
   if (summaryThreadLinks(summary).links.length === 0) return { messages: [summary], partial: false };
 
   const folders = await client.listFolders().catch(() => undefined);
   const paths = folders ? threadFolders(folders, sourceFolder) : [sourceFolder];
-  const search = new ThreadSearch(client, source, folders ?? []);
+  const search = new ThreadSearch(source, folders ?? []);
   search.isPartial = !folders || paths.length > MAX_FOLDERS;
   search.begin(summary);
   for (let round = 0; round < MAX_SEARCH_ROUNDS; round += 1) {
     const wanted = search.nextIds();
-    for (const folder of wanted.length > 0 ? paths.slice(0, MAX_FOLDERS) : []) {
-      await search.searchFolder(folder, wanted).catch(() => {
+    if (wanted.length === 0) continue;
+    const searched = new Set<string>();
+    const searchAlong = async (folder: string) => {
+      const view = client.view();
+      await search.searchFolder(view, folder, wanted).catch(() => {});
+      if (view.isOpen) searched.add(folder);
+    };
+    const folders = paths.slice(0, MAX_FOLDERS);
+    await Promise.all(folders.map(searchAlong));
+    for (const folder of folders) {
+      if (searched.has(folder)) continue;
+      await search.searchFolder(client, folder, wanted).catch(() => {
         search.isPartial = true;
       });
     }
@@ -51,7 +60,6 @@ export async function collectThread(client: ImapClient, source: ThreadSource): P
 class ThreadSearch {
   /** Set when messages of the conversation may be missing. */
   isPartial = false;
-  readonly #client: ImapClient;
   readonly #source: ThreadSource;
   readonly #roles: Map<string, string | undefined>;
   readonly #found = new Map<string, MessageSummary>();
@@ -59,8 +67,7 @@ class ThreadSearch {
   readonly #scheduled = new Set<string>();
   #frontier: string[] = [];
 
-  constructor(client: ImapClient, source: ThreadSource, folders: readonly ImapFolder[]) {
-    this.#client = client;
+  constructor(source: ThreadSource, folders: readonly ImapFolder[]) {
     this.#source = source;
     this.#roles = new Map(folders.map(({ path, specialUse }) => [path, specialUse]));
   }
@@ -79,18 +86,18 @@ class ThreadSearch {
     return this.#isFull ? [] : this.#frontier.splice(0, IDS_PER_SEARCH);
   }
 
-  async searchFolder(folder: string, wanted: readonly string[]): Promise<void> {
+  async searchFolder(client: ImapClient, folder: string, wanted: readonly string[]): Promise<void> {
     if (this.#isFull) return;
-    const { sourceFolder, validateSource, getEpoch, serialize } = this.#source;
-    await this.#client.openMailbox(folder, { readOnly: true });
-    if (folder === sourceFolder) validateSource();
-    const epoch = getEpoch();
+    const { sourceFolder, validateSource, serialize } = this.#source;
+    const found = await client.searchIn(folder, anyHeader(wanted));
+    if (folder === sourceFolder) validateSource(client);
+    const epoch = mailboxEpoch(client);
     const known = this.#processed.get(folder);
-    const hits = (await this.#client.search(anyHeader(wanted))).filter((uid) => !known?.has(uid));
+    const hits = found.filter((uid) => !known?.has(uid));
     if (hits.length === 0) return;
     if (hits.length > MAX_CANDIDATES_PER_FOLDER) this.isPartial = true;
     const newest = hits.sort((a, b) => b - a).slice(0, MAX_CANDIDATES_PER_FOLDER);
-    for (const row of await this.#client.fetch(newest, SUMMARY_ITEMS)) {
+    for (const row of await client.fetch(newest, SUMMARY_ITEMS)) {
       const message = serialize(folder, row, epoch);
       const { links } = summaryThreadLinks(message);
       // The server finds an id also as a piece of a longer one.

@@ -9,7 +9,7 @@ import { trustedCertificate } from './certificate.ts';
  * answer, but a line every now and then.
  */
 export type Answer = string | null;
-export type Script = Record<string, Answer | ((command: string) => Answer)>;
+export type Script = Record<string, Answer | ((command: string, tag: string) => Answer)>;
 
 const DRIP_MS = 5;
 
@@ -46,7 +46,7 @@ export async function startScriptedImap(script: Script) {
         const command = words.join(' ');
         commands.push(command);
         const [, told = '$ OK'] = answers.find(([start]) => command.startsWith(start)) ?? [];
-        const answer = typeof told === 'function' ? told(command) : told;
+        const answer = typeof told === 'function' ? told(command, tag) : told;
         if (answer === 'drop') socket.destroy();
         else if (answer === 'drip') drip(socket);
         else if (answer !== null) socket.write(`${answer.replaceAll('$', tag).replaceAll('\n', '\r\n')}\r\n`);

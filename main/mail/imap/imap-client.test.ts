@@ -141,3 +141,36 @@ test('a letter with marks that IMAP forbids is listed with the others it has', a
   expect(found[2]?.bodyStructure?.parameters?.name).toBe('FLAGS (a*)');
   client.close();
 });
+
+test('questions about several folders go out together, and a change waits for their answers', async () => {
+  await using scripted = await startScriptedImap({ 'EXAMINE "Late"': null });
+  const client = await connected(scripted);
+  const asked = ['Late', 'Next'].map((path) => client.view().searchIn(path, { seen: false }));
+  const change = client.createFolder('New');
+  const outcomes = Promise.allSettled([...asked, change]);
+  const told = () => scripted.commands.slice(-4).map((command) => command.split(' ').slice(0, 2).join(' '));
+  await expect.poll(told).toEqual(['EXAMINE "Late"', 'UID SEARCH', 'EXAMINE "Next"', 'UID SEARCH']);
+  client.close();
+  expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
+});
+
+test('parts of letters that a server sends in an order of its own all arrive', async () => {
+  let first = '';
+  const part = (uid: number, key: string) => `* ${uid} FETCH (UID ${uid} BODY[${key}]<0> "${key}")`;
+  await using scripted = await startScriptedImap({
+    SELECT: '* 2 EXISTS\n* OK [UIDVALIDITY 7] ok\n$ OK',
+    'UID FETCH 1': (_, tag) => {
+      first = tag;
+      return null;
+    },
+    'UID FETCH 2': () => `${part(2, '1.1')}\n$ OK\n${part(1, '1')}\n${first} OK`,
+  });
+  const client = await connected(scripted);
+  await client.openMailbox('INBOX');
+  const fetchPart = (uid: number, key: string) => client.fetch([uid], { bodyParts: [{ key, maxLength: 9 }] });
+  const rows = (await Promise.all([fetchPart(1, '1'), fetchPart(2, '1.1')])).flat();
+  expect(rows.map(({ uid, bodyParts }) => [uid, ...(bodyParts?.keys() ?? [])])).toEqual([
+    [1, '1'],
+    [2, '1.1'],
+  ]);
+});

@@ -4,6 +4,7 @@ import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import type { ListedVersion } from '../mail-provider.ts';
 import { fetchListed, readContent, searchReadable } from './damaged-letters.ts';
+import { folderView } from './folder-view.ts';
 import { ImapConnection } from './imap-connection.ts';
 import { confirmed, connectionLost, mapped } from './imap-failure.ts';
 import { type FetchedMessage, type FetchItems, fetchMessages } from './imap-fetch.ts';
@@ -73,6 +74,12 @@ export type ImapClient = {
   /** Whether the server still answers. Never fails. */
   answers(): Promise<boolean>;
 
+  /**
+   * For questions about many folders at once. While views are in use, the connection itself has no folder open. Whether one
+   * is still open tells whether its answers can be relied on.
+   */
+  view(): ImapClient;
+
   /** Every folder in the server's own order. */
   listFolders(options?: { counts?: boolean }): Promise<ImapFolder[]>;
   /** The user's own namespace. */
@@ -86,6 +93,8 @@ export type ImapClient = {
   openMailbox(path: string, options?: { readOnly?: boolean }): Promise<OpenMailbox>;
   /** UIDs, ascending. */
   search(criteria: SearchCriteria): Promise<number[]>;
+  /** The same in a folder that it opens for reading. */
+  searchIn(path: string, criteria: SearchCriteria): Promise<number[]>;
   /** By UID: a list or a range such as "5:9". Messages that are gone are left out. Never marks as read. */
   fetch(uids: readonly number[] | string, items: FetchItems): Promise<FetchedMessage[]>;
   fetchBySequence(range: string, items: FetchItems): Promise<FetchedMessage[]>;
@@ -135,7 +144,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     await connection.session.execute('UID STORE', [messageSet(uids), atom(item), flags.map(atom)]);
   }
 
-  return {
+  const client: ImapClient = {
     get mailbox() {
       return connection.mailbox;
     },
@@ -159,6 +168,8 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     leaveFolder: () => within(ANSWER_TIMEOUT_MS, () => connection.leaveFolder()),
     answers: () => within(ANSWER_TIMEOUT_MS, () => connection.session.execute('NOOP', [])),
 
+    view: () => folderView(client, connection.session),
+
     listFolders: ({ counts = false } = {}) => listFolders(connection.session, counts),
     namespace: () => mapped(connection.session.readNamespace()),
     unseenCount: async (path) => (await folderStatus(connection.session, path)).unread,
@@ -177,6 +188,10 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       if (uids) return uids;
       if (session.state === session.states.LOGOUT) throw connectionLost();
       return searchReadable(session, criteria);
+    },
+    async searchIn(path, criteria) {
+      await connection.openFolder(path, true);
+      return client.search(criteria);
     },
     fetch(uids, items) {
       return fetch('UID FETCH', typeof uids === 'string' ? uids : messageSet(uids).value, items);
@@ -201,4 +216,5 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       return () => session.off('expunge', listener);
     },
   };
+  return client;
 }

@@ -1,4 +1,4 @@
-import type { FetchMessageObject, ImapAttribute, ImapResponse } from 'imapflow';
+import type { FetchMessageObject, ImapAttribute, ImapResponse, MailboxObject } from 'imapflow';
 import { formatMessageResponse, hasCapability, mergeFetchRows } from 'imapflow/lib/tools.js';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
 import { type Argument, atom, type ImapSession } from './imap-session.ts';
@@ -41,24 +41,18 @@ export async function fetchMessages(
   /** Filled as they come, for what a lost connection leaves. */
   messages = new Map<number, FetchedMessage>(),
 ): Promise<FetchedMessage[]> {
-  const isAsked = inRange(range);
   let answers = 0;
   let nameless = 0;
+  const collect = collector(command, range, messages);
   const take = (row: FetchedMessage) => {
     answers += 1;
-    if (!(row.uid > 0)) nameless += 1;
-    else if (isAsked(command === 'FETCH' ? row.seq : row.uid)) {
-      const known = messages.get(row.uid);
-      messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
-    }
+    if (!collect(row)) nameless += 1;
   };
 
-  await ask(session, command, range, items, take);
-  const { unread } = session.limits;
-  if (unread.size > 0 && items.bodyStructure) {
+  const unread = await ask(session, command, range, items, take);
+  if (unread.length > 0 && items.bodyStructure) {
     const { bodyStructure, ...rest } = items;
-    const skipped = [...unread].join(',');
-    await ask(session, 'FETCH', skipped, rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
+    await ask(session, 'FETCH', unread.join(','), rest, (row) => take({ ...row, bodyStructure: MANY_PARTS }));
   }
   // Of a few changes all may be told in passing, without their names.
   if (answers > 0 && nameless === answers && !items.changedSince) {
@@ -68,31 +62,64 @@ export async function fetchMessages(
   return [...messages.values()];
 }
 
+/** For a folder that the library doesn't know to be open. What can't be read at once is missing. */
+export async function fetchOnce(
+  session: ImapSession,
+  path: string,
+  command: 'FETCH' | 'UID FETCH',
+  range: string,
+  items: FetchItems,
+): Promise<FetchedMessage[]> {
+  const messages = new Map<number, FetchedMessage>();
+  const mailbox = { path } as MailboxObject;
+  const collect = collector(command, range, messages);
+  await execute(session, command, range, items, async (response) => {
+    collect(await readRow(response, mailbox));
+  });
+  return [...messages.values()];
+}
+
+/** Takes the answers together that a server gives about one message. False for one without its name. */
+function collector(command: 'FETCH' | 'UID FETCH', range: string, messages: Map<number, FetchedMessage>) {
+  const isAsked = inRange(range);
+  return (row: FetchedMessage): boolean => {
+    if (!(row.uid > 0)) return false;
+    if (isAsked(command === 'FETCH' ? row.seq : row.uid)) {
+      const known = messages.get(row.uid);
+      messages.set(row.uid, known ? mergeFetchRows([known, row]) : row);
+    }
+    return true;
+  };
+}
+
+async function readRow(response: ImapResponse, mailbox: MailboxObject): Promise<FetchedMessage> {
+  const row = await formatMessageResponse(response, mailbox);
+  const headers = headerSections(response);
+  return headers ? { ...row, headers } : row;
+}
+
+/** Gives the sequence numbers of messages whose description could not be read. */
 async function ask(
   session: ImapSession,
   command: string,
   range: string,
   items: FetchItems,
   onRow: (row: FetchedMessage) => void,
-): Promise<void> {
+): Promise<number[]> {
   const { mailbox } = session;
   if (!mailbox) throw connectionLost();
-  const { changedSince } = items;
-  const wanted = [
-    { type: 'SEQUENCE', value: range } as const,
-    fetchArguments(session, items),
-    ...(changedSince ? [[atom('CHANGEDSINCE'), atom(changedSince)]] : []),
-  ];
   const read = async (response: ImapResponse) => {
-    const row = await formatMessageResponse(response, mailbox);
-    const headers = headerSections(response);
+    const row = await readRow(response, mailbox);
     session.limits.unread.delete(row.seq);
-    onRow(headers ? { ...row, headers } : row);
+    onRow(row);
   };
   for (let attempt = 1; ; attempt += 1) {
     try {
-      await session.execute(command, wanted, { FETCH: read });
-      return;
+      let unread: number[] = [];
+      await execute(session, command, range, items, read, () => {
+        unread = [...session.limits.unread];
+      });
+      return unread;
     } catch (error) {
       // The session has waited as the server asked it to.
       if (!(error instanceof ImapFailure) || error.code !== 'ETHROTTLE' || attempt === MAX_TRIES) throw error;
@@ -100,7 +127,45 @@ async function ask(
   }
 }
 
-function fetchArguments(session: ImapSession, items: FetchItems): Argument[] {
+/** Parts are asked for in several questions at once, and may come before the server is done with the question before. */
+async function execute(
+  session: ImapSession,
+  command: string,
+  range: string,
+  items: FetchItems,
+  read: (response: ImapResponse) => Promise<void>,
+  onEnd?: () => void,
+): Promise<void> {
+  const { partReaders } = session;
+  const isShared = items.bodyParts !== undefined;
+  const folder = session.examined ?? session.mailbox;
+  const readAll = async (response: ImapResponse) => {
+    for (const [reader, place] of partReaders) if (place === folder) await reader(response);
+  };
+  if (isShared) partReaders.set(read, folder);
+  try {
+    const args = fetchArguments(session, range, items);
+    await session.execute(
+      command,
+      args,
+      { FETCH: isShared ? readAll : read },
+      { isShared, ...(onEnd && { onEnd }) },
+    );
+  } finally {
+    partReaders.delete(read);
+  }
+}
+
+function fetchArguments(session: ImapSession, range: string, items: FetchItems): Argument[] {
+  const { changedSince } = items;
+  return [
+    { type: 'SEQUENCE', value: range },
+    itemNames(session, items),
+    ...(changedSince ? [[atom('CHANGEDSINCE'), atom(changedSince)]] : []),
+  ];
+}
+
+function itemNames(session: ImapSession, items: FetchItems): Argument[] {
   const { flags, internalDate, size, bodyStructure, source, headers = [], bodyParts = [] } = items;
   const lastingId = hasCapability(session, 'OBJECTID') ? 'EMAILID' : 'X-GM-MSGID';
   const hasLastingId = lastingId === 'EMAILID' || session.capabilities.has('X-GM-EXT-1');

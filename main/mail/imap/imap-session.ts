@@ -14,7 +14,7 @@ import type { MailProviderKey } from '../../../shared/accounts/account.ts';
 import type { ImapSettings } from '../mail-connection.ts';
 import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
-import type { Namespace } from './imap-client.ts';
+import type { Namespace, OpenMailbox } from './imap-client.ts';
 import { connectionLost, imapFailure } from './imap-failure.ts';
 import { withoutForbiddenMarks } from './message-marks.ts';
 
@@ -22,25 +22,38 @@ type Token = { type: 'ATOM' | 'SEQUENCE'; value: string; section?: Argument[]; p
 export type Argument = string | Token | Argument[];
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
 type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
+type Command = { tag: string; command: string; options: { isShared?: boolean } };
 type Completed = { response: ImapResponse; next: () => void };
 
 /** Members that the library keeps out of its types. Its exact version is pinned. */
 type HiddenMembers = {
   run(command: string, ...args: unknown[]): Promise<unknown>;
-  exec(command: string, args: Argument[], options: { untagged: Untagged }): Promise<Completed>;
+  exec(
+    command: string,
+    args: Argument[],
+    options: { untagged: Untagged; isShared?: boolean },
+  ): Promise<Completed>;
   write(chunk: string | Buffer): void;
   writeSocket: Writable;
   /** Gone once the connection is closed. */
   socket?: Socket | false | null;
   authenticate(): Promise<boolean>;
   handleResponse(line: { payload: Buffer }): Promise<boolean>;
+  send(command: Command): Promise<void>;
+  requestQueue: Command[];
+  currentRequest: (Command & { sent?: boolean }) | false;
+  /** What the server has yet to ask for of the command that was sent last. */
+  commandParts: unknown[];
   folders: Map<string, { path: string }>;
 };
 const Connection = ImapFlow as unknown as new (options: ImapFlowOptions) => ImapFlow & HiddenMembers;
 
 /** Commands that may take long on a slow line. In all others whatever the server says before its answer is no progress. */
 const CARRIES_MUCH = /^(?:(?:UID )?(?:FETCH|SEARCH)|X?LIST|APPEND)$/;
+const OPENS_OR_LEAVES = /^(?:SELECT|EXAMINE|UNSELECT|CLOSE)$/;
 const NAMES_FOLDERS = /^(?:SELECT|EXAMINE|CREATE|DELETE|RENAME|APPEND)$/;
+/** Questions that change nothing may be sent before the last one is answered. */
+const IS_QUESTION = /^(?:(?:UID )?(?:FETCH|SEARCH)|SELECT|EXAMINE|UNSELECT|X?LIST|STATUS|ID|ENABLE)$/;
 const LEAST_PROGRESS_BYTES = 64 * 1024;
 const PIECE_BYTES = 64 * 1024;
 
@@ -52,6 +65,12 @@ export class ImapSession extends Connection {
   readonly limits = new AnswerLimits();
   /** Closed from here, so that no letter is to blame for its end. */
   isGivenUp = false;
+  /** The folder that the last question was about, where views have opened it. */
+  examined: { path: string; mailbox: Promise<OpenMailbox> } | undefined;
+  /** Those who wait for parts of letters in some folder. */
+  readonly partReaders = new Map<(response: ImapResponse) => Promise<void>, unknown>();
+  readonly #sentAhead = new Set<string>();
+  readonly #earlyEnds = new Map<string, { payload: Buffer }>();
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;
   readonly #silenceTimeout: number;
@@ -81,6 +100,12 @@ export class ImapSession extends Connection {
 
   override async handleResponse(line: { payload: Buffer }): Promise<boolean> {
     if (this.limits.isPassedOver(line.payload)) return true;
+    const [tag = ''] = line.payload.toString('latin1', 0, 20).split(' ', 1);
+    if (this.#sentAhead.has(tag)) {
+      // The server is done with it before the one that was sent first.
+      this.#earlyEnds.set(tag, line);
+      return true;
+    }
     return super.handleResponse({ ...line, payload: withoutForbiddenMarks(line.payload) });
   }
 
@@ -89,13 +114,15 @@ export class ImapSession extends Connection {
     await this.run('CAPABILITY');
     if (this.#alwaysXoauth2) await this.#authenticateWithXoauth2();
     else await this.authenticate();
-    // Some servers let nobody open a folder before the program has named itself.
-    if (this.capabilities.has('ID')) await this.run('ID', this.clientInfo);
     // A server may speak both revisions and offer an exact move only in the newer one.
     const wanted = !this.canMoveExactly && this.capabilities.has('IMAP4rev2') ? ['IMAP4rev2'] : [];
     // With it a server tells whether anything in a folder has changed.
     if (this.capabilities.has('CONDSTORE')) wanted.push('CONDSTORE');
-    if (wanted.length > 0) await this.run('ENABLE', wanted);
+    await Promise.all([
+      // Some servers let nobody open a folder before the program has named itself.
+      this.capabilities.has('ID') && this.run('ID', this.clientInfo),
+      wanted.length > 0 && this.run('ENABLE', wanted),
+    ]);
     // With it the library counts seconds where a search names whole days.
     this.capabilities.delete('WITHIN');
     this.usable = true;
@@ -116,7 +143,12 @@ export class ImapSession extends Connection {
   /** Removes nothing from the folder. False when it is still open. */
   async leaveFolder(): Promise<boolean> {
     const { mailbox } = this;
-    if (!mailbox) return true;
+    if (!mailbox && !this.examined) return true;
+    if (!mailbox) {
+      // What was opened for reading only loses nothing.
+      await this.execute(hasCapability(this, 'UNSELECT') ? 'UNSELECT' : 'CLOSE', []);
+      return true;
+    }
     // Without UNSELECT there is only CLOSE, which removes messages unless the folder was opened for reading.
     if (!hasCapability(this, 'UNSELECT') && !mailbox.readOnly) {
       const reopened = await this.mailboxOpen(mailbox.path, { readOnly: true }).catch(() => undefined);
@@ -130,7 +162,9 @@ export class ImapSession extends Connection {
   override exec(...[name, args, options]: Parameters<HiddenMembers['exec']>): Promise<Completed> {
     this.#runningCommands += 1;
     if (this.socket) this.socket.setTimeout(this.#silenceTimeout);
+    if (OPENS_OR_LEAVES.test(name)) this.examined = undefined;
     const completed = super.exec(name, NAMES_FOLDERS.test(name) ? args.map(quoted) : args, options);
+    this.#sendAhead();
     let transferred = this.#transferredBytes;
     const watch = setInterval(() => {
       const before = transferred;
@@ -148,6 +182,31 @@ export class ImapSession extends Connection {
     };
     completed.then(end, end);
     return completed;
+  }
+
+  /** Called by the library when it is the command's turn. */
+  override async send(command: Command): Promise<void> {
+    const { tag } = command;
+    const wasSent = this.#sentAhead.delete(tag);
+    if (!wasSent) await super.send(command);
+    else if (this.currentRequest) this.currentRequest.sent = true;
+    this.#sendAhead();
+    const end = this.#earlyEnds.get(tag);
+    this.#earlyEnds.delete(tag);
+    if (end) await this.handleResponse(end);
+  }
+
+  #sendAhead(): void {
+    let before = this.currentRequest;
+    for (const command of this.requestQueue) {
+      const isWriting = this.#isUploading || this.commandParts.length > 0;
+      if (isWriting || !before || !canFollow(before, command)) return;
+      before = command;
+      if (this.#sentAhead.has(command.tag)) continue;
+      this.#sentAhead.add(command.tag);
+      // It fails in its turn.
+      super.send(command).catch(() => this.#sentAhead.delete(command.tag));
+    }
   }
 
   get #transferredBytes(): number {
@@ -179,9 +238,16 @@ export class ImapSession extends Connection {
   }
 
   /** Sends one command and answers the server's final line. */
-  async execute(command: string, args: Argument[], untagged: Untagged = {}): Promise<ImapResponse> {
+  async execute(
+    command: string,
+    args: Argument[],
+    untagged: Untagged = {},
+    /** `onEnd` is called before anything of the next answer is read. A shared answer is read by all who share it. */
+    { onEnd = () => {}, isShared = false } = {},
+  ): Promise<ImapResponse> {
     try {
-      const completed = await this.exec(command, args, { untagged });
+      const completed = await this.exec(command, args, { untagged, isShared });
+      onEnd();
       completed.next();
       const { response } = completed;
       // The library passes over this refusal when some messages are gone. Only a fetch has answered for the others.
@@ -246,6 +312,13 @@ const tlsTransport: ImapTransport = {
     return socket;
   },
 };
+
+/** A server may answer in any order what it is asked about one folder. */
+function canFollow(before: Command, { command, options }: Command): boolean {
+  const isSeparate = [before.command, command].some((name) => OPENS_OR_LEAVES.test(name));
+  const isShared = before.options.isShared && options.isShared;
+  return IS_QUESTION.test(command) && (isSeparate || isShared === true || before.command === 'ID');
+}
 
 /** The library sends most names bare. Courier refuses one with a "~" then. */
 function quoted(name: Argument): Argument {

@@ -82,6 +82,8 @@ class MailboxConnections {
       try {
         return this.#lend(await this.#open(signIn), signIn.identity, false);
       } catch (error) {
+        // Closed from here it looks as if the server had hung up.
+        signIn.signal?.throwIfAborted();
         const isOver = performance.now() - began >= LIMIT_PATIENCE_MS;
         if (isOver || this.#connections.size === 0 || !isConnectionLimit(error)) throw error;
         this.#most = this.#connections.size;
@@ -120,11 +122,15 @@ class MailboxConnections {
       if (!kept) return undefined;
       const { client, since, isReady, timer } = kept;
       clearTimeout(timer);
-      const isTrusted = !isForChange && Math.abs(Date.now() - since) < TRUSTED_MS;
+      const isTrusted = Math.abs(Date.now() - since) < TRUSTED_MS;
       const isUsable =
         kept.identity === identity &&
         (await closedBy(signal, client, async () => {
-          return (await isReady) && client.isOpen && (isTrusted || (await client.answers()));
+          if (!(await isReady) || !client.isOpen) return false;
+          if (isForChange) return client.answers();
+          // Asked along with whatever else is asked. Without an answer the connection is closed, and another one begins again.
+          if (!isTrusted) void client.answers();
+          return true;
         }));
       if (isUsable) return client;
       await this.#close(client);

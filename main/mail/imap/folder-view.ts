@@ -1,0 +1,97 @@
+import type { ImapResponse } from 'imapflow';
+import { searchCompiler } from 'imapflow/lib/search-compiler.js';
+import { encodePath } from 'imapflow/lib/tools.js';
+import type { ImapClient, OpenMailbox, SearchCriteria } from './imap-client.ts';
+import { connectionLost, ImapFailure } from './imap-failure.ts';
+import { type FetchItems, fetchOnce } from './imap-fetch.ts';
+import { type Argument, type ImapSession, messageSet, textOf } from './imap-session.ts';
+
+/**
+ * Another view of a connection, with a folder of its own. Each question names its folder again where another view has
+ * asked meanwhile. So the server has the next question before it has answered the last one, which counts on a slow line.
+ * A view only reads, and closes at the first thing that isn't as it should be: the connection itself knows what to do then.
+ */
+export function folderView(client: ImapClient, session: ImapSession): ImapClient {
+  let mailbox: OpenMailbox | undefined;
+  let isOpen = true;
+
+  async function inFolder<Answer>(ask: (path: string) => Promise<Answer>, path = mailbox?.path) {
+    try {
+      if (!isOpen || path === undefined) throw connectionLost();
+      if (session.examined?.path !== path) session.examined = { path, mailbox: examine(session, path) };
+      const [opened, answer] = await Promise.all([session.examined.mailbox, ask(path)]);
+      if (mailbox && mailbox.uidValidity !== opened.uidValidity) throw connectionLost();
+      mailbox ??= opened;
+      return answer;
+    } catch (error) {
+      isOpen = false;
+      throw error;
+    }
+  }
+
+  async function fetch(command: 'FETCH' | 'UID FETCH', range: string, count: number, items: FetchItems) {
+    const rows = await inFolder((path) => fetchOnce(session, path, command, range, items));
+    // It may be one that only a second question brings.
+    if (!items.headers || rows.length === count) return rows;
+    isOpen = false;
+    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
+  }
+
+  const view: Partial<ImapClient> = {
+    async openMailbox(path) {
+      mailbox = undefined;
+      await inFolder(async () => {}, path);
+      return mailbox ?? Promise.reject(connectionLost());
+    },
+    search: (criteria) => inFolder(() => search(session, criteria)),
+    async searchIn(path, criteria) {
+      mailbox = undefined;
+      return inFolder(() => search(session, criteria), path);
+    },
+    fetch(uids, items) {
+      if (typeof uids === 'string') throw new TypeError('A view fetches single messages');
+      return fetch('UID FETCH', messageSet(uids).value, uids.length, items);
+    },
+    fetchBySequence(range, items) {
+      const [first = 0, last = first] = range.split(':').map(Number);
+      return fetch('FETCH', range, last - first + 1, items);
+    },
+  };
+  return Object.create(client, {
+    ...Object.getOwnPropertyDescriptors(view),
+    mailbox: { get: () => mailbox },
+    isOpen: { get: () => isOpen && session.usable },
+  });
+}
+
+/** Opens a folder for reading, unknown to the library. */
+async function examine(session: ImapSession, path: string): Promise<OpenMailbox> {
+  const told: Record<string, string> = {};
+  let exists = 0;
+  await session.execute('EXAMINE', [encodePath(session, path)], {
+    EXISTS: async ({ command }: ImapResponse) => {
+      exists = Number(command);
+    },
+    OK: async ({ attributes }: ImapResponse) => {
+      const [name, value] = attributes?.[0]?.section ?? [];
+      if (name) told[String(textOf(name)).toUpperCase()] = textOf(value) ?? '';
+    },
+  });
+  const { UIDNEXT: uidNext, UIDVALIDITY: uidValidity = '', HIGHESTMODSEQ: highestModseq } = told;
+  return {
+    path,
+    exists,
+    uidValidity,
+    ...(uidNext && { uidNext: Number(uidNext) }),
+    ...(highestModseq && { highestModseq }),
+  };
+}
+
+async function search(session: ImapSession, criteria: SearchCriteria): Promise<number[]> {
+  const found: number[] = [];
+  const take = async ({ numbers = [] }: ImapResponse) => {
+    for (const uid of numbers) found.push(uid);
+  };
+  await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], { SEARCH: take });
+  return found.sort((a, b) => a - b);
+}
