@@ -142,6 +142,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     },
 
     async listPage(accountId, path, uidValidity, options = {}) {
+      // It may come upon damaged filters.
+      if (options.query) words.plan(await ready());
       const page = await gatherPage(options, (place, count) => {
         return ask('listBefore', accountId, path, uidValidity, place, count, options.query);
       });

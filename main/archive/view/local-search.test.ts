@@ -3,6 +3,7 @@ import { DatabaseSync } from 'node:sqlite';
 import { expect, test, vi } from 'vitest';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
+import type { ListingOptions } from '../../mail/mail-provider.ts';
 import { searchFolder } from './local-search.ts';
 
 const WORDS =
@@ -25,11 +26,15 @@ function numbers(seed: number) {
   };
 }
 
-async function found(archive: TestArchive['archive'], query: string, looksAtAll = false) {
+async function found(
+  archive: TestArchive['archive'],
+  query: string,
+  { looksAtAll = false, limit = 100, ...options }: ListingOptions & { looksAtAll?: boolean } = {},
+) {
   const { messages } = await searchFolder(
     (place) => archive.listPage(...folder, { ...place, ...(looksAtAll && { query: undefined }) }),
-    { limit: 100 },
-    { query },
+    { limit },
+    { ...options, query },
     async (summaries) => (await archive.searchTexts(summaries, query)).map((snippet) => snippet ?? ''),
   );
   return messages.map(({ uid }) => uid);
@@ -44,7 +49,8 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
       Array.from({ length }, () => WORDS[next(WORDS.length)]).join([' ', '\r\n', ' \t', ' '][next(4)]);
     const texts: string[] = [];
     const letter = (uid: number) => {
-      const summary = testMessage(uid, { subject: text(2), from: { name: text(1), address: 'b@x.test' } });
+      const from = { name: text(1), address: 'b@x.test' };
+      const summary = testMessage(uid, { subject: text(2), from, read: uid % 2 === 0 });
       const body = text(6);
       texts.push(summary.subject, summary.from.name, body.replace(/\s+/g, ' '));
       return { summary, content: Buffer.from(`Content-Type: text/plain; charset=utf-8\r\n\r\n${body}\r\n`) };
@@ -56,6 +62,12 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
       await putLetter(archive, summary, content);
     }
     await archive.patch(testMessage(5), { subject: 'Новая тема' });
+    // New mail comes one by one, and some of it goes again or is stored anew.
+    for (let uid = 71; uid <= 90; uid += 1) {
+      await archive.putAll([letter(uid)]);
+      if (uid % 3 === 0) await archive.remove(testMessage(uid));
+      if (uid % 7 === 0) await archive.putAll([letter(uid)]);
+    }
 
     const queries = Array.from({ length: 80 }, () => {
       const source = texts[next(texts.length)] ?? '';
@@ -64,7 +76,9 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
       return [part, part.toLowerCase(), part.toUpperCase()][next(3)] ?? '';
     });
     for (const query of [...queries, 'новая тема', 'ничего такого']) {
-      expect(await found(archive, query), query).toEqual(await found(archive, query, true));
+      const options = { limit: 1 + next(100), unreadOnly: next(4) === 0 };
+      const all = await found(archive, query, { ...options, looksAtAll: true });
+      expect(await found(archive, query, options), query).toEqual(all);
     }
     expect(await found(archive, 'НОВАЯ')).toEqual([5]);
   },
@@ -87,7 +101,9 @@ test('an archive of an earlier version finds all at once, and soon without openi
   }, 5_000);
   await archive.remove(testMessage(2));
   await archive.removeFolder('a', 'INBOX');
-  expect(database.prepare('SELECT * FROM letter_words').all()).toEqual([]);
+  expect(database.prepare('SELECT id FROM word_packs UNION SELECT message FROM letter_words').all()).toEqual(
+    [],
+  );
 });
 
 test('filters of another version are made anew, also beside a letter whose record is damaged', async () => {
@@ -95,7 +111,7 @@ test('filters of another version are made anew, also beside a letter whose recor
   await test.archive.putAll([1, 2, 3].map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
-  const before = database.prepare('SELECT data FROM letter_words').all();
+  const before = database.prepare('SELECT data FROM word_packs').all();
   database.exec(`
     PRAGMA user_version = 999;
     UPDATE messages SET data = zeroblob(99) WHERE position = (SELECT MIN(position) FROM messages);
@@ -104,27 +120,29 @@ test('filters of another version are made anew, also beside a letter whose recor
   const archive = await test.reopen();
   expect((await archive.listPage(...folder, { query: 'secret3', limit: 1 })).messages).toHaveLength(1);
   await vi.waitFor(() => {
-    expect(database.prepare('SELECT 1 FROM letter_words WHERE data IS NULL').all()).toEqual([]);
+    expect(database.prepare('SELECT 1 FROM letter_words WHERE pack IS NULL').all()).toEqual([]);
   }, 5_000);
-  const after = database.prepare('SELECT data FROM letter_words').all();
-  expect(after).toHaveLength(3);
-  expect(after.filter((row, index) => String(row.data) === String(before[index]?.data))).toEqual([]);
+  const after = database.prepare('SELECT data FROM word_packs').all();
+  expect(after).toHaveLength(1);
+  expect(after).not.toEqual(before);
 });
 
-test('a filter that is damaged or belongs to another letter hides nothing; one outlasts a changed flag', async () => {
-  await using test = await openTestArchive();
-  await test.archive.putAll([1, 2, 3, 4, 5].map(secretLetter));
-  await test.archive.patch(testMessage(5), { read: true, starred: true });
+test.each([
+  { damage: 'cut', sql: 'UPDATE word_packs SET data = substr(data, 1, 20)' },
+  { damage: 'foreign', sql: "UPDATE word_packs SET data = 'text'" },
+  { damage: 'missing', sql: 'DELETE FROM word_packs' },
+])('filters that are $damage hide nothing, and are made anew after a search', async ({ sql }) => {
+  await using test = await openTestArchive({ wordsAfterMs: 0 });
+  await test.archive.putAll([1, 2, 3].map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
-  database.exec(`
-    UPDATE letter_words SET data = (SELECT data FROM letter_words WHERE message = 5) WHERE message = 1;
-    UPDATE letter_words SET data = substr(data, 1, 20) WHERE message = 2;
-    UPDATE letter_words SET data = 'text' WHERE message = 3;
-  `);
+  database.exec(sql);
 
   const archive = await test.reopen();
-  for (const uid of [1, 2, 3, 4, 5]) expect(await found(archive, `secret${uid}`)).toEqual([uid]);
-  const { messages } = await archive.listPage(...folder, { query: 'nothing' });
-  expect(messages.map(({ uid }) => uid)).toEqual([3, 2, 1]);
+  const listed = async () => {
+    const { messages } = await archive.listPage(...folder, { query: 'secret2' });
+    return messages.map(({ uid }) => uid);
+  };
+  expect(await listed()).toEqual([3, 2, 1]);
+  await vi.waitFor(async () => expect(await listed()).toEqual([2]), 5_000);
 });

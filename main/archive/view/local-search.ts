@@ -5,8 +5,6 @@ import type { ArchivePage, ArchivePageOptions } from '../store/mail-archive.ts';
 
 const DEFAULT_LIMIT = 60;
 const EXAMINED_AT_ONCE = 100;
-/** Texts are read by several threads, and none of them shall wait for the next list. */
-const LISTS_AHEAD = 4;
 
 type Filter = (summary: MessageSummary) => boolean;
 /** The surroundings of the first match in the text of each message, or the empty text. */
@@ -24,41 +22,23 @@ export async function searchFolder(
   if (filters.length === 0 && !matcher) return listPage(start);
   const { limit = DEFAULT_LIMIT } = start;
 
-  async function examine(place: ArchivePageOptions) {
+  const found: MessageSummary[] = [];
+  let place = start;
+  // Most letters have a common word: then a short list is enough, and none is looked at in vain.
+  for (let count = limit + 1; ; count = EXAMINED_AT_ONCE) {
     const { messages, hasMore, dateOrdered } = await listPage({
       ...place,
-      limit: EXAMINED_AT_ONCE,
+      limit: Math.min(count, EXAMINED_AT_ONCE),
       query: options.query,
     });
     const accepted = messages.filter((summary) => filters.every((accepts) => accepts(summary)));
-    const matching = matcher ? withMatch(accepted, matcher, findInTexts) : Promise.resolve(accepted);
-    matching.catch(() => {});
-    const last = hasMore ? messages.at(-1) : undefined;
-    const rest = last && { beforeUid: last.uid, ...(dateOrdered && { beforeDate: last.date }) };
-    return { matching, rest, dateOrdered };
-  }
-
-  async function examineAfter(list: Examined): Examined {
-    const rest = (await list)?.rest;
-    return rest && examine(rest);
-  }
-  type Examined = Promise<Awaited<ReturnType<typeof examine>> | undefined>;
-
-  const found: MessageSummary[] = [];
-  let last: Examined = examine(start);
-  const lists = [last];
-  for (;;) {
-    while (lists.length < LISTS_AHEAD) {
-      last = examineAfter(last);
-      last.catch(() => {});
-      lists.push(last);
-    }
-    const { matching = [], rest, dateOrdered } = (await lists.shift()) ?? {};
-    found.push(...(await matching));
+    found.push(...(matcher ? await withMatch(accepted, matcher, findInTexts) : accepted));
     const isFull = found.length > limit;
-    if (isFull || !rest) {
+    const last = messages.at(-1);
+    if (isFull || !hasMore || !last) {
       return { messages: found.slice(0, limit), hasMore: isFull, ...(dateOrdered && { dateOrdered }) };
     }
+    place = { beforeUid: last.uid, ...(dateOrdered && { beforeDate: last.date }) };
   }
 }
 

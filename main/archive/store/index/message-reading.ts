@@ -6,8 +6,8 @@ import { queryPieces } from '../letters/word-filter.ts';
 import type { ArchivedRef } from '../mail-archive.ts';
 import { messageFilePath } from '../message-files.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { mayHaveWords } from './letter-words.ts';
 import { type MessageRecord, type MessageRow, openMessage } from './message-record.ts';
+import { createWordSearch } from './word-packs.ts';
 
 /** Between two messages of a listing. Only the archive that is ordered by date needs the time of the newer one. */
 export type ListPlace = { uid: number; time?: number | undefined };
@@ -19,15 +19,17 @@ export type ListStep = {
 };
 type RowPlace = { position: number; sort_time?: number };
 type ListRow = MessageRow & RowPlace;
+type PackedRow = RowPlace & { message: number; pack: number | null };
 /** `last`: the last one looked at; none at the end of the folder. */
 type ListedRows = { rows: ListRow[]; last: RowPlace | undefined };
 
 const ABOVE_ALL_UIDS = 2 ** 32;
 /** Letters that one step of a search can rule out. */
-const RULED_OUT_TOGETHER = 1_000;
+const RULED_OUT_TOGETHER = 4_000;
 
 export function messageReadingOperations(index: IndexDatabase) {
   const { sql } = index;
+  const searchWords = createWordSearch(index);
   /** Neighbours in a folder are neighbours by their position, while their ids lie all over the database. */
   const findRow = ({ accountId, folder, uidValidity, uid }: ArchivedRef) => {
     const { epoch, origin } = epochKeys(index.keys, accountId, folder, uidValidity);
@@ -76,29 +78,32 @@ export function messageReadingOperations(index: IndexDatabase) {
     count: number,
     pieces: readonly number[],
   ): ListedRows => {
-    const looked = wordsBefore(epoch, before, place) as (RowPlace & { words: Uint8Array | null })[];
+    const mayHaveWords = searchWords(pieces);
     const rows: ListRow[] = [];
-    for (const { words, position, sort_time } of looked) {
-      if (!mayHaveWords(index, { epoch, position }, words, pieces)) continue;
+    let looked = 0;
+    let last: RowPlace | undefined;
+    for (const { message, pack, ...at } of wordsBefore(epoch, before, place) as Iterable<PackedRow>) {
+      looked += 1;
+      last = at;
+      if (!mayHaveWords(message, pack)) continue;
       const row = sql.get`
-        SELECT id, blob, data FROM messages WHERE epoch = ${epoch} AND position = ${position}`;
-      const at = { position, ...(sort_time !== undefined && { sort_time }) };
+        SELECT id, blob, data FROM messages WHERE epoch = ${epoch} AND position = ${at.position}`;
       rows.push({ ...(row as MessageRow), ...at });
-      if (rows.length === count) return { rows, last: at };
+      if (rows.length === count) return { rows, last };
     }
-    return { rows, last: looked.length === RULED_OUT_TOGETHER ? looked.at(-1) : undefined };
+    return { rows, last: looked === RULED_OUT_TOGETHER ? last : undefined };
   };
 
   const wordsBefore = (epoch: string, position: number, place: ListPlace | null) => {
     if (!index.isDateOrdered) {
-      return sql.all`
-        SELECT position, letter_words.data AS words
+      return sql.iterate`
+        SELECT position, messages.rowid AS message, pack
         FROM messages LEFT JOIN letter_words ON message = messages.rowid
         WHERE epoch = ${epoch} AND position < ${position} ORDER BY position DESC LIMIT ${RULED_OUT_TOGETHER}`;
     }
     const time = place ? sortTime(epoch, position, place) : Number.MAX_SAFE_INTEGER;
-    return sql.all`
-      SELECT listed.position, sort_time, letter_words.data AS words
+    return sql.iterate`
+      SELECT listed.position, sort_time, messages.rowid AS message, pack
       FROM message_chronology AS listed JOIN messages USING (id)
       LEFT JOIN letter_words ON message = messages.rowid
       WHERE listed.epoch = ${epoch} AND (sort_time, listed.position) < (${time}, ${position})

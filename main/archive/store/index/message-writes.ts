@@ -6,11 +6,12 @@ import { epochKeys, type MessagePlace, messageKeys } from '../archive-keys.ts';
 import type { WordFilter } from '../letters/word-filter.ts';
 import type { ArchivedRef, SeenMessage, SummaryChanges } from '../mail-archive.ts';
 import type { IndexDatabase } from './index-database.ts';
-import { addSummaryWords, writeWords } from './letter-words.ts';
+import { addSummaryWords, letterWords } from './letter-words.ts';
 import { type MessageRow, openMessage, placedSummary, writeChronology } from './message-record.ts';
 import { QUERY_BATCH } from './schema.ts';
 import { ensureUsageOwner } from './storage-usage.ts';
 import { writeThreadLinks } from './thread-links.ts';
+import { type LetterWords, writeWords } from './word-packs.ts';
 
 export type StoredFile = {
   blob: string;
@@ -62,7 +63,7 @@ export function messageWriteOperations(index: IndexDatabase) {
     /** Makes a staged file the message's own. True when it took the place of another. */
     addMessage(ref: ArchivedRef, summary: MessageSummary, file: StoredFile): boolean {
       // A power failure may undo the last of these. Their files are then still staged, and are downloaded again.
-      return index.quickTransaction(() => insertMessage(index, ref, summary, file));
+      return index.quickTransaction(() => insertMessage(index, ref, summary, file).hasReplaced);
     },
 
     /** The same for many messages that were written together, with their summaries as JSON. */
@@ -70,10 +71,14 @@ export function messageWriteOperations(index: IndexDatabase) {
       const messages = JSON.parse(summaries) as MessageSummary[];
       return index.quickTransaction(() => {
         const linksNow = files.length < DOWNLOADED_TOGETHER || !hasMany(index);
+        const words: LetterWords[] = [];
         const haveReplaced = files.map((file, position) => {
           const summary = messages[position] as MessageSummary;
-          return insertMessage(index, summary, summary, file, linksNow);
+          const { message, hasReplaced } = insertMessage(index, summary, summary, file, linksNow);
+          if (file.words) words.push(letterWords(message, file.words, summary));
+          return hasReplaced;
         });
+        if (index.words.isMade) writeWords(index, words);
         return haveReplaced.includes(true);
       });
     },
@@ -134,14 +139,14 @@ export function messageWriteOperations(index: IndexDatabase) {
   };
 }
 
-/** Puts a message into the transaction of its caller. True when it took the place of another. */
+/** Puts a message into the transaction of its caller. `message` is its row. */
 function insertMessage(
   index: IndexDatabase,
   ref: ArchivedRef,
   summary: MessageSummary,
-  { blob, size, storedBytes, words }: StoredFile,
+  { blob, size, storedBytes }: StoredFile,
   linksNow = true,
-): boolean {
+): { message: number; hasReplaced: boolean } {
   const { sql } = index;
   const place = messageKeys(index.keys, ref);
   const { id, account, folder, epoch, position } = place;
@@ -153,11 +158,10 @@ function insertMessage(
   const { lastInsertRowid } = sql.run`
     INSERT INTO messages (id, account, folder, epoch, position, blob, data, stored_bytes)
     VALUES (${id}, ${account}, ${folder}, ${epoch}, ${position}, ${blob}, ${data}, ${storedBytes})`;
-  if (words && index.words.isMade) writeWords(index, lastInsertRowid, place, words, stored);
   writeChronology(index, place, stored);
   if (index.threads.isMade && linksNow) writeThreadLinks(index, account, id, stored);
   sql.run`DELETE FROM staging WHERE blob = ${blob}`;
-  return replaced > 0;
+  return { message: Number(lastInsertRowid), hasReplaced: replaced > 0 };
 }
 
 function hasMany({ sql }: IndexDatabase): boolean {
@@ -186,7 +190,7 @@ function updateSummary(
   const differs = (field: keyof MessageSummary) => !isDeepStrictEqual(summary[field], record.summary[field]);
   if (differs('date')) writeChronology(index, row, summary);
   if (differs('subject') || differs('from') || differs('to') || differs('preview')) {
-    addSummaryWords(index, row, summary);
+    addSummaryWords(index, row.id, summary);
   }
   if (index.threads.isMade && (differs('messageId') || differs('references') || differs('inReplyTo'))) {
     writeThreadLinks(index, row.account, row.id, summary);

@@ -97,21 +97,32 @@ export const USAGE_SCHEMA = `
 `;
 
 /**
- * Which words each letter has, as far as that is known: null until then. The row of a message goes with it, and a message
- * that an earlier version stores gets one too. What is there of another version is made anew.
+ * Which words each letter has: the filters of some letters make a pack, and a letter without one is yet to be read. The
+ * row of a message goes with it, a pack goes with the last of its letters, and a message that an earlier version stores
+ * gets a row too. What is there of another version is made anew.
  */
 export const WORDS_SCHEMA = `
   DROP TRIGGER IF EXISTS letter_words_added;
   DROP TRIGGER IF EXISTS letter_words_removed;
   DROP TABLE IF EXISTS letter_words;
-  CREATE TABLE letter_words (message INTEGER PRIMARY KEY, data BLOB);
-  CREATE INDEX letter_words_pending ON letter_words (message) WHERE data IS NULL;
+  DROP TABLE IF EXISTS word_packs;
+  CREATE TABLE word_packs (id INTEGER PRIMARY KEY AUTOINCREMENT, data BLOB NOT NULL);
+  CREATE TABLE letter_words (message INTEGER PRIMARY KEY, pack INTEGER);
+  CREATE INDEX letter_words_pack ON letter_words (pack);
   INSERT INTO letter_words (message) SELECT rowid FROM messages;
   CREATE TRIGGER letter_words_added AFTER INSERT ON messages BEGIN
     INSERT OR REPLACE INTO letter_words (message) VALUES (NEW.rowid);
   END;
   CREATE TRIGGER letter_words_removed AFTER DELETE ON messages BEGIN
     DELETE FROM letter_words WHERE message = OLD.rowid;
+  END;
+  CREATE TRIGGER word_pack_left AFTER DELETE ON letter_words
+  WHEN NOT EXISTS (SELECT 1 FROM letter_words WHERE pack = OLD.pack) BEGIN
+    DELETE FROM word_packs WHERE id = OLD.pack;
+  END;
+  CREATE TRIGGER word_pack_replaced AFTER UPDATE OF pack ON letter_words
+  WHEN NOT EXISTS (SELECT 1 FROM letter_words WHERE pack = OLD.pack) BEGIN
+    DELETE FROM word_packs WHERE id = OLD.pack;
   END;
 `;
 

@@ -1,12 +1,12 @@
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
 import type { createLetterReading, StoredLetter } from './letter-reading.ts';
-import { SEARCHING_THREADS, TEXTS_KEPT_MS } from './letters.ts';
+import { TEXTS_KEPT_MS } from './letters.ts';
 
 /** `query`: what it was searched for last. */
 type KeptText = { text: string; query: string };
 
 /** In UTF-16 code units. The texts are only ever in memory. */
-const MAX_KEPT = (4 * 1024 * 1024) / SEARCHING_THREADS;
+const MAX_KEPT = 4 * 1024 * 1024;
 
 /**
  * Looks for words in the texts of stored letters. Those read last are kept for a while, because the next search

@@ -14,13 +14,18 @@ test('letters that a search takes for the same are the same for the filter', () 
   expect(lost).toEqual([]);
 });
 
-test('a filter has the pieces of every word and few others', () => {
+test('a filter has every piece of its words, however short, and few others', () => {
   const words = Array.from({ length: 600 }, (_, index) => `слово${(index * 7919).toString(36)}`);
   const filter = wordFilter(words.join('\n'));
-  expect(filter.length).toBeLessThanOrEqual(1024);
-  expect(words.filter((word) => !mayHave(filter, queryPieces(word)))).toEqual([]);
-  const others = words.map((word) => `чужое${[...word.slice(5)].reverse().join('')}`);
-  expect(others.filter((word) => mayHave(filter, queryPieces(word))).length).toBeLessThan(30);
+  expect(filter.length).toBeLessThan(3_000);
+  for (const length of [1, 2, 3, 20]) {
+    expect(words.filter((word) => !mayHave(filter, queryPieces(word.slice(-length))))).toEqual([]);
+  }
+  // Characters that are in none of the words.
+  const others = Array.from({ length: 600 }, (_, index) => String.fromCharCode(0x4e00 + index));
+  for (const other of [others, others.map((letter) => `${letter}о`), others.map((letter) => `сл${letter}`)]) {
+    expect(other.filter((word) => mayHave(filter, queryPieces(word))).length).toBeLessThan(60);
+  }
 });
 
 const zone = process.env.TZ;

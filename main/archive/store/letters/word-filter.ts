@@ -1,41 +1,41 @@
 /**
- * Tells which pieces of words a letter has, three characters each, so that a search opens only the letters that may have
- * its words. Each piece sets one bit, and pieces share bits: a filter may promise too much, never too little.
+ * Tells which pieces of words a letter has, up to three characters each, so that a search opens only the letters that may
+ * have its words. Pieces share bits: a filter may promise too much, never too little.
  */
 export type WordFilter = Uint8Array;
 
 /** To be raised whenever the texts of letters are read differently or cut differently: all filters are then made anew. */
-export const WORDS_VERSION = 1;
+export const WORDS_VERSION = 2;
 
-const MAX_BYTES = 2048;
-const MIN_BYTES = 64;
-/** With more of its bits set a filter would promise too much. */
-const MAX_FILL = 0.4;
+/** Each piece sets so many bits, and the filter has so many for each: it then promises one piece in twenty too much. */
+const BITS_SET = 3;
+const BITS_FOR_PIECE = 6;
+const MAX_BYTES = 16 * 1024;
+/** For sender, recipients and subject, which come later. */
+const MORE_PIECES = 150;
 /** Of a letter that can't be read: it may have any word. */
 export const ANY_WORD: WordFilter = new Uint8Array(1).fill(255);
 
-const scratch = new Uint8Array(MAX_BYTES);
+/** Pieces are told apart by so many bits. */
+const PIECE_BITS = 18;
+const seen = new Uint8Array(2 ** PIECE_BITS / 8);
 
-/** The length of a filter is a power of two, so that a large one can be laid over itself to halve it. */
 export function wordFilter(text: string): WordFilter {
-  scratch.fill(0);
-  let filled = 0;
-  const addPiece = (hash: number) => {
-    const byte = scratch[hash >>> 3] as number;
-    const bit = 1 << (hash & 7);
+  const pieces: number[] = [];
+  const note = (piece: number) => {
+    const byte = seen[piece >>> 3] as number;
+    const bit = 1 << (piece & 7);
     if (byte & bit) return;
-    scratch[hash >>> 3] = byte | bit;
-    filled += 1;
+    seen[piece >>> 3] = byte | bit;
+    pieces.push(piece);
   };
-  forEachPiece(text, addPiece);
-  for (const time of timesElsewhere(text)) forEachPiece(time, addPiece);
-  let bytes = MAX_BYTES;
-  for (; bytes > MIN_BYTES && filled <= (bytes / 2) * 8 * MAX_FILL; bytes /= 2) {
-    for (let index = 0; index < bytes / 2; index += 1) {
-      scratch[index] = (scratch[index] as number) | (scratch[index + bytes / 2] as number);
-    }
-  }
-  return scratch.slice(0, bytes);
+  forEachPiece(text, note);
+  for (const time of timesElsewhere(text)) forEachPiece(time, note);
+  seen.fill(0);
+  const bytes = Math.ceil(((pieces.length + MORE_PIECES) * BITS_FOR_PIECE) / 8);
+  const filter = new Uint8Array(Math.min(bytes, MAX_BYTES));
+  for (const piece of pieces) addPiece(filter, piece);
+  return filter;
 }
 
 const FORWARDED_TIME = /^Дата: (\d\d)\.(\d\d)\.(\d{4}), (\d\d:\d\d:\d\d)$/gm;
@@ -68,26 +68,41 @@ function timesElsewhere(text: string): string[] {
 
 /** Adds the words of another text of the same letter. */
 export function addWords(filter: WordFilter, text: string): void {
-  const bits = filter.length * 8 - 1;
-  forEachPiece(text, (hash) => {
-    const place = hash & bits;
-    filter[place >>> 3] = (filter[place >>> 3] as number) | (1 << (place & 7));
-  });
+  forEachPiece(text, (piece) => addPiece(filter, piece));
 }
 
-/** The pieces that a text with this query has to have; none when the query is too short to have any. */
+function addPiece(filter: WordFilter, piece: number): void {
+  for (let turn = 0; turn < BITS_SET; turn += 1) {
+    const place = bitOf(filter, piece, turn);
+    filter[place >>> 3] = (filter[place >>> 3] as number) | (1 << (place & 7));
+  }
+}
+
+/** The pieces that a text with this query has to have. */
 export function queryPieces(query: string): number[] {
   const pieces = new Set<number>();
-  forEachPiece(query, (hash) => pieces.add(hash));
+  for (const word of query.split(/\s+/)) {
+    const longest = Math.min(word.length, LONGEST_PIECE);
+    forEachPiece(word, (piece, length) => length === longest && pieces.add(piece));
+  }
   return [...pieces];
 }
 
 export function mayHave(filter: WordFilter, pieces: readonly number[]): boolean {
-  const bits = filter.length * 8 - 1;
-  return pieces.every((hash) => {
-    const place = hash & bits;
-    return ((filter[place >>> 3] as number) >>> (place & 7)) & 1;
-  });
+  for (const piece of pieces) {
+    for (let turn = 0; turn < BITS_SET; turn += 1) {
+      const place = bitOf(filter, piece, turn);
+      if ((((filter[place >>> 3] as number) >>> (place & 7)) & 1) === 0) return false;
+    }
+  }
+  return true;
+}
+
+const MULTIPLIERS = [0x9e3779b1, 0x85ebca77, 0xc2b2ae3d] as const;
+
+function bitOf(filter: WordFilter, piece: number, turn: number): number {
+  const mixed = Math.imul(piece + 1, MULTIPLIERS[turn] as number);
+  return ((mixed ^ (mixed >>> 15)) >>> 1) % (filter.length * 8);
 }
 
 const BREAK = 0;
@@ -105,17 +120,25 @@ function foldedLetters(): Uint16Array {
   });
 }
 
-function forEachPiece(text: string, use: (hash: number) => void): void {
+const LONGEST_PIECE = 3;
+
+function forEachPiece(text: string, use: (piece: number, length: number) => void): void {
   folded ??= foldedLetters();
   let first = BREAK;
   let second = BREAK;
   for (let index = 0; index < text.length; index += 1) {
     const third = folded[text.charCodeAt(index)] as number;
-    if (first && second && third) {
-      const mixed = Math.imul(Math.imul(first, 0x9e3779b1) + second, 0x85ebca6b) + third;
-      use(Math.imul(mixed ^ (mixed >>> 15), 0xc2b2ae35) >>> 18);
+    if (third) {
+      use(pieceOf(BREAK, BREAK, third), 1);
+      if (second) use(pieceOf(BREAK, second, third), 2);
+      if (second && first) use(pieceOf(first, second, third), 3);
     }
     first = second;
     second = third;
   }
+}
+
+function pieceOf(first: number, second: number, third: number): number {
+  const mixed = Math.imul(Math.imul(first, 0x9e3779b1) + second, 0x85ebca6b) + third;
+  return Math.imul(mixed ^ (mixed >>> 15), 0xc2b2ae35) >>> (32 - PIECE_BITS);
 }
