@@ -239,10 +239,12 @@ function fitsLetter(attachments: readonly { size: number }[]): boolean {
 
 /** Files that only the original had are gone when another device has deleted it. */
 function copyNotice(draft: ComposeDraftState, copy: PublicDraft): string {
-  const missing = draft.attachments.filter(
-    ({ filename, size }) =>
-      !copy.attachments.some((file) => file.filename === filename && file.size === size),
-  );
+  const copied = [...copy.attachments];
+  const missing = draft.attachments.filter(({ filename, size }) => {
+    const index = copied.findIndex((file) => file.filename === filename && file.size === size);
+    // Two files may be alike.
+    return index < 0 || copied.splice(index, 1).length === 0;
+  });
   const notice = 'Копия черновика сохранена';
   if (missing.length === 0) return notice;
   return `${notice}. Прикрепите заново: ${missing.map(({ filename }) => filename).join(', ')}`;

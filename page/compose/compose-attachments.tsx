@@ -16,13 +16,13 @@ export function AttachmentRows({ attachments, disabled, onRemove }: RowsProps) {
   if (attachments.length === 0) return null;
   return (
     <ul className="compose-attachments" aria-label="Вложения">
-      {attachments.map(({ id, filename, size }) => (
-        <li key={id}>
+      {attachments.map(({ id, filename, size, isLost }) => (
+        <li key={id} className={isLost ? 'lost' : ''}>
           <Paperclip aria-hidden="true" />
           <span className="ellipsis" title={filename}>
             {filename}
           </span>
-          <small>{formatAttachmentSize(size)}</small>
+          <small>{isLost ? 'Файл утрачен, прикрепите заново' : formatAttachmentSize(size)}</small>
           <IconButton
             label={`Убрать ${filename}`}
             className="small"

@@ -21,7 +21,13 @@ export type DraftContent = {
   references?: string[];
 };
 
-export type DraftAttachmentRef = { id: string; filename: string; size: number };
+export type DraftAttachmentRef = {
+  id: string;
+  filename: string;
+  size: number;
+  /** Its content is gone: only the user can attach it again. */
+  isLost?: true;
+};
 
 /** Of a draft that nobody has changed since it came to the sync service. */
 export const FIRST_REVISION = 1;

@@ -1,5 +1,8 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
 import fc from 'fast-check';
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest';
 import { LETTER_STEPS, writeLetters } from './write-letters.ts';
 
 afterEach(() => {
@@ -7,9 +10,11 @@ afterEach(() => {
 });
 
 test('whatever fails, a letter leaves once, as it was written and only when it was wished, and none is lost', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'letters-'));
+  onTestFinished(() => rm(folder, { recursive: true }));
   await fc.assert(
     fc.asyncProperty(LETTER_STEPS, async (steps) => {
-      const { faults, log } = await writeLetters(steps);
+      const { faults, log } = await writeLetters(steps, folder);
       expect(faults, log.join('\n')).toEqual([]);
     }),
     // The same runs each time: what fails was broken by a change, not by chance.

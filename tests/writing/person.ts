@@ -23,6 +23,8 @@ type Letter = {
   isSettled: boolean;
   /** The program has said that it was sent or deleted: no draft of it may be left. */
   isGone: boolean;
+  /** On one computer, which takes its files from the others. */
+  isDeleted: boolean;
   isScheduled: boolean;
   /** The person could not learn whether it was taken back, and leaves it alone. */
   isUnclear: boolean;
@@ -41,6 +43,8 @@ type Composer = {
   session: ComposeSession;
   actions: ReturnType<typeof createComposeActions>;
   press(button: () => Promise<void>): Promise<End>;
+  /** What the program said when the composer closed. */
+  notice: string;
 };
 
 /** What the window of a computer shows. */
@@ -50,6 +54,10 @@ type Screen = {
   sharedIds: readonly string[];
   composer?: Composer;
 };
+
+/** What is in a file tells its name, so whoever gets it knows that it is the right one. */
+export const contentOf = (filename: string) => `Содержание: ${filename}`;
+const namesOf = (files: readonly { filename: string }[]) => files.map(({ filename }) => filename).join(', ');
 
 const textOf = ({ number, version }: Letter) => `Письмо ${number}, версия ${version}`;
 
@@ -62,6 +70,8 @@ export function createPerson() {
   const screens = new Map<WritingComputer, Screen>();
   const faults: string[] = [];
   const log: string[] = [];
+  /** The files that belong to each text. */
+  const files = new Map<string, string>();
   const note = (text: string) => log.push(text);
 
   const letterOf = (text: string) => letters[Number(/^Письмо (\d+)/.exec(text)?.[1] ?? -1)];
@@ -122,8 +132,9 @@ export function createPerson() {
         sharesDrafts: (id) => screen.sharedIds.includes(id),
       },
     );
-    const end = () => {
+    const end = (notice = '') => {
       isFinished = true;
+      composer.notice = notice;
       delete screen.composer;
     };
     const actions = createComposeActions(session, {
@@ -155,13 +166,66 @@ export function createPerson() {
       if (isUnknown) return 'unknown';
       return isOutOfReach(failure) ? 'perhaps' : 'failed';
     };
-    screen.composer = { letter, session, actions, press };
+    const composer: Composer = { letter, session, actions, press, notice: '' };
+    screen.composer = composer;
   }
 
-  function type({ letter, session }: Composer): string {
+  function beginLetter(): Letter {
+    const letter: Letter = {
+      number: letters.length,
+      version: 0,
+      wished: new Set(),
+      left: 0,
+      writers: new Set(),
+      isSettled: false,
+      isGone: false,
+      isDeleted: false,
+      saved: new Set(),
+      isScheduled: false,
+      isUnclear: false,
+      isSaved: false,
+    };
+    letters.push(letter);
+    return letter;
+  }
+
+  /** What another device has written over becomes a letter of its own, without the files that the program says are gone. */
+  async function saveCopy(computer: WritingComputer, composer: Composer): Promise<void> {
+    const { session, actions, press } = composer;
+    const letter = beginLetter();
+    letter.version = 1;
+    letter.writers.add(computer);
+    const text = textOf(letter);
+    session.edit({ subject: `Письмо ${letter.number}`, text });
+    const end = await press(actions.saveCopy);
+    const [, gone = ''] = composer.notice.split('Прикрепите заново: ');
+    const missing = gone.split(', ');
+    const left = session.get().draft.attachments.filter(({ filename }) => {
+      const index = missing.indexOf(filename);
+      if (index >= 0) missing.splice(index, 1);
+      return index < 0;
+    });
+    files.set(text, namesOf(left));
+    note(`${computer.name} saves the copy "${text}" with ${files.get(text)}: ${end} ${composer.notice}`);
+    letter.isSaved = end === 'done';
+    letter.saved.add(text);
+  }
+
+  /** Answers undefined when the program ended meanwhile. */
+  async function type({ letter, session, actions, press }: Composer, choice: number) {
     letter.version += 1;
-    session.edit({ to: 'boris@example.org', subject: `Письмо ${letter.number}`, text: textOf(letter) });
-    return textOf(letter);
+    const text = textOf(letter);
+    const { shared, isSaved, draft } = session.get();
+    const isSenderFixed = isSaved && (shared || session.isShared());
+    if (choice % 5 === 3 && !isSenderFixed) {
+      session.edit({ accountId: draft.accountId === 'own' ? 'anna' : 'own' });
+    }
+    session.edit({ to: 'boris@example.org', subject: `Письмо ${letter.number}`, text });
+    if (choice % 4 === 1 && (await press(actions.attachFiles)) === 'killed') return undefined;
+    const [first] = session.get().draft.attachments;
+    if (choice % 4 === 2 && first) actions.removeAttachment(first.id);
+    files.set(text, namesOf(session.get().draft.attachments));
+    return text;
   }
 
   return {
@@ -173,8 +237,12 @@ export function createPerson() {
     isWriting: (computer: WritingComputer) => screenOf(computer).composer !== undefined,
 
     /** A letter has reached a mail server. */
-    receive(text: string, from: string): void {
-      note(`${from}: "${text}" left`);
+    receive(text: string, from: string, attached: readonly { filename: string; content: string }[]): void {
+      note(`${from}: "${text}" left with ${namesOf(attached)}`);
+      const isWhole = attached.every(({ filename, content }) => content === contentOf(filename));
+      if (!isWhole || namesOf(attached) !== files.get(text)) {
+        faults.push(`"${text}" left with ${namesOf(attached)} instead of ${files.get(text)}`);
+      }
       const letter = letterOf(text);
       if (!letter) return void faults.push(`an unknown letter left: ${text}`);
       letter.left += 1;
@@ -217,27 +285,13 @@ export function createPerson() {
         openComposer(computer, draft.accountId, known, draft);
         return;
       }
-      const letter: Letter = {
-        number: letters.length,
-        version: 0,
-        wished: new Set(),
-        left: 0,
-        writers: new Set(),
-        isSettled: false,
-        isGone: false,
-        saved: new Set(),
-        isScheduled: false,
-        isUnclear: false,
-        isSaved: false,
-      };
-      letters.push(letter);
-      openComposer(computer, choice % 3 === 0 ? 'own' : 'shared', letter);
+      openComposer(computer, choice % 3 === 0 ? 'own' : 'anna', beginLetter());
     },
 
     async press(
       computer: WritingComputer,
       button: 'save' | 'close' | 'send' | 'schedule' | 'delete',
-      minutes = 60,
+      choice: number,
     ) {
       const { composer } = screenOf(computer);
       if (!composer) return;
@@ -246,8 +300,9 @@ export function createPerson() {
       letter.writers.add(computer);
       if (button === 'save' || button === 'close') {
         if (session.get().sharedState || letter.isGone) return void delete screenOf(computer).composer;
-        const text = type(composer);
-        note(`${computer.name} ${button}s "${text}"`);
+        const text = await type(composer, choice);
+        if (!text) return;
+        note(`${computer.name} ${button}s "${text}" with ${files.get(text)}`);
         const end = await press(() =>
           button === 'save'
             ? session.run('save', async () => void (await session.save()))
@@ -255,12 +310,15 @@ export function createPerson() {
         );
         letter.isSaved ||= end === 'done';
         letter.saved = new Set([...(end === 'done' ? [] : letter.saved), text]);
-        return void note(`  ${end}`);
+        note(`  ${end}`);
+        if (session.get().sharedState === 'conflict') await saveCopy(computer, composer);
+        return;
       }
       if (button === 'delete') {
         note(`${computer.name} deletes letter ${letter.number}`);
         const end = await press(actions.deleteDraft);
         letter.isSaved = false;
+        letter.isDeleted ||= end !== 'failed';
         note(`  ${end}`);
         if (end === 'done' && !letter.isScheduled) {
           letter.isSettled = true;
@@ -282,11 +340,14 @@ export function createPerson() {
       ) {
         return void delete screenOf(computer).composer;
       }
-      const text = type(composer);
+      const text = await type(composer, choice);
+      if (!text) return;
       letter.wished = new Set([...before, text]);
       letter.saved.add(text);
-      const sendAt = toLocalDateTimeInput(new Date(Date.now() + minutes * 60_000));
-      note(`${computer.name} ${button}s "${text}" ${button === 'schedule' ? sendAt : ''}`);
+      const sendAt = toLocalDateTimeInput(new Date(Date.now() + (choice * 10 + 2) * 60_000));
+      note(
+        `${computer.name} ${button}s "${text}" with ${files.get(text)} ${button === 'schedule' ? sendAt : ''}`,
+      );
       const end = await press(button === 'send' ? actions.send : () => actions.schedule(sendAt, true));
       note(`  ${end}`);
       if (end === 'failed') letter.wished = before;
@@ -322,6 +383,22 @@ export function createPerson() {
         if (!isShown) faults.push(`letter ${number} is lost`);
         else if (![...shown, ...recovered].some((text) => saved.has(text)))
           faults.push(`"${[...saved]}" is lost`);
+      }
+      for (const computer of computers) {
+        for (const { text, shared, attachments } of screenOf(computer).drafts) {
+          if (namesOf(attachments) !== files.get(text)) {
+            faults.push(`"${text}" has ${namesOf(attachments)} instead of ${files.get(text)}`);
+          }
+          const missing = attachments.filter(
+            ({ id, isLost }) => !(isLost || shared || computer.files.has(id)),
+          );
+          if (missing.length > 0) faults.push(`"${text}" has lost ${namesOf(missing)} without a word`);
+          const lost = attachments.filter(({ isLost }) => isLost);
+          const letter = letterOf(text);
+          if (lost.length > 0 && !letter?.isDeleted && !letter?.left) {
+            faults.push(`"${text}" has lost ${namesOf(lost)}`);
+          }
+        }
       }
     },
 

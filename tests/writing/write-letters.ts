@@ -1,3 +1,5 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { setImmediate } from 'node:timers/promises';
 import fc from 'fast-check';
 import { vi } from 'vitest';
@@ -5,7 +7,7 @@ import { UnreachedServer } from '../../main/kit/unreached-server.ts';
 import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
-import { createPerson } from './person.ts';
+import { contentOf, createPerson } from './person.ts';
 import { createWritingComputer, EMAIL, type Line, type WritingComputer } from './writing-computer.ts';
 
 const ACTS = {
@@ -28,6 +30,7 @@ const act = fc.oneof(
     arbitrary: fc.constant(name as keyof typeof ACTS),
   })),
 );
+const FILES = ['смета.txt', 'план.txt', 'фото.txt'];
 const SERVER = ['takes', 'refuses', 'is not there', 'takes and says nothing', 'loses it'] as const;
 
 const number = fc.nat(11);
@@ -53,31 +56,40 @@ export const LETTER_STEPS = fc.array(
 type Steps = typeof LETTER_STEPS extends fc.Arbitrary<infer Value> ? Value : never;
 
 /** A person writes on two computers, and much fails. Answers the person, with the faults that they found. */
-export async function writeLetters(steps: Steps) {
+export async function writeLetters(steps: Steps, folder: string) {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-05T10:00:00Z') });
+  for (const name of FILES) await writeFile(join(folder, name), contentOf(name));
   const service = createSyncService();
   const person = createPerson();
   let server: (typeof SERVER)[number] = 'takes';
 
-  function deliver(text: string, from: string) {
+  function deliver(text: string, from: string, files: Parameters<typeof person.receive>[2]) {
     const now = server;
     server = 'takes';
-    if (now === 'takes' || now === 'takes and says nothing') person.receive(text, from);
+    if (now === 'takes' || now === 'takes and says nothing') person.receive(text, from, files);
     else person.note(`${from}: the mail server ${now}`);
     return now;
   }
   service.draftSettings.deliver = async ({ message }) => {
-    const end = deliver(message.text, 'service');
+    const files = message.attachments.map(({ filename, contentBase64 }) => ({
+      filename,
+      content: Buffer.from(contentBase64, 'base64').toString(),
+    }));
+    const end = deliver(message.text, 'service', files);
     if (end === 'takes') return { state: 'sent', receipt: { rejectedCount: 0, sentCopySaved: true } };
     return { state: end === 'refuses' || end === 'is not there' ? 'rejected' : 'uncertain' };
   };
   const computers = ['first', 'second'].map((name) =>
-    createWritingComputer(service, name, async ({ text = '' }) => {
-      const end = deliver(text, name);
-      if (end === 'refuses') throw new UserError('Сервер отклонил письмо.');
-      if (end === 'is not there') throw new UnreachedServer('Нет связи.');
-      if (end !== 'takes') throw new UnconfirmedDelivery('Сервер не подтвердил результат.');
-      return { messageId: '<1@x>', accepted: [], rejected: [], sentCopySaved: true };
+    createWritingComputer(service, {
+      name,
+      async mailServer({ text = '', attachments = [] }) {
+        const files = attachments.map(({ filename = '', content }) => ({ filename, content: `${content}` }));
+        const end = deliver(text, name, files);
+        if (end === 'refuses') throw new UserError('Сервер отклонил письмо.');
+        if (end === 'is not there') throw new UnreachedServer('Нет связи.');
+        if (end !== 'takes') throw new UnconfirmedDelivery('Сервер не подтвердил результат.');
+        return { messageId: '<1@x>', accepted: [], rejected: [], sentCopySaved: true };
+      },
     }),
   );
 
@@ -105,7 +117,8 @@ export async function writeLetters(steps: Steps) {
     if (step === 'take back') await person.takeBack(computer, choice);
     else {
       person.open(computer, choice);
-      await person.press(computer, step, choice * 10 + 2);
+      computer.choose(join(folder, FILES[choice % FILES.length] ?? ''));
+      await person.press(computer, step, choice);
     }
     // The window shows the new state of its computer at once.
     if (!person.isWriting(computer)) await person.look(computer);

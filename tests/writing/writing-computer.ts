@@ -1,10 +1,11 @@
 import { validateAccount } from '../../main/accounts/mail-account.ts';
-import { createComposer } from '../../main/compose/drafts/composer.ts';
+import { referencedIds, UNREADABLE_FILE } from '../../main/compose/drafts/attachment-rules.ts';
 import type { DraftAttachmentStore } from '../../main/compose/drafts/draft-attachments.ts';
-import { createScheduledMail } from '../../main/compose/schedule/scheduled-mail.ts';
-import { createDesktopSharedDrafts } from '../../main/compose/shared/desktop-shared-drafts.ts';
+import { removeUnusedAttachments } from '../../main/compose/drafts/profile-drafts.ts';
+import { createLetterServices } from '../../main/compose/letter-services.ts';
 import type { Delivery, MailProvider, OutgoingMessage } from '../../main/mail/mail-provider.ts';
-import type { ProfileStore } from '../../main/profile/profile-document.ts';
+import type { ProfileDocument, ProfileStore } from '../../main/profile/profile-document.ts';
+import { UserError } from '../../shared/user-error.ts';
 import { createProfileInMemory } from '../profile-in-memory.ts';
 import { lost, type Play, refused, unreachable } from '../stand-ins/plays.ts';
 import { connectMailbox, mailConnections } from '../sync-service/connections.ts';
@@ -12,7 +13,9 @@ import type { SyncService } from '../sync-service/sync-service.ts';
 
 export const EMAIL = 'anna@example.org';
 const never = () => new Promise<never>(() => {});
-class Killed extends Error {}
+const killed = () => {
+  throw new Error('killed');
+};
 
 /** What becomes of a request to the sync service. */
 export const LINE = {
@@ -23,15 +26,21 @@ export const LINE = {
 } satisfies Record<string, Play>;
 export type Line = keyof typeof LINE;
 
-/** What the mail server does with a letter of this computer. */
-export type MailServer = (message: OutgoingMessage) => Promise<Delivery>;
+type Computer = {
+  name?: string;
+  /** What the mail server does with a letter of this computer. */
+  mailServer: (message: OutgoingMessage) => Promise<Delivery>;
+  accountsChanged?: () => void;
+  profile?: Partial<ProfileDocument>;
+};
 
 /**
  * One computer of a person who writes letters: one mailbox that is connected for all devices, one of its own. The
- * program on it can be killed at each moment at which it waits for its profile, the network or the mail server; then
- * nothing that it had begun goes on, and the next start finds what was written.
+ * program on it can be killed at each moment at which it waits for its profile, its files, the network or the mail
+ * server; then nothing that it had begun goes on, and the next start finds what was written.
  */
-export function createWritingComputer(service: SyncService, name: string, mailServer: MailServer) {
+export function createWritingComputer(service: SyncService, computer: Computer) {
+  const { name = 'computer', mailServer, accountsChanged = () => {} } = computer;
   const user = service.findUser(EMAIL) ?? service.addUser({ email: EMAIL, credential: 'x' });
   const [known] = mailConnections(user).values();
   const { id, revision, email } = known ?? connectMailbox(user, { provider: 'custom', email: EMAIL });
@@ -39,7 +48,7 @@ export function createWritingComputer(service: SyncService, name: string, mailSe
   const cloudConnection = { id, ownerId: user.id, status: 'connected', revision };
   const profile = createProfileInMemory({
     accounts: [
-      validateAccount({ id: 'shared', provider: 'custom', email, cloudConnection }),
+      validateAccount({ id: 'anna', provider: 'custom', email, cloudConnection }),
       validateAccount({ id: 'own', provider: 'mailru', email: `${name}@mail.ru`, password: 'x' }),
     ],
     sync: {
@@ -51,9 +60,14 @@ export function createWritingComputer(service: SyncService, name: string, mailSe
       credentialVersion: 2,
       managedDataKey: true,
     },
+    ...computer.profile,
   });
   /** The next requests, one by one, and all that follow. */
   const line = { next: [] as Line[], later: 'fine' as Line };
+  /** The contents of the draft attachments that are on the disk. */
+  const files = new Map<string, Buffer>();
+  /** The paths that the person chooses in the next file dialogs. */
+  let chosen: string[] = [];
   let program = start();
 
   function start() {
@@ -77,12 +91,29 @@ export function createWritingComputer(service: SyncService, name: string, mailSe
       }
     }
 
+    const attachmentStore: DraftAttachmentStore = {
+      referencedIds,
+      write: (id, content) => outside(async () => void files.set(id, Buffer.from(content))),
+      read: ({ id }) =>
+        outside(async () => {
+          const content = files.get(id);
+          if (!content) throw new UserError(UNREADABLE_FILE);
+          return Buffer.from(content);
+        }),
+      async remove(ids) {
+        if (!isDead) for (const id of ids) files.delete(id);
+      },
+      prune: async () => {},
+    };
+    const tidy = removeUnusedAttachments(attachmentStore);
     const load: ProfileStore['load'] = () => (isDead ? never() : profile.load());
     const mutate: ProfileStore['mutate'] = (change, onFailure) =>
       outside(() =>
         profile.mutate(async (document) => {
-          const result = await change(document);
-          if (isDead) throw new Killed();
+          const before = await profile.load();
+          const result = await Promise.race([change(document), death.promise.then(killed)]);
+          if (isDead) killed();
+          await tidy(before, document);
           return result;
         }, onFailure),
       );
@@ -91,42 +122,24 @@ export function createWritingComputer(service: SyncService, name: string, mailSe
       fileSentCopy: async () => {},
       sendMessage: (_, message) => outside(() => mailServer(message)),
     };
-    const attachmentStore = {
-      referencedIds: () => new Set(),
-      remove: async () => {},
-    } as unknown as DraftAttachmentStore;
-    const composer = createComposer({
+    const { composer, schedule, sharedDrafts } = createLetterServices({
       load,
       mutate,
       mail,
       attachmentStore,
-      dialogs: { open: async () => [] },
-    });
-    const schedule = createScheduledMail({
-      load,
-      mutate,
-      send: composer.sendScheduled,
-      isSending: composer.isSending,
-      senderDisplayName: () => 'Анна',
-      describeError: String,
+      accountsChanged,
+      dialogs: { open: async () => chosen },
       onTrouble: () => {},
-      changed: () => {},
-    });
-    const drafts = createDesktopSharedDrafts({
-      load,
-      mutate,
-      composer,
-      schedule,
-      accountsChanged: () => {},
-      origin: service.origin,
+      syncOrigin: service.origin,
       fetchImpl(...request) {
         const play: Play = LINE[line.next.shift() ?? line.later];
         return outside(async () => play(() => service.fetch(...request), ''));
       },
     });
     return {
-      operations: { ...composer.operations, ...drafts.operations },
-      state: async () => drafts.state(await load()),
+      operations: { ...composer.operations, ...sharedDrafts.operations },
+      state: async () => sharedDrafts.state(await load()),
+      keepCopies: sharedDrafts.keepCopies,
       tick: schedule.tick,
       death: death.promise,
       kill,
@@ -140,6 +153,10 @@ export function createWritingComputer(service: SyncService, name: string, mailSe
     name,
     profile,
     line,
+    files,
+    choose(...paths: string[]) {
+      chosen = paths;
+    },
     program: () => program,
     restart() {
       program.kill();

@@ -19,18 +19,25 @@ export function isAttachmentId(value: unknown): value is string {
 export function storedAttachments(draft: unknown): DraftAttachmentRef[] {
   const list = isRecord(draft) && Array.isArray(draft.attachments) ? draft.attachments : [];
   return list.flatMap((entry: unknown) => {
-    const { id, filename, size } = isRecord(entry) ? entry : {};
+    const { id, filename, size, isLost } = isRecord(entry) ? entry : {};
     if (!isAttachmentId(id)) return [];
     if (typeof size !== 'number' || !Number.isInteger(size) || size < 0 || size > MAX_ATTACHMENT_BYTES) {
       return [];
     }
-    return [{ id, filename: safeFilename(filename), size }];
+    return [{ id, filename: safeFilename(filename), size, ...(isLost === true && { isLost }) }];
   });
 }
 
+export const UNREADABLE_FILE =
+  'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
+
+/** Among several files the user must know which one to attach again. */
+export const unreadableFile = (filename: string, cause?: unknown) =>
+  new UserError(`${UNREADABLE_FILE} Файл: ${filename}`, { cause });
+
 /** What a draft keeps of an attachment. */
-export function attachmentReference({ id, filename, size }: DraftAttachmentRef): DraftAttachmentRef {
-  return { id, filename, size };
+export function attachmentReference({ id, filename, size, isLost }: DraftAttachmentRef): DraftAttachmentRef {
+  return { id, filename, size, ...(isLost && { isLost }) };
 }
 
 export function referencedIds(drafts: readonly unknown[]): Set<string> {

@@ -4,6 +4,7 @@ import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../share
 import { UserError } from '../../../shared/user-error.ts';
 import { findChangedAccount } from '../../accounts/stored-account.ts';
 import { inputText } from '../../kit/input-text.ts';
+import { isUnreached } from '../../kit/unreached-server.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
@@ -35,7 +36,8 @@ import {
 
 export type Composer = ReturnType<typeof createComposer>;
 
-type BegunDraft = Pick<StoredDraft, 'attachments' | 'continues' | 'copies'>;
+/** What a draft was like on the sync service, before it was written on here. */
+export type BegunDraft = Pick<StoredDraft, 'attachments' | 'continues' | 'connectionId' | 'copies'>;
 
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
@@ -63,7 +65,7 @@ export function createComposer(dependencies: Dependencies) {
       async (profile) => {
         const previous = editableDraft(profile, id, accountId);
         const chosen = chooseAttachments(input, previous ?? begun, profile, forwarded);
-        const { continues, copies } = previous ?? begun ?? {};
+        const { continues, connectionId, copies } = previous ?? begun ?? {};
         assertStoreBudget(profile, id, chosen);
         await attachments.store(chosen, profile, written);
         const { mailSignature, ...text } = content;
@@ -75,6 +77,7 @@ export function createComposer(dependencies: Dependencies) {
           ...(signature && { mailSignature: signature }),
           ...(previous?.keepLocal && { keepLocal: true }),
           ...(continues && { continues }),
+          ...(connectionId !== undefined && { connectionId }),
           ...(copies && { copies }),
           ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
           updatedAt: now().toISOString(),
@@ -141,6 +144,26 @@ export function createComposer(dependencies: Dependencies) {
     async stop(): Promise<void> {
       sentCopies.stop();
       await sending.settled();
+    },
+
+    /** Undefined when its content is not on this computer. */
+    async readFile(file: DraftAttachmentRef): Promise<Buffer | undefined> {
+      const [stored] = attachments.ofDraft({ attachments: [file] }, await load());
+      return stored?.read().catch(() => undefined);
+    },
+
+    /** Brings those files of a draft here that only the sync service has. Answers the ids of those that are nowhere. */
+    async bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
+      const lost: string[] = [];
+      for (const file of attachments.ofDraft(draft, await load())) {
+        try {
+          (await file.read()).fill(0);
+        } catch (error) {
+          if (isUnreached(error)) throw error;
+          lost.push(file.id);
+        }
+      }
+      return lost;
     },
 
     /**

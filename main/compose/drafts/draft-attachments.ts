@@ -5,7 +5,7 @@ import { UserError } from '../../../shared/user-error.ts';
 import { readWholeFile } from '../../kit/read-whole-file.ts';
 import { replaceFile } from '../../kit/replace-file.ts';
 import { openSealedBytes, SEAL_BYTES, sealBytes } from '../../kit/sealed-bytes.ts';
-import { isAttachmentId, referencedIds } from './attachment-rules.ts';
+import { isAttachmentId, referencedIds, UNREADABLE_FILE } from './attachment-rules.ts';
 
 export type DraftAttachmentStore = ReturnType<typeof createDraftAttachmentStore>;
 
@@ -35,8 +35,7 @@ export function createDraftAttachmentStore(directory: string) {
       try {
         return await openSealedBytes(await readWholeFile(path, size + SEAL_BYTES), key, id);
       } catch (cause) {
-        const message = 'Не удалось открыть вложение черновика. Удалите его из письма и прикрепите заново.';
-        throw new UserError(message, { cause });
+        throw new UserError(UNREADABLE_FILE, { cause });
       }
     },
 

@@ -29,6 +29,8 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
   keepLocal?: true;
   /** The draft on the sync service that was written on here, because the service could not be reached. */
   continues?: { id: string; revision: number };
+  /** The mailbox that the service keeps these for. */
+  connectionId?: string;
   /** What this computer has written to the sync service in its place, perhaps without effect. */
   copies?: string[];
   /** `updatedAt` as it was at the last of these. */
@@ -38,18 +40,28 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
 };
 
 /** What the sync service may still have of a draft that was sent or deleted here. */
-export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'copies'>;
+export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'connectionId' | 'copies'>;
 
 /** Takes out a draft that is sent or deleted. */
 export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = profile.drafts?.find(({ id }) => id === draftId);
-  // What was restored here, or written on elsewhere meanwhile, has a letter of its own on the service.
-  if (draft && !draft.keepLocal && (draft.copies || draft.continues?.revision)) {
-    const { id, accountId, continues, copies } = draft;
-    const copy = { id, accountId, ...(continues && { continues }), ...(copies && { copies }) };
-    profile.leftCopies = [...(profile.leftCopies ?? []), copy];
-  }
+  if (draft) noteLeftCopy(profile, draft);
   profile.drafts = profile.drafts?.filter((other) => other !== draft) ?? [];
+}
+
+/** The letter goes another way than what the service has of it. */
+export function noteLeftCopy(profile: ProfileDocument, draft: StoredDraft): void {
+  const { id, accountId, keepLocal, continues, connectionId, copies } = draft;
+  // What was restored here, or written on elsewhere meanwhile, has a letter of its own on the service.
+  if (keepLocal || !(copies || continues?.revision)) return;
+  const copy: LeftCopy = {
+    id,
+    accountId,
+    ...(continues && { continues }),
+    ...(connectionId !== undefined && { connectionId }),
+    ...(copies && { copies }),
+  };
+  profile.leftCopies = [...(profile.leftCopies ?? []), copy];
 }
 
 /** What the user wrote, checked. Recipients stay as typed until the message is sent. */
@@ -82,9 +94,14 @@ function readMessageId(value: unknown): string {
   return id;
 }
 
+/** The draft without what only this computer notes about it. */
+export function letterOf(draft: StoredDraft) {
+  const { keepLocal, continues, connectionId, copies, copiedAt, sendingSince, ...letter } = draft;
+  return letter;
+}
+
 export function publicDraft(draft: StoredDraft, profile: ProfileDocument): PublicDraft {
-  const { attachments, mailSignature, keepLocal, continues, copies, copiedAt, sendingSince, ...content } =
-    draft;
+  const { attachments, mailSignature, ...content } = letterOf(draft);
   const signature = readDraftSignature(profile, mailSignature);
   return {
     ...content,

@@ -9,7 +9,8 @@ import { isPauseOver } from '../../kit/pause-over.ts';
 import { isUnreached } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
-import { dropDraft, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
+import { unreadableFile } from '../drafts/attachment-rules.ts';
+import { dropDraft, letterOf, type StoredDraft, unconfirmedSending } from '../drafts/stored-draft.ts';
 
 const maxPending = 30;
 const maxHistory = 20;
@@ -144,18 +145,7 @@ export function createScheduledMail(dependencies: Dependencies) {
     let result: DeliveryResult;
     try {
       // The composer takes the signature from the draft itself.
-      const {
-        id: draftId,
-        attachments,
-        mailSignature,
-        keepLocal,
-        continues,
-        copies,
-        copiedAt,
-        updatedAt,
-        sendingSince,
-        ...content
-      } = draft;
+      const { id: draftId, attachments, mailSignature, updatedAt, ...content } = letterOf(draft);
       const input: SendMessageInput = { ...content, draftId, attachmentIds };
       result = await send(input, { senderDisplayName: item.senderDisplayName, signal: stopping.signal });
     } catch (error) {
@@ -213,6 +203,8 @@ export function createScheduledMail(dependencies: Dependencies) {
           // What can't be sent is refused now, while the user can still mend it.
           const body = normalizeComposeDocument(draft.bodyDocument);
           if (body) composeDocumentHtml(body);
+          const lost = draft.attachments?.find(({ isLost }) => isLost);
+          if (lost) throw unreadableFile(lost.filename);
           for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft[field], field);
           // At its time nobody may be there to be asked. The user is told once, as before a sending.
           if (draft.sendingSince !== undefined && !told.has(id)) return undefined;

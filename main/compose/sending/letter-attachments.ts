@@ -2,10 +2,11 @@ import { randomUUID } from 'node:crypto';
 import type { DraftAttachmentRef, DraftInput } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { findAccount } from '../../accounts/stored-account.ts';
+import { isUnreached } from '../../kit/unreached-server.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../../mail/method-reference.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import { assertAttachmentSize, storedAttachments } from '../drafts/attachment-rules.ts';
+import { assertAttachmentSize, storedAttachments, unreadableFile } from '../drafts/attachment-rules.ts';
 import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import type { PickedAttachments } from '../drafts/picked-attachments.ts';
 import { attachmentKey, type StoredDraft } from '../drafts/stored-draft.ts';
@@ -39,6 +40,8 @@ export function createLetterAttachments({ mail, picks, attachmentStore }: Depend
         const key = attachmentKey(profile, false);
         try {
           return await attachmentStore.read(attachment, key);
+        } catch (error) {
+          throw isUnreached(error) ? error : unreadableFile(attachment.filename, error);
         } finally {
           key.fill(0);
         }

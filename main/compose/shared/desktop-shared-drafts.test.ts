@@ -3,18 +3,11 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
-import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { held, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
-import { connectMailbox, type MailConnection } from '../../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
-import { validateAccount } from '../../accounts/mail-account.ts';
+import { createWritingComputer, EMAIL } from '../../../tests/writing/writing-computer.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
-import type { SyncSession } from '../../sync/sync-session.ts';
-import { createComposer } from '../drafts/composer.ts';
-import { createDraftAttachmentStore } from '../drafts/draft-attachments.ts';
-import { createScheduledMail } from '../schedule/scheduled-mail.ts';
-import { createDesktopSharedDrafts } from './desktop-shared-drafts.ts';
 
 const HOUR = 60 * 60 * 1000;
 const letter = { accountId: 'anna', to: 'boris@example.org', subject: 'Смета', text: 'Тайна' };
@@ -24,85 +17,43 @@ const signature = {
 
 let folder: string;
 let service: SyncService;
-let user: ReturnType<SyncService['addUser']>;
-let connection: MailConnection;
 
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'shared-drafts-'));
   onTestFinished(() => rm(folder, { recursive: true }));
+  vi.useFakeTimers({ toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
   service = createSyncService();
-  user = service.addUser({ email: 'anna@example.org', credential: 'x' });
-  connection = connectMailbox(user, { provider: 'custom', email: 'anna@velmora.test' });
 });
 
 /** One computer of the person, signed in. */
-function startComputer(more: Partial<ProfileDocument> = {}) {
-  const { token } = service.openSession(user);
-  const sync: SyncSession = {
-    email: user.email,
-    token,
-    userId: user.id,
-    serverUrl: service.origin,
-    vaultKey: Buffer.alloc(32, 7).toString('base64url'),
-    credentialVersion: 2,
-    managedDataKey: true,
-  };
-  const { id, revision } = connection;
-  const cloudConnection = { id, ownerId: user.id, status: 'connected', revision };
-  const profile = createProfileInMemory({
-    accounts: [validateAccount({ id: 'anna', provider: 'custom', email: connection.email, cloudConnection })],
-    sync,
-    ...more,
-  });
-  const { load, mutate } = profile;
-  const sendMessage = vi.fn();
-  const composer = createComposer({
-    load,
-    mutate,
-    dialogs: { open: async () => [join(folder, 'smeta.txt')] },
-    attachmentStore: createDraftAttachmentStore(join(folder, token)),
-    mail: { readAttachments: async () => [], sendMessage, fileSentCopy: async () => {} },
-  });
-  const schedule = createScheduledMail({
-    load,
-    mutate,
-    send: composer.sendScheduled,
-    isSending: composer.isSending,
-    senderDisplayName: () => 'Анна',
-    describeError: String,
-    onTrouble: () => {},
-    changed: () => {},
-  });
-  let ahead = 0;
+function startComputer(profile: Partial<ProfileDocument> = {}) {
   const accountsChanged = vi.fn();
-  const drafts = createDesktopSharedDrafts({
-    load,
-    mutate,
-    composer,
-    schedule,
-    accountsChanged,
-    origin: service.origin,
-    fetchImpl: service.fetch,
-    now: () => Date.now() + ahead,
-  });
+  const sendMessageHere = vi.fn();
+  const computer = createWritingComputer(service, { accountsChanged, mailServer: sendMessageHere, profile });
+  const { operations, ...program } = computer.program();
   return {
-    ...drafts.operations,
-    profile,
+    ...operations,
+    ...program,
+    profile: computer.profile,
+    line: computer.line,
+    files: computer.files,
     accountsChanged,
-    sendMessageHere: sendMessage,
-    tick: schedule.tick,
-    state: async () => drafts.state(await load()),
-    keepCopies: drafts.keepCopies,
-    later(milliseconds: number) {
-      ahead += milliseconds;
-    },
+    sendMessageHere,
     async pickFile(content: string): Promise<string> {
-      await writeFile(join(folder, 'smeta.txt'), content);
-      const [file] = await composer.operations.selectAttachments();
+      const path = join(folder, 'smeta.txt');
+      await writeFile(path, content);
+      computer.choose(path);
+      const [file] = await operations.selectAttachments();
       return file?.id ?? '';
     },
   };
 }
+const sentFiles = () =>
+  service.sentMail.flatMap(({ message }) =>
+    message.attachments.map(({ contentBase64 }) => Buffer.from(contentBase64, 'base64').toString()),
+  );
+const later = (milliseconds: number) => void vi.setSystemTime(Date.now() + milliseconds);
 type Computer = ReturnType<typeof startComputer>;
 
 /** The state once everything has moved that can be moved. */
@@ -160,9 +111,12 @@ test('a letter begun on one computer goes on on another, with its files and sign
   expect(service.malformed).toEqual([]);
 });
 
-test.each(['deletes the draft', 'takes its file out'])(
-  'what was typed can be kept when another device %s',
-  async (change) => {
+test.each([
+  { change: 'deletes the draft', kept: ['новое'] },
+  { change: 'takes its file out', kept: ['старое', 'новое'] },
+])(
+  'when another device $change, what was typed can be kept with the files that are left',
+  async ({ change, kept }) => {
     const [here, there] = [startComputer(), startComputer()];
     const old = await here.pickFile('старое');
     const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds: [old] });
@@ -177,7 +131,95 @@ test.each(['deletes the draft', 'takes its file out'])(
       copyFrom: { id, revision: 1 },
       attachmentIds: [old, file],
     });
-    expect(copy).toMatchObject({ text: 'Тайна', attachments: [{ id: file }] });
+    await there.sendMessage({ ...letter, draftId: copy.id, revision: 1 });
+    expect(sentFiles()).toEqual(kept);
+  },
+);
+
+test.each([
+  { change: 'writes on', drafts: ['В поезде', 'Дописано там'] },
+  { change: 'takes the file out', drafts: ['В поезде', 'Дописано там'] },
+  { change: 'deletes the draft', drafts: ['В поезде'] },
+])(
+  'a draft that was written on without a network keeps its files when another device $change',
+  async (there) => {
+    const [here, other] = [startComputer(), startComputer()];
+    const attachmentIds = [await here.pickFile('смета')];
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds });
+    await here.state();
+    here.line.later = 'unreached';
+    const edit = { ...letter, id, text: 'В поезде', attachmentIds };
+    await here.saveDraft({ ...edit, shared: true, revision: 1 });
+    if (there.change === 'deletes the draft') await other.deleteDraft({ id, revision: 1 });
+    else {
+      const files = there.change === 'writes on' ? attachmentIds : [];
+      await other.saveDraft({
+        ...edit,
+        text: 'Дописано там',
+        shared: true,
+        revision: 1,
+        attachmentIds: files,
+      });
+    }
+    here.line.later = 'fine';
+    later(31_000);
+    const local = await vi.waitFor(async () => {
+      await here.state();
+      const { drafts } = await here.profile.load();
+      expect(drafts).toMatchObject([{ keepLocal: true }]);
+      return drafts ?? [];
+    });
+    const { drafts: shared } = await here.state();
+    expect([...local, ...shared].map(({ text }) => text)).toEqual(there.drafts);
+    expect(new Set([...local, ...shared].map((draft) => draft.id)).size).toBe(there.drafts.length);
+
+    // The composer is still open, and knows the draft by its old id.
+    here.sendMessageHere.mockImplementation(async ({ attachments }) => {
+      expect(attachments.map(({ content }: { content: Buffer }) => content.toString())).toEqual(['смета']);
+      return { accepted: [], rejected: [] };
+    });
+    await here.saveDraft(edit);
+    const sending = here.sendMessage({ ...edit, draftId: id });
+    if (there.change !== 'deletes the draft') await sending;
+    else {
+      // Nobody has the file any more.
+      await expect(sending).rejects.toThrow('Файл: smeta.txt');
+      const [draft] = (await here.profile.load()).drafts ?? [];
+      expect(draft?.attachments).toMatchObject([{ filename: 'smeta.txt', isLost: true }]);
+      const sendAt = new Date(Date.now() + HOUR).toISOString();
+      await expect(here.scheduleDraft({ id, sendAt })).rejects.toThrow('Файл: smeta.txt');
+    }
+    expect((await here.state()).drafts.map(({ text }) => text)).toEqual(there.drafts.slice(1));
+  },
+);
+
+test.each(['the network is gone', 'its sender is now a mailbox of this computer'])(
+  'what another device has written over can be kept with its files though %s',
+  async (reason) => {
+    const here = startComputer();
+    const attachmentIds = [await here.pickFile('смета')];
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0, attachmentIds });
+    await startComputer().saveDraft({ ...letter, id, text: 'Там', shared: true, revision: 1 });
+    const isOffline = reason === 'the network is gone';
+    if (isOffline) here.line.later = 'unreached';
+    const copy = await here.saveDraft({
+      ...letter,
+      accountId: isOffline ? 'anna' : 'own',
+      id: crypto.randomUUID(),
+      shared: true,
+      revision: 0,
+      copyFrom: { id, revision: 1 },
+      attachmentIds,
+    });
+    expect(copy).toMatchObject({ text: 'Тайна', attachments: [{ filename: 'smeta.txt' }] });
+    here.line.later = 'fine';
+    await vi.waitFor(async () => {
+      later(31_000);
+      await here.state();
+      expect(here.files.size).toBe(1);
+    });
+    expect((await here.profile.load()).drafts).toMatchObject([{ text: 'Тайна' }]);
+    expect((await here.state()).drafts).toMatchObject([{ id, text: 'Там' }]);
   },
 );
 
@@ -211,7 +253,7 @@ test('a draft written on without a network is kept here, and goes on where it wa
   expect(await texts()).toEqual(['В поезде, дальше', 'Новое письмо']);
 
   restore();
-  here.later(31_000);
+  later(31_000);
   await vi.waitFor(async () => {
     await here.state();
     expect((await here.profile.load()).drafts).toEqual([]);
@@ -325,7 +367,7 @@ test('local drafts move to the service whole, and stay here for recovery', async
   const file = await here.pickFile('итого 5');
   const { id } = await here.saveDraft({ ...letter, mailSignature: signature, attachmentIds: [file] });
   stopped();
-  here.later(20_000);
+  later(20_000);
 
   // The first try ends after the copy is stored and before this computer knows.
   service.next('PUT /v1/shared-drafts/{id}', lost);
@@ -335,7 +377,7 @@ test('local drafts move to the service whole, and stay here for recovery', async
   expect((await here.profile.load()).drafts).toHaveLength(1);
 
   here.accountsChanged.mockClear();
-  here.later(31_000);
+  later(31_000);
   const { drafts, error } = await afterMoves(here);
   expect(error).toBeUndefined();
   expect(drafts).toMatchObject([{ text: 'Тайна', mailSignature: signature, attachments: [{ id: file }] }]);
@@ -357,13 +399,13 @@ test('local drafts move to the service whole, and stay here for recovery', async
   expect(copy).toMatchObject({ text: 'Ещё', attachments: [{ size: 12 }] });
 
   await here.restoreDraftRecovery(id);
-  here.later(31_000);
+  later(31_000);
   await here.state();
   expect((await here.profile.load()).drafts).toMatchObject([{ id, keepLocal: true }]);
   // What became of it on the service is another letter.
   await here.deleteDraft(id);
   await here.state();
-  here.later(16_000);
+  later(16_000);
   expect((await here.state()).drafts).toHaveLength(2);
   expect(service.malformed).toEqual([]);
 });
@@ -384,7 +426,7 @@ test.each([
     await other.saveDraft({ ...letter, id, text: there, shared: true, revision: 1 });
   }
   here.accountsChanged.mockClear();
-  here.later(31_000);
+  later(31_000);
   const { drafts, error } = await afterMoves(here);
   const { drafts: local = [] } = await here.profile.load();
   expect([...local, ...drafts].map(({ text }) => text)).toEqual(texts);
@@ -456,17 +498,18 @@ test('a scheduled letter moves with its schedule and leaves once, though answers
   service.next('GET /v1/shared-drafts/schedule', (answer) => answer());
   service.next('GET /v1/shared-drafts/schedule', unreachable());
   await afterMoves(here);
-  expect((await here.profile.load()).scheduledMail).toMatchObject([{ cloudTransfer: { ownerId: user.id } }]);
+  expect((await here.profile.load()).scheduledMail).toMatchObject([
+    { cloudTransfer: { ownerId: service.user(EMAIL).id } },
+  ]);
   expect(await here.listScheduledMail()).toMatchObject([{ draftId: 'one', transferPending: true }]);
 
   here.accountsChanged.mockClear();
-  here.later(31_000);
+  later(31_000);
   await afterMoves(here);
   expect(await here.listScheduledMail()).toMatchObject([{ shared: true, status: 'pending' }]);
   // The list on the screen may still show it as a letter of this computer.
   await expect(here.cancelScheduledMail('one')).rejects.toMatchObject({ code: 'draft_conflict' });
-  service.advance(2 * HOUR);
-  here.later(2 * HOUR);
+  later(2 * HOUR);
   await here.tick();
   await here.state();
   expect(service.sentMail).toHaveLength(1);
@@ -491,14 +534,18 @@ test.each([
   const here = startComputer(scheduled());
   prepare();
   await afterMoves(here);
-  here.later(wait);
+  later(wait);
   const [row] = await here.listScheduledMail();
   expect(row).toMatchObject({ status: 'attention', note: expect.stringContaining('требует проверки') });
   await here.cancelScheduledMail('one');
 });
 
 test('a full disk hides no drafts while a letter is to be given back', async () => {
-  const cloudTransfer = { ownerId: user.id, connectionId: 'gone', operationId: crypto.randomUUID() };
+  const cloudTransfer = {
+    ownerId: 'anna',
+    connectionId: 'gone',
+    operationId: crypto.randomUUID(),
+  };
   const here = startComputer(scheduled({ cloudTransfer }));
   here.profile.failure = new Error('disk full');
   await here.state();
@@ -510,7 +557,7 @@ test('a clock that was set back does not hide what other devices write', async (
   const [here, there] = [startComputer(), startComputer()];
   await here.state();
   await there.saveDraft({ ...letter, shared: true, revision: 0 });
-  here.later(-HOUR);
+  later(-HOUR);
   expect((await here.state()).drafts).toHaveLength(1);
 });
 
@@ -520,7 +567,7 @@ test('a paused move goes on as soon as the service allows it', async () => {
   expect((await here.state()).error).toBeUndefined();
   expect((await here.profile.load()).drafts).toHaveLength(1);
   service.draftSettings.migrationPaused = false;
-  here.later(16_000);
+  later(16_000);
   await afterMoves(here);
   expect((await here.profile.load()).drafts).toEqual([]);
 });

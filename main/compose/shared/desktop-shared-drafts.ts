@@ -1,24 +1,28 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
+import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
+import { UnreachedServer } from '../../kit/unreached-server.ts';
 import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
+import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
+import { begunDraft } from './begun-draft.ts';
+import { isLeaving } from './detached-drafts.ts';
 import { keepDraftCopies } from './draft-copies.ts';
 import { createDraftMigration } from './draft-migration.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
-import { createDraftSessions, type DraftSession } from './draft-session.ts';
+import { createDraftSessions, type DraftSession, readServiceFile } from './draft-session.ts';
 import { createDraftTurns } from './draft-turns.ts';
 import { createLeftCopies } from './left-copies.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
-import { createSharedDraftOperations, sharedId } from './shared-draft-operations.ts';
+import { createSharedDraftOperations } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
@@ -34,7 +38,6 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   fetchImpl: typeof fetch;
   /** The page is to ask for the state anew. */
   accountsChanged: () => void;
-  now?: () => number;
 };
 
 /**
@@ -42,21 +45,11 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
  * service, all others on this computer.
  */
 export function createDesktopSharedDrafts(dependencies: Dependencies) {
-  const {
-    load,
-    mutate,
-    composer,
-    schedule,
-    origin,
-    fetchImpl,
-    accountsChanged,
-    now = Date.now,
-  } = dependencies;
+  const { load, mutate, composer, schedule, origin, fetchImpl, accountsChanged } = dependencies;
   const sessions = createDraftSessions({
     load,
     origin,
     fetchImpl,
-    now,
     onSent: (accountId, { to, cc, bcc }) =>
       void remember(
         accountId,
@@ -65,7 +58,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   });
   const shared = createSharedDraftOperations({ load, sessions, composer, accountsChanged });
   const turns = createDraftTurns();
-  const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged, now });
+  const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged });
   const leftCopies = createLeftCopies({ load, mutate, accountsChanged });
   let announced: Promise<void> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
@@ -73,7 +66,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     const profile = await load();
     const session = sessions.select(profile);
     const isWaiting = profile.drafts?.some(
-      ({ accountId, keepLocal }) => !keepLocal && session && draftsConnection(profile, accountId, session),
+      (draft) =>
+        session &&
+        !draft.keepLocal &&
+        (isLeaving(profile, draft) || draftsConnection(profile, draft.accountId, session)),
     );
     if (!session || !(isWaiting || profile.leftCopies?.length)) return laterMoves.stop();
     await sessions.refresh(session);
@@ -112,7 +108,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     try {
       const saved = await shared.saveDraft(input);
       await changeIf(mutate, (profile) => {
-        const others = profile.drafts?.filter(({ id, continues }) => id !== input.id || !continues) ?? [];
+        const isOther = ({ id, continues, keepLocal }: StoredDraft) =>
+          id !== input.id || !continues || keepLocal;
+        const others = profile.drafts?.filter(isOther) ?? [];
         if (others.length === (profile.drafts?.length ?? 0)) return false;
         profile.drafts = others;
         return true;
@@ -121,17 +119,17 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     } catch (error) {
       const profile = await load();
       const session = sessions.selectForWriter(profile);
-      if (!session || input.copyFrom || !isOutOfReach(error)) throw error;
-      const { id = randomUUID(), revision = 0 } = input;
-      const continues = { id: sharedId(profile, session, id), revision };
-      const known = session.drafts.find((draft) => draft.id === continues.id);
-      const attachments = known?.content?.attachments ?? [];
-      const writing = session.client.unansweredWriting(continues.id);
+      const { id = randomUUID(), copyFrom } = input;
+      // A copy that may have been stored must not be there twice.
+      const isDone = copyFrom && session?.client.unansweredWriting(id);
+      if (!(session || copyFrom) || isDone || !isOutOfReach(error)) throw error;
+      const begun = session ? begunDraft(profile, session, { ...input, id }) : { attachments: [] };
+      const isHere = (file: string) =>
+        begun.attachments.some((one) => one.id === file) || composer.isPicked(file);
+      const attachmentIds = copyFrom ? input.attachmentIds?.filter(isHere) : input.attachmentIds;
+      turns.reuse(id);
       const kept = await turns.local(id, () =>
-        composer.continueDraft(
-          { ...input, id },
-          { attachments, continues, ...(writing && { copies: [writing] }) },
-        ),
+        composer.continueDraft({ ...input, id, ...(attachmentIds && { attachmentIds }) }, begun),
       );
       laterMoves.start();
       return kept;
@@ -165,6 +163,19 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   return {
+    /** A file of a draft that was begun on the service, which this computer does not have. */
+    async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
+      const profile = await load();
+      const session = sessions.selectForWriter(profile);
+      const draft = profile.drafts?.find(
+        ({ continues, attachments }) => continues && attachments?.some(({ id }) => id === file.id),
+      );
+      if (!session || !draft?.continues) return undefined;
+      return readServiceFile(session, draft.continues.id, file).catch((cause: Error) => {
+        throw new UnreachedServer(cause.message, { cause });
+      });
+    },
+
     async state(profile: ProfileDocument): Promise<SharedDraftState> {
       await migration.settleStranded(profile);
       const session = sessions.select(profile);
@@ -187,9 +198,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     operations: {
       async saveDraft(input) {
         if (input.shared || input.copyFrom) return saveShared(input);
-        return turns.local(input.id, async () => {
-          await refuseMoved(input.id, MOVED);
-          return composer.operations.saveDraft(input);
+        const id = input.id && turns.idOf(input.id);
+        return turns.local(id, async () => {
+          await refuseMoved(id, MOVED);
+          return composer.operations.saveDraft({ ...input, ...(id && { id }) });
         });
       },
 
@@ -200,9 +212,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
           await remember(input.accountId, result.accepted);
           return result;
         }
-        return turns.local(input.draftId, async () => {
-          await refuseMoved(input.draftId, 'Откройте общий черновик перед отправкой.');
-          const result = await composer.operations.sendMessage(input);
+        const draftId = input.draftId && turns.idOf(input.draftId);
+        return turns.local(draftId, async () => {
+          await refuseMoved(draftId, 'Откройте общий черновик перед отправкой.');
+          const result = await composer.operations.sendMessage({ ...input, ...(draftId && { draftId }) });
           removeLeftCopies();
           return result;
         });
@@ -210,9 +223,10 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async deleteDraft(input) {
         if (typeof input !== 'string') return shared.deleteDraft(input);
-        return turns.local(input, async () => {
-          await refuseMoved(input, MOVED);
-          await composer.operations.deleteDraft(input);
+        const id = turns.idOf(input);
+        return turns.local(id, async () => {
+          await refuseMoved(id, MOVED);
+          await composer.operations.deleteDraft(id);
           removeLeftCopies();
         });
       },
@@ -222,7 +236,8 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async scheduleDraft(input) {
         if (input.revision === undefined) {
-          return turns.local(input.id, () => schedule.operations.scheduleDraft(input));
+          const id = turns.idOf(input.id);
+          return turns.local(id, () => schedule.operations.scheduleDraft({ ...input, id }));
         }
         await shared.scheduleDraft(input);
         return undefined;

@@ -46,6 +46,8 @@ export function createDraftClient(dependencies: Dependencies) {
   const { userId, vaultKey, ask, senderDisplayName, methodEpoch } = dependencies;
   const envelope = createDraftEnvelope(userId, vaultKey);
   const files = createDraftFiles(ask, envelope);
+  /** Every file that a draft has named, also after another device has taken it out. */
+  const namedFiles = new Map<string, DraftAttachmentRef>();
   /** Saves that may have been stored though no answer came, by draft. */
   const unanswered = new Map<string, { baseRevision: number; ciphertext: string }>();
 
@@ -55,10 +57,16 @@ export function createDraftClient(dependencies: Dependencies) {
   };
   const pathOf = (id: string) => `/${encodeURIComponent(id)}`;
 
+  async function openDraft(record: unknown): Promise<SharedDraftRecord> {
+    const draft = await envelope.openDraft(record);
+    for (const file of draft.content?.attachments ?? []) namedFiles.set(file.id, file);
+    return draft;
+  }
+
   async function getSealed(id: string): Promise<unknown> {
     return (await askRecord('GET', pathOf(id))).draft;
   }
-  const get = async (id: string) => envelope.openDraft(await getSealed(id));
+  const get = async (id: string) => openDraft(await getSealed(id));
 
   /** Every page of a list, one after the other. */
   async function* pages(path: string, nextPath: string): AsyncGenerator<JsonRecord> {
@@ -119,12 +127,13 @@ export function createDraftClient(dependencies: Dependencies) {
   ): Promise<ScheduledDraft> {
     const { draft, schedule } = await askRecord(method, `${pathOf(id)}/schedule`, { body });
     if (!isSchedule(schedule)) throw new SharedDraftError(undefined, 502);
-    return { draft: await envelope.openDraft(draft), schedule };
+    return { draft: await openDraft(draft), schedule };
   }
 
   return {
     get,
     readAttachment: files.read,
+    namedFile: (id: string) => namedFiles.get(id),
     listSchedules,
 
     async list() {
@@ -132,7 +141,7 @@ export function createDraftClient(dependencies: Dependencies) {
       let providers: unknown;
       let migrationPaused = false;
       for await (const page of pages('', '/')) {
-        for (const record of listOf(page.drafts)) drafts.push(await envelope.openDraft(record));
+        for (const record of listOf(page.drafts)) drafts.push(await openDraft(record));
         providers = page.providers;
         migrationPaused ||= page.migrationPaused === true;
       }
@@ -189,14 +198,14 @@ export function createDraftClient(dependencies: Dependencies) {
       await onSealed?.(writingOf(ciphertext));
       try {
         const { draft: saved } = await askRecord('PUT', pathOf(id), { body, headers });
-        return await envelope.openDraft(saved);
+        return await openDraft(saved);
       } catch (error) {
         if (isRefusal(error)) throw error;
         unanswered.set(id, { baseRevision, ciphertext });
         const stored = await getSealed(id).catch(() => undefined);
         if (!isRecord(stored) || stored.ciphertext !== ciphertext) throw error;
         unanswered.delete(id);
-        return envelope.openDraft(stored);
+        return openDraft(stored);
       }
     },
 
@@ -227,7 +236,7 @@ export function createDraftClient(dependencies: Dependencies) {
 
     async remove(id: string, baseRevision: number, operationId?: string): Promise<SharedDraftRecord> {
       const { draft } = await askRecord('DELETE', pathOf(id), { body: { baseRevision, operationId } });
-      return envelope.openDraft(draft);
+      return openDraft(draft);
     },
 
     /** Sends at most once. What can't be known afterwards fails with `draft_delivery_unknown`. */
@@ -238,7 +247,7 @@ export function createDraftClient(dependencies: Dependencies) {
       let sent: SharedDraftRecord;
       try {
         reply = await askRecord('POST', `${pathOf(draft.id)}/send`, { body });
-        sent = await envelope.openDraft(reply.draft);
+        sent = await openDraft(reply.draft);
       } catch (error) {
         if (isRefusal(error)) throw error;
         const now = await get(draft.id).catch(() => undefined);

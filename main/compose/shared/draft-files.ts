@@ -25,7 +25,7 @@ export function createDraftFiles(ask: AskDrafts, envelope: DraftEnvelope) {
 
   return {
     /** The caller clears the content after use. */
-    async read(draft: Place, { id, size }: DraftAttachmentRef): Promise<Buffer> {
+    async read(draft: Place, { id, size }: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer> {
       const content = await readOfLength(draft, id, size);
       if (!content) throw new UserError('Размер вложения изменился.');
       return content;

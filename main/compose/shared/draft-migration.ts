@@ -8,6 +8,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
+import { createDetachedDrafts, isLeaving } from './detached-drafts.ts';
 import type { ScheduledDraft } from './draft-client.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
@@ -26,7 +27,6 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   composer: Composer;
   turns: DraftTurns;
   accountsChanged: () => void;
-  now: () => number;
 };
 
 /**
@@ -34,13 +34,19 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
  * is stored there, and its record stays here for recovery: whenever the program ends, nothing is lost or there twice.
  */
 export function createDraftMigration(dependencies: Dependencies) {
-  const { load, mutate, composer, turns, accountsChanged, now } = dependencies;
+  const { load, mutate, composer, turns, accountsChanged } = dependencies;
+  const detached = createDetachedDrafts({ mutate, composer, turns });
   let pass: Promise<void> | undefined;
+
+  function leavingDraft(profile: ProfileDocument, draftId: string): StoredDraft | undefined {
+    if (!turns.isFree(draftId) || composer.isSending(draftId)) return undefined;
+    return profile.drafts?.find((draft) => draft.id === draftId && isLeaving(profile, draft));
+  }
 
   function nextMove(profile: ProfileDocument, draftId: string, session: DraftSession): Move | undefined {
     if (!turns.isFree(draftId) || composer.isSending(draftId)) return undefined;
     const draft = profile.drafts?.find(({ id }) => id === draftId);
-    return findMove(profile, draft, session, now());
+    return findMove(profile, draft, session, Date.now());
   }
 
   async function run(session: DraftSession, draftIds: readonly string[]): Promise<void> {
@@ -49,10 +55,11 @@ export function createDraftMigration(dependencies: Dependencies) {
     for (const draftId of draftIds) {
       const profile = await load();
       if (session.migrationPaused || !sameDataKey(session.sync, profile.sync)) break;
+      const leaving = leavingDraft(profile, draftId);
       const found = nextMove(profile, draftId, session);
-      if (!found) continue;
       try {
-        hasMoved = (await turns.move(draftId, () => move(session, profile, found))) || hasMoved;
+        if (leaving) hasMoved = (await detached.leaveMailbox(session, leaving)) || hasMoved;
+        else if (found) hasMoved = (await settle(session, profile, found)) || hasMoved;
       } catch (error) {
         if (errorCode(error) === 'draft_migration_paused') session.migrationPaused = true;
         else hasFailed = true;
@@ -66,6 +73,16 @@ export function createDraftMigration(dependencies: Dependencies) {
   }
 
   /** Answers whether the draft's place is settled. It is not when the draft changed meanwhile. */
+  async function settle(session: DraftSession, profile: ProfileDocument, found: Move): Promise<boolean> {
+    const { id } = found.draft;
+    try {
+      return await turns.move(id, () => move(session, profile, found));
+    } catch (error) {
+      if (found.item || errorCode(error) !== 'draft_conflict') throw error;
+      return detached.keepBeside(session, found.draft);
+    }
+  }
+
   async function move(session: DraftSession, profile: ProfileDocument, found: Move): Promise<boolean> {
     const transfer = found.item && (await reserve(session, found, found.item));
     if (found.item && !transfer) return false;
@@ -85,8 +102,10 @@ export function createDraftMigration(dependencies: Dependencies) {
       noteChange(session, draft, schedule);
       return true;
     } catch (error) {
-      if (transfer && FINAL_CODES.includes(errorCode(error) ?? '')) await giveBack(session, transfer);
-      if (!transfer && errorCode(error) === 'draft_conflict') return keepHere(session, found);
+      if (transfer && FINAL_CODES.includes(errorCode(error) ?? '')) {
+        await giveBack(session, transfer);
+        await composer.bringFiles(found.draft);
+      }
       throw error;
     }
   }
@@ -126,7 +145,12 @@ export function createDraftMigration(dependencies: Dependencies) {
       if (isMissing(error)) return undefined;
       throw error;
     });
-    const isOther = !draft.continues && stored?.content && stored.content.migrationId !== id;
+    if (draft.continues) {
+      const isGone = !stored && draft.continues.revision > 0;
+      if (isGone || (stored && stored.connectionId !== connectionId)) throw conflict();
+      return stored;
+    }
+    const isOther = stored?.content && stored.content.migrationId !== id;
     if (stored && (stored.connectionId !== connectionId || isOther)) {
       throw new UserError('Конфликт при переносе черновика.');
     }
@@ -159,7 +183,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     // The other device has settled what becomes of the letter, unless it was written on here.
     if (stored && !stored.content && !transfer) {
       const isWrittenOn = found.draft.copiedAt !== found.draft.updatedAt;
-      if (continues?.revision || isWrittenOn) throw new SharedDraftError('draft_conflict', 409);
+      if (continues?.revision || isWrittenOn) throw conflict();
       return { draft: stored };
     }
     if (stored && transfer) {
@@ -185,25 +209,26 @@ export function createDraftMigration(dependencies: Dependencies) {
     const { client } = session;
     const letter = publicDraft(draft, profile);
     const { continues } = draft;
-    const attachmentIds = letter.attachments.map((attachment) => attachment.id);
-    const { attachments, files } = await composer.sharedAttachments(
+    const { attachments } = letter;
+    const migrationId = continues ? stored?.content?.migrationId : id;
+    const content = {
+      ...draftContent(letter),
+      attachments,
+      ...(migrationId !== undefined && { migrationId }),
+    };
+    const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored?.content);
+    if (stored && isSameLetter && (!item || stored.state === 'draft')) return stored;
+    // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
+    if (stored && !isOwnCopy(draft, stored)) {
+      if (!item && stored.state === 'draft' && hasArrived(draft)) return stored;
+      throw conflict();
+    }
+    const attachmentIds = attachments.map((attachment) => attachment.id);
+    const { files } = await composer.sharedAttachments(
       { ...letter, attachmentIds },
       continues && stored?.content?.attachments,
     );
     try {
-      const migrationId = continues ? stored?.content?.migrationId : id;
-      const content = {
-        ...draftContent(letter),
-        attachments,
-        ...(migrationId !== undefined && { migrationId }),
-      };
-      const isSameLetter = isDeepStrictEqual(JSON.parse(JSON.stringify(content)), stored?.content);
-      if (stored && isSameLetter && (!item || stored.state === 'draft')) return stored;
-      // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
-      if (stored && !isOwnCopy(draft, stored)) {
-        if (!item && stored.state === 'draft' && hasArrived(draft)) return stored;
-        throw new SharedDraftError('draft_conflict', 409);
-      }
       return await client.save({
         id,
         connectionId,
@@ -211,17 +236,17 @@ export function createDraftMigration(dependencies: Dependencies) {
         content,
         files,
         isMigration: !continues,
-        onSealed: (writing) => noteCopy(draft.id, [stored?.writing ?? [], writing].flat()),
+        onSealed: (writing) => noteCopy(draft.id, connectionId, [stored?.writing ?? [], writing].flat()),
       });
     } finally {
       for (const { bytes } of files) bytes.fill(0);
     }
   }
 
-  function noteCopy(draftId: string, copies: string[]): Promise<void> {
+  function noteCopy(draftId: string, connectionId: string, copies: string[]): Promise<void> {
     return mutate((profile) => {
       const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (draft) Object.assign(draft, { copies, copiedAt: draft.updatedAt });
+      if (draft) Object.assign(draft, { copies, connectionId, copiedAt: draft.updatedAt });
     });
   }
 
@@ -238,16 +263,6 @@ export function createDraftMigration(dependencies: Dependencies) {
       profile.draftRecovery = [...others, found.draft];
       profile.drafts = profile.drafts?.filter((draft) => draft.id !== id) ?? [];
       if (item) profile.scheduledMail = profile.scheduledMail?.filter((other) => other !== item) ?? [];
-      return true;
-    });
-  }
-
-  /** Both this computer and another device have written on: the user sees both letters. */
-  function keepHere(session: DraftSession, found: Move): Promise<boolean> {
-    return changeIf(mutate, (profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === found.draft.id);
-      if (!draft || !isUnchanged(profile, session, found)) return false;
-      draft.keepLocal = true;
       return true;
     });
   }
@@ -269,12 +284,12 @@ export function createDraftMigration(dependencies: Dependencies) {
       if (session.listing || session.error !== undefined) return;
       const draftIds = (profile.drafts ?? [])
         .map(({ id }) => id)
-        .filter((id) => nextMove(profile, id, session) !== undefined);
+        .filter((id) => leavingDraft(profile, id) ?? nextMove(profile, id, session));
       // What could not be moved may have been sent or deleted since.
       if (draftIds.length === 0) session.migrationError = undefined;
-      const isDue = isPauseOver(session.nextMigration, PASS_SPACING_MS, now());
+      const isDue = isPauseOver(session.nextMigration, PASS_SPACING_MS, Date.now());
       if (draftIds.length === 0 || !isDue) return;
-      session.nextMigration = now() + PASS_SPACING_MS;
+      session.nextMigration = Date.now() + PASS_SPACING_MS;
       pass = run(session, draftIds)
         .catch(() => {})
         .finally(() => {
@@ -284,11 +299,13 @@ export function createDraftMigration(dependencies: Dependencies) {
 
     /** Moves this draft before anything else is done with it. Undefined when it has to stay here. */
     async moveNow(draftId: string, session: DraftSession): Promise<SharedDraftRecord | undefined> {
+      const leaving = leavingDraft(await load(), draftId);
+      if (leaving) await detached.leaveMailbox(session, leaving);
       const profile = await load();
-      const found = nextMove(profile, draftId, session);
+      const found = nextMove(profile, turns.idOf(draftId), session);
       if (!found) return undefined;
-      await turns.move(draftId, () => move(session, profile, found));
-      const isHere = (await load()).drafts?.some(({ id }) => id === draftId);
+      await settle(session, profile, found);
+      const isHere = (await load()).drafts?.some(({ id }) => id === turns.idOf(draftId));
       const id = idOnService(session.userId, found.connectionId, found.draft);
       return isHere ? undefined : session.drafts.find((draft) => draft.id === id);
     },
@@ -296,7 +313,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     /** Gives the scheduled letters back that have got stuck on their way to the service. */
     async settleStranded(profile: ProfileDocument): Promise<void> {
       const isStuck = (newest: ProfileDocument) => (item: ScheduledMailItem) =>
-        turns.isFree(item.draftId) && isStranded(newest, item, now());
+        turns.isFree(item.draftId) && isStranded(newest, item, Date.now());
       if (!profile.scheduledMail?.some(isStuck(profile))) return;
       await mutate((newest) => {
         newest.scheduledMail?.filter(isStuck(newest)).forEach(stopTransfer);
@@ -306,6 +323,8 @@ export function createDraftMigration(dependencies: Dependencies) {
     },
   };
 }
+
+const conflict = () => new SharedDraftError('draft_conflict', 409);
 
 /**
  * Only this computer knew the id of a new draft: what others have written there, they have written on its copy. Nothing

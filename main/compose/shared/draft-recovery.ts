@@ -2,6 +2,7 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import type { ProfileStore } from '../../profile/profile-document.ts';
 import { storedAttachments } from '../drafts/attachment-rules.ts';
+import { letterOf } from '../drafts/stored-draft.ts';
 
 /** The drafts of this computer as they were when they moved to the service. */
 export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' | 'mutate'>) {
@@ -26,8 +27,7 @@ export function createDraftRecovery({ load, mutate }: Pick<ProfileStore, 'load' 
           throw new UserError('Этот черновик уже доступен на компьютере.');
         }
         profile.draftRecovery = draftRecovery.filter((draft) => draft !== copy);
-        const { continues: _, copies: __, copiedAt: ___, ...restored } = copy;
-        profile.drafts = [{ ...restored, keepLocal: true }, ...drafts];
+        profile.drafts = [{ ...letterOf(copy), keepLocal: true }, ...drafts];
       });
     },
   } satisfies Partial<OperationTable>;

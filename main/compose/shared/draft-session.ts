@@ -1,3 +1,4 @@
+import type { DraftAttachmentRef } from '../../../shared/compose/draft.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../../settings/sender-names.ts';
@@ -6,7 +7,7 @@ import type { SyncSession } from '../../sync/sync-session.ts';
 import { createDraftClient, type DraftClient } from './draft-client.ts';
 import { createDraftTransport } from './draft-transport.ts';
 import type { SharedDraftManifest, SharedDraftRecord, SharedDraftSchedule } from './shared-draft.ts';
-import { isMissing, isRefusal, SharedDraftError } from './shared-draft-error.ts';
+import { isMissing, isOutOfReach, isRefusal, SharedDraftError } from './shared-draft-error.ts';
 import { accountOfDrafts, ownedConnection } from './shared-mailboxes.ts';
 
 const REFRESH_MS = 15_000;
@@ -39,13 +40,12 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   onSent(accountId: string, letter: SharedDraftManifest): void;
   origin: string;
   fetchImpl: typeof fetch;
-  now: () => number;
 };
 
 export type DraftSessions = ReturnType<typeof createDraftSessions>;
 
 /** Holds the one session with the service, for as long as the same person is signed in with the same key. */
-export function createDraftSessions({ load, origin, fetchImpl, now, onSent }: Dependencies) {
+export function createDraftSessions({ load, origin, fetchImpl, onSent }: Dependencies) {
   const transport = createDraftTransport({ load, origin, fetchImpl });
   let current: DraftSession | undefined;
   let last: DraftSession | undefined;
@@ -141,10 +141,10 @@ export function createDraftSessions({ load, origin, fetchImpl, now, onSent }: De
 
   /** Lists what the service has, when it is time to. Everybody waits for the same list. */
   function refresh(session: DraftSession): Promise<void> | undefined {
-    if (session.listing || !isPauseOver(session.nextRefresh, REFRESH_MS, now())) return session.listing;
+    if (session.listing || !isPauseOver(session.nextRefresh, REFRESH_MS, Date.now())) return session.listing;
     const { changes } = session;
     session.listing = list(session).finally(() => {
-      session.nextRefresh = session.changes === changes ? now() + REFRESH_MS : 0;
+      session.nextRefresh = session.changes === changes ? Date.now() + REFRESH_MS : 0;
       session.listing = undefined;
     });
     return session.listing;
@@ -182,6 +182,24 @@ export function createDraftSessions({ load, origin, fetchImpl, now, onSent }: De
       return session;
     },
   };
+}
+
+/**
+ * The content of a file that a draft on the service has, or had before another device changed it. Undefined when the
+ * service has it no more.
+ */
+export async function readServiceFile(
+  { client }: DraftSession,
+  draftId: string,
+  file: Pick<DraftAttachmentRef, 'id' | 'size'>,
+): Promise<Buffer | undefined> {
+  try {
+    // A file is sealed for the mailbox of its draft, which the draft tells whatever has become of its text.
+    return await client.readAttachment(await client.get(draftId), file);
+  } catch (error) {
+    if (isOutOfReach(error)) throw error;
+    return undefined;
+  }
 }
 
 /** What this computer has just changed is known here before the next list. */

@@ -6,8 +6,15 @@ export type DraftTurns = ReturnType<typeof createDraftTurns>;
 export function createDraftTurns() {
   const running = new Map<string, number>();
   const moving = new Set<string>();
+  const renamed = new Map<string, string>();
 
   return {
+    /** The draft that somebody means who began to write on it under this id. */
+    idOf: (id: string) => renamed.get(id) ?? id,
+    rename: (id: string, newId: string) => void renamed.set(id, newId),
+    /** From now on another draft of this computer has the id. */
+    reuse: (id: string) => void renamed.delete(id),
+
     isFree: (id: string) => !running.has(id) && !moving.has(id),
 
     async local<Result>(id: string | undefined, work: () => Promise<Result>): Promise<Result> {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { LeftCopy } from '../drafts/stored-draft.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
@@ -17,11 +18,12 @@ export function createLeftCopies({ load, mutate, accountsChanged }: Dependencies
   async function removeAll(session: DraftSession): Promise<void> {
     const profile = await load();
     for (const copy of profile.leftCopies ?? []) {
-      const connectionId = draftsConnection(profile, copy.accountId, session);
+      // The letter may have left from another mailbox than it was begun in.
+      const connectionId = copy.connectionId ?? draftsConnection(profile, copy.accountId, session);
       if (!connectionId) continue;
       await remove(session, copy, connectionId);
       await mutate((newest) => {
-        newest.leftCopies = newest.leftCopies?.filter(({ id }) => id !== copy.id) ?? [];
+        newest.leftCopies = newest.leftCopies?.filter((other) => !isDeepStrictEqual(other, copy)) ?? [];
       });
     }
   }

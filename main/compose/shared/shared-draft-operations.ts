@@ -2,17 +2,25 @@ import { randomUUID } from 'node:crypto';
 import { isManagedImap } from '../../../shared/accounts/account.ts';
 import type {
   DeliveryResult,
+  DraftAttachmentRef,
   DraftInput,
   PublicDraft,
   SendMessageInput,
 } from '../../../shared/compose/draft.ts';
 import { inputText } from '../../kit/input-text.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
+import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
 import type { DraftFile } from './draft-files.ts';
-import { type DraftSession, type DraftSessions, expectChanges, noteChange } from './draft-session.ts';
-import type { SharedDraftManifest, SharedDraftRecord } from './shared-draft.ts';
+import {
+  type DraftSession,
+  type DraftSessions,
+  expectChanges,
+  noteChange,
+  readServiceFile,
+} from './draft-session.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection, idOnService } from './shared-mailboxes.ts';
@@ -51,19 +59,32 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
     return draft;
   }
 
-  /** The files of the source go to the copy under ids of their own. */
+  /**
+   * The files of the source go to the copy under ids of their own, also those that the other device has taken out since.
+   * What is nowhere any more is left out, and the writer learns what is missing.
+   */
   async function copyFiles(
     session: DraftSession,
-    source: SharedDraftRecord,
-    content: SharedDraftManifest,
-    files: DraftFile[],
-  ): Promise<void> {
-    const ofSource = new Set(source.content?.attachments.map(({ id }) => id));
-    for (const attachment of content.attachments) {
-      if (!ofSource.has(attachment.id)) continue;
-      const bytes = await session.client.readAttachment(source, attachment);
-      attachment.id = randomUUID();
-      files.push({ id: attachment.id, bytes });
+    sourceId: string,
+    input: DraftInput,
+  ): Promise<{ attachments: DraftAttachmentRef[]; files: DraftFile[] }> {
+    const named = readAttachmentIds(input.attachmentIds);
+    const ofSource = named.flatMap((id) => (!composer.isPicked(id) && session.client.namedFile(id)) || []);
+    const copies = new Map<string, DraftFile>();
+    try {
+      for (const file of ofSource) {
+        const bytes = (await composer.readFile(file)) ?? (await readServiceFile(session, sourceId, file));
+        if (bytes) copies.set(file.id, { id: randomUUID(), bytes });
+      }
+      const attachmentIds = named.filter((id) => copies.has(id) || composer.isPicked(id));
+      const chosen = await composer.sharedAttachments({ ...input, attachmentIds }, ofSource);
+      return {
+        attachments: chosen.attachments.map((file) => ({ ...file, id: copies.get(file.id)?.id ?? file.id })),
+        files: [...copies.values(), ...chosen.files],
+      };
+    } catch (error) {
+      for (const { bytes } of copies.values()) bytes.fill(0);
+      throw error;
     }
   }
 
@@ -77,38 +98,31 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
         input.id === undefined
           ? randomUUID()
           : sharedId(profile, session, inputText(input.id, 'черновик', 100));
-      const isCopy = input.copyFrom !== undefined;
       const baseRevision = await client.latestOwnRevision(id, input.revision ?? 0);
-      const previous = input.copyFrom
-        ? await sourceOfCopy(session, sharedId(profile, session, input.copyFrom.id))
+      const sourceId = input.copyFrom && sharedId(profile, session, input.copyFrom.id);
+      const previous = sourceId
+        ? await sourceOfCopy(session, sourceId)
         : await editedDraft(session, id, baseRevision);
       if (previous && previous.connectionId !== connectionId) throw conflict();
 
-      const existing = previous?.content?.attachments ?? [];
-      // The other device may have taken files out: a copy is made of what is left, and its writer learns what is missing.
-      const isThere = (file: string) => existing.some((one) => one.id === file) || composer.isPicked(file);
-      const attachmentIds = isCopy ? input.attachmentIds?.filter(isThere) : input.attachmentIds;
-      const { attachments, files } = await composer.sharedAttachments(
-        { ...input, id, ...(attachmentIds && { attachmentIds }) },
-        existing,
-      );
-      const uploads: DraftFile[] = [...files];
+      const { attachments, files } = sourceId
+        ? await copyFiles(session, sourceId, input)
+        : await composer.sharedAttachments({ ...input, id }, previous?.content?.attachments ?? []);
       try {
-        const migrationId = isCopy ? undefined : previous?.content?.migrationId;
+        const migrationId = sourceId ? undefined : previous?.content?.migrationId;
         const content = {
           ...draftContent(input),
           attachments,
           ...(migrationId !== undefined && { migrationId }),
         };
-        if (isCopy && previous) await copyFiles(session, previous, content, uploads);
-        const saved = await client.save({ id, connectionId, baseRevision, content, files: uploads });
+        const saved = await client.save({ id, connectionId, baseRevision, content, files });
         noteChange(session, saved);
         await composer.operations.releaseAttachments(files.map((file) => file.id));
         const shown = publicSharedDraft(saved, profile, session);
         if (!shown) throw conflict();
         return shown;
       } finally {
-        for (const { bytes } of uploads) bytes.fill(0);
+        for (const { bytes } of files) bytes.fill(0);
       }
     },
 

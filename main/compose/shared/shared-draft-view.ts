@@ -83,8 +83,8 @@ export function sharedDraftState(
   // A draft that is still being moved is listed by this computer.
   const moving = new Set(
     profile.drafts?.flatMap((draft) => {
-      const connectionId = draftsConnection(profile, draft.accountId, session);
-      const isThere = connectionId && !draft.keepLocal && (draft.copies || draft.continues);
+      const connectionId = draftsConnection(profile, draft.accountId, session) ?? '';
+      const isThere = !draft.keepLocal && (draft.continues || (connectionId && draft.copies));
       return isThere ? [idOnService(userId, connectionId, draft)] : [];
     }),
   );

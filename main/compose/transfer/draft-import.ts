@@ -226,8 +226,13 @@ function assertUnchanged(profile: ProfileDocument, { draft, accountId, revision,
 }
 
 /** What is replaced may be on the sync service already: the new text takes its place there, too. */
-function placeOf({ continues, copies, keepLocal }: StoredDraft): Partial<StoredDraft> {
-  return { ...(continues && { continues }), ...(copies && { copies }), ...(keepLocal && { keepLocal }) };
+function placeOf({ continues, connectionId, copies, keepLocal }: StoredDraft): Partial<StoredDraft> {
+  return {
+    ...(continues && { continues }),
+    ...(connectionId !== undefined && { connectionId }),
+    ...(copies && { copies }),
+    ...(keepLocal && { keepLocal }),
+  };
 }
 
 /** A draft that moved elsewhere keeps its id for its recovery copy. */

@@ -1,0 +1,62 @@
+import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
+import { mailError } from '../kit/mail-error.ts';
+import type { MailProvider } from '../mail/mail-provider.ts';
+import type { ProfileStore } from '../profile/profile-document.ts';
+import { accountSenderDisplayName } from '../settings/sender-names.ts';
+import type { FileDialogs } from '../shell/desktop-shell.ts';
+import { createComposer } from './drafts/composer.ts';
+import type { DraftAttachmentStore } from './drafts/draft-attachments.ts';
+import { createScheduledMail } from './schedule/scheduled-mail.ts';
+import { createDesktopSharedDrafts } from './shared/desktop-shared-drafts.ts';
+
+export type LetterDependencies = ProfileStore & {
+  mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
+  dialogs: Pick<FileDialogs, 'open'>;
+  attachmentStore: DraftAttachmentStore;
+  syncOrigin: string;
+  fetchImpl: typeof fetch;
+  accountsChanged: (accountId?: string) => void;
+  /** The user has to look after a scheduled letter. */
+  onTrouble: (letter: ScheduledMailItem) => void;
+};
+
+/** The drafts of all mailboxes, their sending and their schedule, on this computer and on the sync service. */
+export function createLetterServices(dependencies: LetterDependencies) {
+  const { load, mutate, mail, dialogs, syncOrigin, fetchImpl, accountsChanged, onTrouble } = dependencies;
+  /** A draft that was begun on the sync service may have its files only there. */
+  const attachmentStore: DraftAttachmentStore = {
+    ...dependencies.attachmentStore,
+    read: (file, key) =>
+      dependencies.attachmentStore.read(file, key).catch(async (failure: unknown) => {
+        const content = await sharedDrafts.fetchFile(file);
+        if (!content) throw failure;
+        await dependencies.attachmentStore.write(file.id, content, key);
+        return content;
+      }),
+  };
+  const composer = createComposer({ load, mutate, mail, dialogs, attachmentStore });
+  const schedule = createScheduledMail({
+    load,
+    mutate,
+    onTrouble,
+    describeError: mailError,
+    send: composer.sendScheduled,
+    isSending: composer.isSending,
+    changed: accountsChanged,
+    senderDisplayName(profile, accountId) {
+      const account = profile.accounts.find(({ id }) => id === accountId);
+      if (!account?.cloudConnection) return undefined;
+      return accountSenderDisplayName(profile, accountId) ?? account.displayName;
+    },
+  });
+  const sharedDrafts = createDesktopSharedDrafts({
+    load,
+    mutate,
+    composer,
+    schedule,
+    fetchImpl,
+    accountsChanged,
+    origin: syncOrigin,
+  });
+  return { attachmentStore, composer, schedule, sharedDrafts };
+}
