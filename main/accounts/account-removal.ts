@@ -82,6 +82,7 @@ function forgetAccount(profile: ProfileDocument, accountId: string): void {
   delete profile.mailFolderCatalogs?.[accountId];
   delete profile.folderAppearances?.[accountId];
   delete profile.formerSignIns?.[accountId];
+  delete profile.carriedCopies?.[accountId];
   if (profile.accountGroups) profile.accountGroups = publicAccountGroups(profile);
 }
 

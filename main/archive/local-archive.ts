@@ -5,6 +5,7 @@ import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import { mailError } from '../kit/mail-error.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { withCarriedCopies } from './carried-copies.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
 import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
 import { createJointSync } from './joint-sync.ts';
@@ -31,15 +32,8 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
 /** The local copy of all mail: its download, and the mail as it is read through it. */
 export function createLocalArchive(dependencies: Dependencies) {
-  const {
-    load,
-    current,
-    archive: imapArchive,
-    gmailArchive,
-    gmail,
-    remoteMail,
-    archiveChanged,
-  } = dependencies;
+  const { load, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
+  const imapArchive = withCarriedCopies(dependencies.archive, load);
   const userFirst = createUserFirst(remoteMail);
   const shared = {
     myTurn: userFirst.myTurn,

@@ -11,6 +11,7 @@ import type { FolderAppearances } from '../../shared/mail/folder.ts';
 import type { NotificationPreferences } from '../../shared/notices/notification-preferences.ts';
 import type { MailRule } from '../../shared/rules/mail-rule.ts';
 import type { SavedSearch } from '../../shared/search/saved-search.ts';
+import type { CarriedCopy } from '../archive/carried-copies.ts';
 import type { MailFolderCatalog, MailMutationFailure, MailMutationJob } from '../changes/mail-mutation.ts';
 import type { LeftCopy, StoredDraft } from '../compose/drafts/stored-draft.ts';
 import type { UnfiledCopy } from '../compose/sending/sent-copies.ts';
@@ -100,6 +101,8 @@ export type ProfileDocument = {
   savedSyncProfiles?: Record<string, ProfileDocument>;
   /** By account id, for as long as the connection can be undone. */
   formerSignIns?: Record<string, FormerSignIn>;
+  /** By account id. */
+  carriedCopies?: Record<string, CarriedCopy>;
   mailArchivePaused?: boolean;
   /** Removed accounts whose copies on this computer are still to be deleted, oldest first. */
   archivePendingRemovals?: string[];

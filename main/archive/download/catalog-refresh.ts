@@ -3,8 +3,9 @@ import { isManagedImap, type MailAccount } from '../../../shared/accounts/accoun
 import { UserError } from '../../../shared/user-error.ts';
 import type { MailProvider } from '../../mail/mail-provider.ts';
 import { archiveMethodChanged } from '../store/archive-method.ts';
+import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import type { ArchiveJobs } from './archive-jobs.ts';
 import { intactRecord } from './intact-record.ts';
 import { retainedImapArchiveProblem } from './retained-archive.ts';
@@ -40,9 +41,8 @@ export async function refreshCatalog(
   const listed = await current(mail.listFolders(account, signal));
   // Every mailbox has an inbox. Taken at its word, this answer would delete the whole copy.
   if (listed.length === 0) throw new UserError('Почтовый сервер не прислал список папок.');
-  const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
-  const stamp = { mailboxId: mailboxIdentity(account), ...(methodEpoch > 0 && { methodEpoch }) };
-  const live = listed.map(({ version: _, ...folder }) => ({ ...folder, ...stamp }));
+  const mark = copyMark(account);
+  const live = listed.map(({ version: _, ...folder }) => ({ ...folder, ...mark }));
 
   if (stored.some(({ mailboxId }) => !matchesMailboxIdentity(account, mailboxId))) {
     await current(archive.removeAccount(id));

@@ -11,8 +11,9 @@ import type {
 } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import { archiveMethodChanged, preservedMethodArchive } from '../store/archive-method.ts';
+import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { mailboxIdentity, matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
@@ -109,9 +110,8 @@ function isAsListed(state: ImapFolderState, { listed, retriesFailures, wanted }:
 async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow): Promise<ImapFolderState> {
   const { first, last } = await window.bounds();
   const { uidValidity, headUid, changes } = window;
-  const methodEpoch = account.cloudConnection?.methodEpoch ?? 0;
   return {
-    mailboxId: mailboxIdentity(account),
+    ...copyMark(account),
     uidValidity,
     headUid,
     floorUid: first || headUid + 1,
@@ -122,7 +122,6 @@ async function newFolderState(account: MailAccount, window: ArchiveMailboxWindow
     auditAfter: Date.now() + AUDIT_MS,
     ...auditedNow(window),
     ...(changes && { followed: { modseq: changes.modseq, exists: changes.exists, headUid } }),
-    ...(methodEpoch > 0 && { methodEpoch }),
   };
 }
 

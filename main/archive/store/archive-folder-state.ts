@@ -1,4 +1,5 @@
 import type { FolderVersion } from '../../mail/mail-provider.ts';
+import type { CopyMark } from './copy-mark.ts';
 
 export type FailedMessage = {
   uid: number;
@@ -9,9 +10,7 @@ export type FailedMessage = {
 };
 
 /** How far the copy of one folder has come, whoever downloads it. */
-export type ArchiveFolderState = {
-  /** The mailbox that the copy was made from, as `mailboxIdentity` names it. */
-  mailboxId: string;
+export type ArchiveFolderState = CopyMark & {
   uidValidity: string;
   /** The highest UID still to download on the way down; 0 when nothing is left. */
   backfillTo: number;
@@ -19,8 +18,6 @@ export type ArchiveFolderState = {
   ready: boolean;
   /** Messages that didn't arrive whole, with the time in milliseconds from which they may be tried again. */
   failed: FailedMessage[];
-  /** Only when the sign-in method had changed before the copy was begun. */
-  methodEpoch?: number;
 };
 
 /** What the IMAP download adds. */

@@ -19,36 +19,35 @@ export function mailboxIdentity(account: MailAccount, login = account.username):
 
 /** Whether a stored identity belongs to the account's present mailbox, also under another name for the same one. */
 export function matchesMailboxIdentity(account: MailAccount, stored: string | undefined): boolean {
-  if (stored === undefined) return false;
-  if (isManagedImap(account)) return matchesManagedImap(account, stored);
-  if (stored === mailboxIdentity(account)) return true;
-  return usesYandexImap(account) && matchesYandex(account, stored);
+  return stored !== undefined && mailboxNames(account).includes(stored);
 }
 
-function matchesManagedImap(account: MailAccount, stored: string): boolean {
+/** Every identity that a copy of the account's present mailbox may carry. */
+export function mailboxNames(account: MailAccount): string[] {
+  if (isManagedImap(account)) return managedImapNames(account);
+  return [mailboxIdentity(account), ...(usesYandexImap(account) ? yandexNames(account) : [])];
+}
+
+function managedImapNames(account: MailAccount): string[] {
   const { archiveMailboxId, imapServers } = account.cloudConnection ?? {};
-  if (archiveMailboxId === undefined) return false;
-  if (stored === archiveMailboxId || stored === mailboxIdentity(account)) return true;
+  if (archiveMailboxId === undefined) return [];
+  const names = [archiveMailboxId, mailboxIdentity(account)];
   // The service signs in with the address in small letters; the copy may be from before, with the address as typed.
   const { email } = account;
-  if (!imapServers || email === email.toLowerCase()) return false;
+  if (!imapServers || email === email.toLowerCase()) return names;
   const server = { host: imapServers.imapHost, port: 993, secure: true };
-  return (
-    archiveMailboxId === fingerprint(serverLogin(email.toLowerCase(), server)) &&
-    stored === fingerprint(serverLogin(email, server))
-  );
+  const isConfirmed = archiveMailboxId === fingerprint(serverLogin(email.toLowerCase(), server));
+  return isConfirmed ? [...names, fingerprint(serverLogin(email, server))] : names;
 }
 
-function matchesYandex(account: MailAccount, stored: string): boolean {
+function yandexNames(account: MailAccount): string[] {
   const { username, email, imap } = account;
   const shortLogin = personalYandexLogin(account);
   const logins = [username];
   if (username === email) logins.push(shortLogin);
   else if (username === shortLogin) logins.push(email);
-  return YANDEX_IMAP_HOSTS.some((host) =>
-    logins.some(
-      (login) => login !== undefined && imap && stored === fingerprint(serverLogin(login, { ...imap, host })),
-    ),
+  return YANDEX_IMAP_HOSTS.flatMap((host) =>
+    logins.flatMap((login) => (login && imap ? fingerprint(serverLogin(login, { ...imap, host })) : [])),
   );
 }
 

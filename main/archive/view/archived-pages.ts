@@ -19,6 +19,7 @@ import {
 } from './archive-trust.ts';
 import { archivedInboxUnread } from './archived-folders.ts';
 import { searchFolder } from './local-search.ts';
+import { createMissingPreviews } from './missing-previews.ts';
 import type { TextSearch } from './text-search.ts';
 import { countAcrossFolders, countedMessages } from './thread-counts.ts';
 
@@ -35,6 +36,7 @@ type Completeness = {
 /** Listings out of the local archive. They answer null when it can't be relied on for what was asked. */
 export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, onChange: () => void) {
   const { archive } = local;
+  const withPreviews = createMissingPreviews(archive);
 
   async function page(
     account: MailAccount,
@@ -51,7 +53,8 @@ export function createArchivedPages(local: LocalMail, searchTexts: TextSearch, o
       options,
       searchTexts(options.query),
     );
-    const messages = stored.messages.map((summary) => asListed(summary, catalog, state));
+    const listed = await withPreviews(stored.messages);
+    const messages = listed.map((summary) => asListed(summary, catalog, state));
     const last = messages.at(-1);
     const hasMore = stored.hasMore || backfillTo > 0;
     const isDated = stored.dateOrdered && last && !Number.isNaN(Date.parse(last.date));

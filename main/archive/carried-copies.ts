@@ -1,0 +1,69 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
+import { type CopyMark, copyMark } from './store/copy-mark.ts';
+import type { MailArchive } from './store/mail-archive.ts';
+import { mailboxNames, matchesMailboxIdentity } from './store/mailbox-identity.ts';
+
+/** A mailbox whose copy was begun when somebody else signed in to it: the sync service, or this computer. */
+export type CarriedCopy = {
+  /** What new copies of the mailbox are marked with. */
+  mark: CopyMark;
+  /** Identities under which the folders of the copy may still stand, with the same UIDs. */
+  names: string[];
+};
+
+/** Notes that the copy of one account is the copy of the other, which has its place now. */
+export function carryCopy(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  const carried = profile.carriedCopies?.[before.id];
+  const earlier = carried && isOf(before, carried) ? carried.names : [];
+  const names = [...new Set([...earlier, ...mailboxNames(before), ...mailboxNames(after)])];
+  profile.carriedCopies = { ...profile.carriedCopies, [after.id]: { mark: copyMark(after), names } };
+}
+
+/**
+ * The archive with every carried copy marked as one of the account's present mailbox. The profile changes in one go, and
+ * the archive follows whenever a record is written anew.
+ */
+export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load']): MailArchive {
+  async function presentMark(accountId: string) {
+    const { accounts, carriedCopies } = await load();
+    const carried = carriedCopies?.[accountId];
+    const account = carried && accounts.find(({ id }) => id === accountId);
+    if (!account || !isOf(account, carried)) return undefined;
+    return { mark: copyMark(account), names: new Set(carried.names) };
+  }
+
+  return {
+    ...archive,
+    async getFolders(accountId) {
+      const [folders, present] = await Promise.all([archive.getFolders(accountId), presentMark(accountId)]);
+      return folders && present ? folders.map((folder) => marked(folder, present)) : folders;
+    },
+    async getFolder(accountId, path) {
+      const [state, present] = await Promise.all([
+        archive.getFolder(accountId, path),
+        presentMark(accountId),
+      ]);
+      return state && present ? marked(state, present) : state;
+    },
+    async folderMailboxIds(accountId) {
+      const [ids, present] = await Promise.all([archive.folderMailboxIds(accountId), presentMark(accountId)]);
+      return ids.map((id) => (id !== undefined && present?.names.has(id) ? present.mark.mailboxId : id));
+    },
+  };
+}
+
+/** Whether the account still has the mailbox that the copy was carried to. */
+function isOf(account: MailAccount, { mark }: CarriedCopy): boolean {
+  const { methodEpoch } = copyMark(account);
+  return methodEpoch === mark.methodEpoch && matchesMailboxIdentity(account, mark.mailboxId);
+}
+
+function marked<Record extends CopyMark>(
+  record: Record,
+  { mark, names }: { mark: CopyMark; names: ReadonlySet<string> },
+): Record {
+  if (!names.has(record.mailboxId)) return record;
+  const { methodEpoch: _, ...kept } = record;
+  return { ...kept, ...mark } as Record;
+}
