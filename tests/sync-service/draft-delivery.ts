@@ -68,6 +68,7 @@ export async function sendLetter(
   { user, connectionId, message }: Letter,
 ): Promise<Outcome> {
   const connection = mailConnections(user).get(connectionId);
+  if (connection && connection.status !== 'connected') return { state: 'rejected' };
   const isGmail = connection?.provider === 'gmail';
   const mail = isGmail ? gmailSender(settings) : settings.mail;
   const login = isGmail ? gmailAccount(user, connection) : mailLogins(user).get(connectionId);
