@@ -44,6 +44,12 @@ test('an odd letter is shown with what it has, in its own mailbox, and one witho
   expect(await mail.listFolders?.(account)).toEqual([{ path: 'INBOX', name: 'INBOX', specialUse: null }]);
 });
 
+test('a letter that is nested without an end is still read', async () => {
+  const deep = JSON.parse(`${'{"tag":"b","children":['.repeat(20_000)}${']}'.repeat(20_000)}`);
+  const mail = createGatewayMail(async () => ({ ...place, text: 'Смета', document: [deep] }));
+  expect(JSON.stringify(await mail.readMessage?.(account, place))).toContain('Смета');
+});
+
 test.each([
   { name: 'a list without letters', results: { listMessages: { messages: 'none' } } },
   {

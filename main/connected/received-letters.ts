@@ -88,7 +88,7 @@ export function receivedLetter(value: unknown, accountId: string): JsonRecord | 
     recordOf(value);
   return {
     ...summary,
-    ...(Array.isArray(document) && { document: document.flatMap(documentNode) }),
+    ...(Array.isArray(document) && { document: document.flatMap((node) => documentNode(node)) }),
     ...(isRecord(documentAppearance) && {
       documentAppearance: members(documentAppearance, { html: attributes, body: attributes, styles: texts }),
     }),
@@ -113,15 +113,19 @@ const attributes = (value: unknown) =>
     ),
   );
 
+/** No letter is nested as deeply, and what is would exhaust whoever reads it. */
+const DEEPEST_LEVEL = 200;
+
 /** A piece of the letter's text, if it is one: which elements and addresses are harmless is decided where it is drawn. */
-function documentNode(value: unknown): MailDocumentNode[] {
+function documentNode(value: unknown, level = 0): MailDocumentNode[] {
+  if (level > DEEPEST_LEVEL) return [];
   if (typeof value === 'string') return [value];
   if (!isRecord(value)) return [];
   const { tag, link, image, remoteImage, children, span, alt } = value;
   const look = value.attributes === undefined ? {} : { attributes: attributes(value.attributes) };
   if (typeof remoteImage === 'string') return [{ remoteImage, alt: text(alt), ...look }];
   if (typeof image === 'string') return [{ image, alt: text(alt), ...look }];
-  const inner = (Array.isArray(children) ? children : []).flatMap(documentNode);
+  const inner = (Array.isArray(children) ? children : []).flatMap((node) => documentNode(node, level + 1));
   if (typeof link === 'string') return [{ link, children: inner, ...look }];
   if (typeof tag !== 'string') return inner;
   return [{ tag, children: inner, ...look, ...(Number.isSafeInteger(span) && { span: Number(span) }) }];
