@@ -16,6 +16,7 @@ import { createArchivePreferenceOperations } from './archive/archive-preference-
 import { createMailBackup } from './archive/backup/mail-backup.ts';
 import { followAccounts } from './archive/follow-accounts.ts';
 import { createLocalArchive } from './archive/local-archive.ts';
+import { forgetOtherMailboxes } from './archive/other-mailbox.ts';
 import type { MailArchive } from './archive/store/mail-archive.ts';
 import type { OfflineMail } from './archive/store/offline-mail.ts';
 import { type AutomationNotices, createAutomation } from './automation.ts';
@@ -127,6 +128,7 @@ export function createController(options: ControllerOptions): Controller {
         connectionChanged: (...change) => localArchive.sync.connectionChanged(...change),
         pauseChanged: (paused) => localArchive.sync.pauseChanged(paused),
       }),
+      forgetOtherMailboxes(offlineMail),
       removeUnusedAttachments(draftAttachments),
       (before, after) => {
         const isSame = isDeepStrictEqual(before.accounts, after.accounts);
@@ -175,6 +177,7 @@ export function createController(options: ControllerOptions): Controller {
   });
   const localArchive = createLocalArchive({
     load,
+    mutate,
     current: store.current,
     archive,
     gmailArchive,

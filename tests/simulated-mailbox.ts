@@ -37,7 +37,7 @@ export class SimulatedMailbox {
 
   add(path: string, names: string[] = [], specialUse: string | null = null): void {
     this.#folderCount += 1;
-    const uidValidity = this.uids === 'stable' ? '1' : String(this.#folderCount);
+    const uidValidity = this.uids === 'stable' ? '9223372036854775809' : String(this.#folderCount);
     const folder: StoredFolder = { uidValidity, lastUid: 0, specialUse, messages: [] };
     this.folders.set(path, folder);
     for (const name of names) this.#put(folder, { name, read: false, starred: false });

@@ -1,4 +1,4 @@
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { type CopyMark, copyMark } from './store/copy-mark.ts';
 import type { MailArchive } from './store/mail-archive.ts';
@@ -10,14 +10,20 @@ export type CarriedCopy = {
   mark: CopyMark;
   /** Identities under which the folders of the copy may still stand, with the same UIDs. */
   names: string[];
+  /** Set while there is a copy from when the mailbox was read over the Gmail interface, which has other UIDs. */
+  gmail?: 'stands in' | 'left over';
 };
 
 /** Notes that the copy of one account is the copy of the other, which has its place now. */
 export function carryCopy(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const carried = profile.carriedCopies?.[before.id];
-  const earlier = carried && isOf(before, carried) ? carried.names : [];
+  const earlier = carried && isCarriedTo(before, carried) ? carried.names : [];
   const names = [...new Set([...earlier, ...mailboxNames(before), ...mailboxNames(after)])];
-  profile.carriedCopies = { ...profile.carriedCopies, [after.id]: { mark: copyMark(after), names } };
+  const leavesGmail = isManagedGmail(before) && !isManagedGmail(after);
+  profile.carriedCopies = {
+    ...profile.carriedCopies,
+    [after.id]: { mark: copyMark(after), names, ...(leavesGmail && { gmail: 'stands in' }) },
+  };
 }
 
 /**
@@ -29,7 +35,7 @@ export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load
     const { accounts, carriedCopies } = await load();
     const carried = carriedCopies?.[accountId];
     const account = carried && accounts.find(({ id }) => id === accountId);
-    if (!account || !isOf(account, carried)) return undefined;
+    if (!account || !isCarriedTo(account, carried)) return undefined;
     return { mark: copyMark(account), names: new Set(carried.names) };
   }
 
@@ -54,7 +60,7 @@ export function withCarriedCopies(archive: MailArchive, load: ProfileStore['load
 }
 
 /** Whether the account still has the mailbox that the copy was carried to. */
-function isOf(account: MailAccount, { mark }: CarriedCopy): boolean {
+export function isCarriedTo(account: MailAccount, { mark }: CarriedCopy): boolean {
   const { methodEpoch } = copyMark(account);
   return methodEpoch === mark.methodEpoch && matchesMailboxIdentity(account, mark.mailboxId);
 }

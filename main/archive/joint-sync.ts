@@ -7,6 +7,8 @@ type Dependencies = {
   gmail: MailArchiveWorker;
   /** By the profile as it is stored. */
   isManagedGmail: (accountId: string) => boolean;
+  /** Whether another copy stands in for the one that is being downloaded. */
+  hasStandIn: (accountId: string) => boolean;
 };
 
 type JointSync = Required<MailArchiveWorker> & {
@@ -15,7 +17,7 @@ type JointSync = Required<MailArchiveWorker> & {
 };
 
 /** Both downloaders as one: each account is looked after by its own. */
-export function createJointSync({ imap, gmail, isManagedGmail }: Dependencies): JointSync {
+export function createJointSync({ imap, gmail, isManagedGmail, hasStandIn }: Dependencies): JointSync {
   const all = [imap, gmail];
   const ownOf = (accountId: string) => (isManagedGmail(accountId) ? gmail : imap);
   return {
@@ -39,9 +41,14 @@ export function createJointSync({ imap, gmail, isManagedGmail }: Dependencies): 
       for (const sync of all) sync.pauseChanged(paused);
     },
     invalidateFolderCatalog: (accountId) => ownOf(accountId).invalidateFolderCatalog(accountId),
-    isFolderCatalogInvalidated: (accountId) => ownOf(accountId).isFolderCatalogInvalidated(accountId),
+    // Its folders count only while the mail server can't be asked.
+    isFolderCatalogInvalidated: (accountId) =>
+      hasStandIn(accountId) || ownOf(accountId).isFolderCatalogInvalidated(accountId),
     hasFreshFolderCatalog: (accountId) => ownOf(accountId).hasFreshFolderCatalog(accountId),
-    downloadAgain: (ref) => ownOf(ref.accountId).downloadAgain?.(ref),
+    downloadAgain(ref) {
+      // The mail server has another letter under this number.
+      if (!hasStandIn(ref.accountId)) ownOf(ref.accountId).downloadAgain?.(ref);
+    },
     connectionChanged(accountId, managedGmail) {
       imap.connectionChanged(accountId);
       if (managedGmail) gmail.wake(accountId, undefined, { invalidate: true });

@@ -8,6 +8,7 @@ import type { ProfileDocument, ProfileStore } from '../profile/profile-document.
 import { withCarriedCopies } from './carried-copies.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
 import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
+import { createGmailStandIn, hasStandIn } from './gmail-stand-in.ts';
 import { createJointSync } from './joint-sync.ts';
 import type { MailArchive } from './store/mail-archive.ts';
 import { createMailArchiveAccess } from './store/mail-archive-access.ts';
@@ -16,7 +17,7 @@ import { localCatalog } from './view/archive-trust.ts';
 import { archivedFolder } from './view/archived-folders.ts';
 import { createMailArchiveView } from './view/mail-archive-view.ts';
 
-type Dependencies = Pick<ProfileStore, 'load'> & {
+type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   /** The profile as it is stored; undefined before it was read. */
   current: () => ProfileDocument | undefined;
   archive: MailArchive;
@@ -32,7 +33,7 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 
 /** The local copy of all mail: its download, and the mail as it is read through it. */
 export function createLocalArchive(dependencies: Dependencies) {
-  const { load, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
+  const { load, mutate, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
   const imapArchive = withCarriedCopies(dependencies.archive, load);
   const userFirst = createUserFirst(remoteMail);
   const shared = {
@@ -45,15 +46,22 @@ export function createLocalArchive(dependencies: Dependencies) {
     imap: createMailArchiveSync({
       ...{ ...shared, archive: imapArchive, mail: remoteMail },
       loadAccounts: async () => (await load()).accounts.filter((account) => !isManagedGmail(account)),
+      otherCopy: createGmailStandIn({ load, mutate, gmailArchive }),
     }),
     gmail: createGmailArchiveSync({
       ...{ ...shared, archive: gmailArchive, mail: gmail },
       loadAccounts: async () => (await load()).accounts.filter(isManagedGmail),
     }),
     isManagedGmail: (accountId) => hasManagedGmail(current(), accountId),
+    hasStandIn(accountId) {
+      const profile = current();
+      return profile !== undefined && hasStandIn(profile, accountId);
+    },
   });
   const archive = createMailArchiveAccess({
-    ...{ imapArchive, gmailArchive },
+    imapArchive,
+    gmailArchive: withCarriedCopies(gmailArchive, load),
+    hasStandIn: async (accountId) => hasStandIn(await load(), accountId),
     isManagedGmail: async (accountId) => hasManagedGmail(await load(), accountId),
   });
   return {

@@ -1,7 +1,9 @@
+import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { folderJobs, latestPath, oldPathOf, pathAfter } from './folder-paths.ts';
 import type { MailMutationJob, QueuedMessage } from './mail-mutation.ts';
+import { hasStableUids } from './mailbox-binding.ts';
 import { isPending, PROVISIONAL } from './queued-jobs.ts';
 
 /**
@@ -16,6 +18,16 @@ export function placeKey({ folder, uidValidity, uid, methodEpoch }: MessagePlace
 /** Whether the place names the message on the server, not only in listings. */
 export function isKnown({ uidValidity }: Pick<MessagePlace, 'uidValidity'>): boolean {
   return uidValidity !== PROVISIONAL;
+}
+
+/** The longest that a mail server gives out. Those over the Gmail interface are longer. */
+const UID_VALIDITY_DIGITS = 10;
+
+/** The same for an account that may have been read in another way when the change was queued. */
+export function isKnownTo(account: MailAccount, place: MessagePlace): boolean {
+  const { uidValidity = '' } = place;
+  if (!isKnown(place) || uidValidity === '') return isKnown(place);
+  return hasStableUids(account) === uidValidity.length > UID_VALIDITY_DIGITS;
 }
 
 export function unknownPlace(): UserError {

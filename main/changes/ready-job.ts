@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
-import { createPlaceFinder, isKnown, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, isKnownTo, unknownPlace } from './message-places.ts';
 import { jobsOf } from './queued-jobs.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';
 
@@ -32,6 +32,7 @@ export async function readyJob(
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
   const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
+  const isKnown = (place: MessagePlace) => isKnownTo(account, place);
   await findLost(server, account, job.messages, places);
 
   const first = places.find(isKnown);
@@ -57,7 +58,7 @@ async function findLost(
 ): Promise<void> {
   const lost = places.flatMap((place, index) => {
     const messageId = messages[index]?.summary?.messageId;
-    return isKnown(place) || !messageId ? [] : [{ index, messageId, folder: place.folder }];
+    return isKnownTo(account, place) || !messageId ? [] : [{ index, messageId, folder: place.folder }];
   });
   for (const [folder, group] of Map.groupBy(lost, (message) => message.folder)) {
     const found = await findMessages(

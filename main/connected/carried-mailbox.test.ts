@@ -1,8 +1,9 @@
 import { Readable } from 'node:stream';
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageSummary } from '../../shared/mail/message.ts';
 import { UserError } from '../../shared/user-error.ts';
-import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
+import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { openTestArchive, putLetter, type TestArchive } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
@@ -10,8 +11,11 @@ import { createLocalArchive } from '../archive/local-archive.ts';
 import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
 import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ArchiveMailboxWindow, MailProvider } from '../mail/mail-provider.ts';
+import { requireCurrentMethodRef } from '../mail/method-reference.ts';
+import type { ProfileDocument } from '../profile/profile-document.ts';
 import { carryMailbox } from './carried-mailbox.ts';
 
 const server = (host: string) => ({ host: `${host}.studio.example`, port: 993, secure: true });
@@ -38,9 +42,8 @@ afterEach(async () => {
   await gmail[Symbol.asyncDispose]();
 });
 
-/** The local archive after the first of these accounts has stored a letter and the others followed it. */
-async function archiveAfter(accounts: [MailAccount, ...MailAccount[]], server: Partial<MailProvider> = {}) {
-  const [first] = accounts;
+/** Stores a letter as the account would have it. */
+async function storeLetter(first: MailAccount): Promise<void> {
   const mark = copyMark(first);
   await imap.archive.replaceFolders('a', [{ path: 'INBOX', name: 'INBOX', specialUse: null, ...mark }]);
   const state: ImapFolderState = {
@@ -49,9 +52,12 @@ async function archiveAfter(accounts: [MailAccount, ...MailAccount[]], server: P
   };
   await imap.archive.setFolder('a', 'INBOX', state);
   await putLetter(imap.archive, testMessage(1));
+}
 
-  const profile = createProfileInMemory({ accounts: [first] });
-  for (const account of accounts.slice(1)) {
+/** The profile after each of these accounts has taken the place of the one before. */
+async function profileAfter([first, ...others]: MailAccount[], changes: Partial<ProfileDocument> = {}) {
+  const profile = createProfileInMemory({ ...(first && { accounts: [first] }), ...changes });
+  for (const account of others) {
     await profile.mutate((document) => {
       const [before] = document.accounts;
       document.accounts = [account];
@@ -61,12 +67,23 @@ async function archiveAfter(accounts: [MailAccount, ...MailAccount[]], server: P
       }
     });
   }
+  return profile;
+}
+
+async function openArchive(accounts: MailAccount[], server: Partial<MailProvider> = {}) {
+  const profile = await profileAfter(accounts);
+  let current = await profile.load();
   const away = async () => {
     throw new UserError('Сервер недоступен.', { code: 'ECONNREFUSED' });
   };
   return createLocalArchive({
     load: profile.load,
-    current: () => undefined,
+    async mutate(change) {
+      const result = await profile.mutate(change);
+      current = await profile.load();
+      return result;
+    },
+    current: () => current,
     archive: imap.archive,
     gmailArchive: gmail.archive,
     gmail: {} as GmailArchiveSource,
@@ -104,7 +121,8 @@ test.each<{ who: string; accounts: [MailAccount, ...MailAccount[]]; listed: unkn
     listed: undefined,
   },
 ])('stored letters of a mailbox when $who', async ({ accounts, listed }) => {
-  const { mail } = await archiveAfter(accounts);
+  await storeLetter(accounts[0]);
+  const { mail } = await openArchive(accounts);
   const options = { folder: 'INBOX', stable: true, preferLive: true };
   const page = await mail.listMessages(accounts.at(-1) ?? direct(), options).catch(() => undefined);
   const shown = page?.messages.map(({ subject, preview, methodEpoch }) => ({
@@ -115,30 +133,32 @@ test.each<{ who: string; accounts: [MailAccount, ...MailAccount[]]; listed: unkn
   expect(shown).toEqual(listed);
 });
 
-test('only what has arrived since is downloaded when its own password opens a mailbox again', async () => {
-  const letters = [1, 2].map((uid) => ({
-    ...testMessage(uid),
-    flags: [],
-    references: [],
-    inReplyTo: '',
-    size: 9,
-  }));
+/** A mail server with these letters in its inbox, and which of them were downloaded. */
+function serverWith(...messages: MessageSummary[]) {
+  const letters = messages.map((message) => ({ ...message, flags: [], references: [], inReplyTo: '' }));
   const downloaded: number[] = [];
   const listed = async (first: number, last: number) =>
     letters.filter(({ uid }) => uid >= first && uid <= last);
   const window: ArchiveMailboxWindow = {
-    ...{ uidValidity: '7', headUid: 2, list: listed, listFlags: listed },
-    bounds: async () => ({ first: 1, last: 2 }),
+    ...{ uidValidity: '7', headUid: letters.length, list: listed, listFlags: listed },
+    bounds: async () => ({ first: 1, last: letters.length }),
     nearestUid: async () => 0,
     async download(uid, consume) {
       downloaded.push(uid);
       return consume(Readable.from([Buffer.from('Subject: 2')]), 10);
     },
   };
-  const { sync } = await archiveAfter([managed(), direct()], {
+  const provider: Partial<MailProvider> = {
     listFolders: async () => [{ path: 'INBOX', name: 'INBOX', specialUse: null }],
     withArchiveMailbox: async (_account, _path, operation) => operation(window),
-  });
+  };
+  return { provider, downloaded };
+}
+
+test('only what has arrived since is downloaded when its own password opens a mailbox again', async () => {
+  await storeLetter(managed());
+  const { provider, downloaded } = serverWith(testMessage(1), testMessage(2));
+  const { sync } = await openArchive([managed(), direct()], provider);
   sync.start();
   await vi.waitUntil(async () => (await imap.archive.count('a')) === 2);
   await sync.stop();
@@ -146,4 +166,105 @@ test('only what has arrived since is downloaded when its own password opens a ma
   const present = copyMark(direct());
   expect(await imap.archive.getFolder('a', 'INBOX')).toMatchObject(present);
   expect(await imap.archive.getFolders('a')).toMatchObject([present]);
+});
+
+/** The only UIDVALIDITY of a mailbox that is read over the Gmail interface. */
+const epoch = '9223372036854775809';
+const gmailAccount = (more = {}) =>
+  validateAccount({ id: 'a', provider: 'gmail', email: 'anna@gmail.com', ...more });
+const overGmail = gmailAccount({
+  oauth: { clientId: 'c' },
+  cloudConnection: { id: 'c1', ownerId: 'o', status: 'disconnected', revision: 1 },
+});
+const overImap = gmailAccount({ password: 'пароль' });
+
+test('letters that were read over the Gmail interface stand in for the mail server, and then move to the copy over IMAP', async () => {
+  const mark = copyMark(overGmail);
+  const folder = { name: 'Входящие', specialUse: null, ...mark };
+  const paths = ['INBOX', 'Sent'];
+  await gmail.archive.replaceFolders(
+    'a',
+    paths.map((path) => ({ ...folder, path })),
+  );
+  for (const path of paths) {
+    const state = { ...mark, uidValidity: epoch, backfillTo: 0, ready: true, failed: [] };
+    await gmail.archive.setFolder('a', path, state);
+  }
+  const texts = ['Subject: 1\r\n\r\nКоротко', `Subject: 2\r\n\r\n${'Длинно. '.repeat(10_000)}`];
+  for (const [index, text] of texts.entries()) {
+    const place = { uid: 50 + index, uidValidity: epoch, emailId: (255 + index).toString(16) };
+    await putLetter(gmail.archive, testMessage(index + 1, place), text);
+  }
+  const listed = async ({ mail }: Awaited<ReturnType<typeof openArchive>>) => {
+    const options = { folder: 'INBOX', stable: true, preferLive: true };
+    const page = await mail.listMessages(overImap, options);
+    return page?.messages.map(({ uid, subject }) => [uid, subject]);
+  };
+  const away = await openArchive([overGmail, overImap]);
+  expect(await listed(away)).toEqual([
+    [51, 'Письмо 2'],
+    [50, 'Письмо 1'],
+  ]);
+  expect((await away.mail.listFolders(overImap)).map(({ path }) => path)).toEqual(paths);
+  const stored = { folder: 'INBOX', uid: 50, uidValidity: epoch, markRead: false };
+  expect(await away.mail.readMessage(overImap, stored)).toMatchObject({ text: 'Коротко' });
+  const stranger = gmailAccount({ password: 'пароль', username: 'boris@gmail.com' });
+  const { mail } = await openArchive([overGmail, stranger]);
+  await expect(mail.listFolders(stranger)).rejects.toThrow('Сервер недоступен.');
+
+  const onServer = [1, 2, 3].map((uid) =>
+    testMessage(uid, { emailId: String(254 + uid), size: Buffer.byteLength(texts[uid - 1] ?? '') }),
+  );
+  const { provider, downloaded } = serverWith(...onServer);
+  const archive = await openArchive([overGmail, overImap], provider);
+  archive.sync.start();
+  await vi.waitUntil(async () => (await gmail.archive.count('a')) === 0);
+  await archive.sync.stop();
+  expect(downloaded).toEqual([3]);
+  await vi.waitUntil(async () => (await listed(archive))?.length === 3);
+  expect(await gmail.archive.getFolders('a')).toBeNull();
+});
+
+test.each([
+  { before: managed({ methodEpoch: 2 }), after: direct(), uid: 1 },
+  { before: overGmail, after: overImap, uid: 77 },
+  { before: overImap, after: overGmail, uid: 77 },
+])('waiting changes reach the server once when $after.email is connected otherwise', async (change) => {
+  const { before, after, uid } = change;
+  const done: unknown[] = [];
+  const uidValidity = (account: MailAccount) => (isManagedGmail(account) ? epoch : '7');
+  const present = { folder: 'INBOX', uidValidity: uidValidity(after) };
+  const inbox = [testMessage(77, { ...present, messageId: '<1@velmora.test>' })];
+  const queueOf = (profile: ProfileInMemory) =>
+    createMailMutationQueue({
+      ...profile,
+      async execute(account, { operation, input }) {
+        requireCurrentMethodRef(account, input as { methodEpoch?: number });
+        done.push([operation, input]);
+        return { ok: true };
+      },
+      ...{ describeError: String, changed() {}, folderSettled() {} },
+      server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
+    });
+  const earlier = createProfileInMemory({ accounts: [before] });
+  const queue = queueOf(earlier);
+  await queue.stop();
+  const { methodEpoch } = before.cloudConnection ?? {};
+  const place = { folder: 'INBOX', uidValidity: uidValidity(before), ...(methodEpoch && { methodEpoch }) };
+  const summaries = new Map([[1, testMessage(1)]]);
+  const star = { ...place, uid: 1, starred: true };
+  await queue.queueMessages(before, 'updateFlags', star, { summaries, changes: { starred: true } });
+  const trash = { ...place, uids: [1], action: 'trash' as const };
+  await queue.queueMessages(before, 'batchMessages', trash, { summaries, target: 'Корзина' });
+
+  const { mailMutations = [] } = await earlier.load();
+  const profile = await profileAfter([before, after], { mailMutations });
+  const carried = queueOf(profile);
+  carried.wake();
+  await vi.waitUntil(() => done.length === 2);
+  await carried.stop();
+  expect(done).toEqual([
+    ['updateFlags', { ...present, uid, starred: true }],
+    ['batchMessages', { ...present, uids: [uid], action: 'trash' }],
+  ]);
 });

@@ -10,6 +10,8 @@ export type ArchiveJob = DownloadJob & {
   wanted: number[];
   /** The folder as the last list told it. */
   listed?: ListedVersion | undefined;
+  /** Since the start of the program it has been compared with the server to its end. */
+  isWhole?: boolean;
 };
 
 /** All that there is to do, in memory only. */

@@ -1,7 +1,9 @@
+import { buffer } from 'node:stream/consumers';
 import { errorCode } from '../../../shared/user-error.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, FlagRecord } from '../../mail/mail-provider.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
 import type { SeenMessage, SmallLetter } from '../store/mail-archive.ts';
+import { FRAME_BYTES } from '../store/message-frames.ts';
 import { FailedMessages } from './failed-messages.ts';
 import type { FolderStep } from './folder-scan.ts';
 import { withKnownPreview } from './known-preview.ts';
@@ -68,14 +70,15 @@ export class FolderCopy {
   async download({ rows, ...range }: ListedRange, isRetry = false): Promise<{ verified: Promise<void> }> {
     if (range.first > range.last) return { verified: Promise.resolve() };
     const missing = await this.#missing(rows, isRetry);
+    const { small: found, others } = await this.#findHere(missing);
     await this.#myTurn();
-    const small = (await this.#window.fetchSmall?.(missing)) ?? new Map<number, Buffer>();
+    const small = new Map([...found, ...((await this.#window.fetchSmall?.(others)) ?? [])]);
     const storing = this.#storeSmall(missing, small);
     // Whoever waits for it later is told of its failure then.
     storing.catch(() => {});
     const gone = new Set<number>();
     try {
-      for (const row of missing) {
+      for (const row of others) {
         if (small.has(row.uid)) continue;
         await this.#myTurn();
         if (!(await this.#store(row))) gone.add(row.uid);
@@ -90,6 +93,35 @@ export class FolderCopy {
     const verified = storing.then(() => this.#verify(range, seen));
     verified.catch(() => {});
     return { verified };
+  }
+
+  /** Takes what need not come from the server. Large letters are stored at once, the contents of small ones given. */
+  async #findHere(rows: readonly ArchiveSummary[]) {
+    const { archive, signal, find } = this.#step;
+    const small = new Map<number, Buffer>();
+    if (!find) return { small, others: rows };
+    const others: ArchiveSummary[] = [];
+    for (const row of rows) {
+      signal.throwIfAborted();
+      try {
+        const letter = await find(row);
+        if (!letter) others.push(row);
+        else if (letter.size <= FRAME_BYTES) small.set(row.uid, await buffer(letter.stream));
+        else if (await archive.put(row, row, letter.stream, { expectedSize: letter.size, signal })) {
+          await this.#noteStored(row);
+        }
+      } catch {
+        // The server has it, too.
+        others.push(row);
+      }
+    }
+    return { small, others };
+  }
+
+  async #noteStored({ uid }: ArchiveSummary): Promise<void> {
+    this.failed.delete(uid);
+    this.hasChanged = true;
+    await this.#markReady();
   }
 
   async #verify(range: UidRange, seen: readonly SeenMessage[]): Promise<void> {
@@ -198,11 +230,8 @@ export class FolderCopy {
         (source, expectedSize) => archive.put(row, row, source, { expectedSize, signal }),
         { summary: row, canRepeat: true },
       );
-      this.failed.delete(row.uid);
-      if (isStored) {
-        this.hasChanged = true;
-        await this.#markReady();
-      }
+      if (isStored) await this.#noteStored(row);
+      else this.failed.delete(row.uid);
       return true;
     } catch (error) {
       signal.throwIfAborted();

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto';
+import type { Readable } from 'node:stream';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import type {
   ArchiveMailboxWindow,
+  ArchiveSummary,
   FlagRecord,
   ListedVersion,
   MailProvider,
@@ -53,6 +55,8 @@ export type FolderStep = {
   /** The folder as the server has just told it beside its counts. */
   listed?: ListedVersion | undefined;
   onChange: () => void;
+  /** Gives a listed letter that need not come from the server. */
+  find?: ((listed: ArchiveSummary) => Promise<{ stream: Readable; size: number } | null>) | undefined;
   /** The stored copy is of another mailbox: reading the folder list anew decides what becomes of it. */
   onForeignCopy: () => void;
   /** The step no longer needs the mail server. What it has fetched may still be on its way to the disk. */

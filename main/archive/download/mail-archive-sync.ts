@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
-import type { MailProvider } from '../../mail/mail-provider.ts';
+import type { ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { type ArchiveJob, ArchiveJobs } from './archive-jobs.ts';
 import { refreshCatalog } from './catalog-refresh.ts';
@@ -10,12 +10,20 @@ import {
   type DownloadOptions,
   REFRESH_MS,
 } from './download-scheduler.ts';
-import { scanFolder } from './folder-scan.ts';
+import { type FolderStep, scanFolder } from './folder-scan.ts';
 import { managedImapUnavailable, retainedImapArchiveProblem } from './retained-archive.ts';
 
 type Options = DownloadOptions & {
   /** The mail servers themselves. */
   mail: Pick<MailProvider, 'listFolders' | 'withArchiveMailbox'>;
+  otherCopy?: OtherCopy;
+};
+/** A copy of the same mailbox that came here by another way. */
+type OtherCopy = {
+  /** The letter that the mail server lists; null when it has to be downloaded. */
+  find(account: MailAccount, listed: ArchiveSummary): ReturnType<NonNullable<FolderStep['find']>>;
+  /** It is no longer needed. */
+  end(account: MailAccount): Promise<void>;
 };
 export type MailArchiveSync = Required<MailArchiveWorker> & {
   /** The account's connection, or the sync session behind it, is another one now. */
@@ -24,7 +32,7 @@ export type MailArchiveSync = Required<MailArchiveWorker> & {
 
 /** Downloads every message of every folder in the background. */
 export function createMailArchiveSync(options: Options): MailArchiveSync {
-  const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {} } = options;
+  const { archive, mail, describeError, onChange = () => {}, myTurn = async () => {}, otherCopy } = options;
   const jobs = new ArchiveJobs();
   const scheduler = createDownloadScheduler<ArchiveJob>({
     ...options,
@@ -75,6 +83,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
         }
         return REFRESH_MS;
       }
+      let isForeign = false;
       const hasMore = await scanFolder({
         ...{
           archive,
@@ -89,8 +98,16 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           myTurn,
           onChange,
         },
-        onForeignCopy: () => makeCatalogDue(account.id),
+        onForeignCopy() {
+          isForeign = true;
+          makeCatalogDue(account.id);
+        },
+        find: otherCopy && ((listed) => otherCopy.find(account, listed)),
       });
+      job.isWhole = !hasMore && !isForeign;
+      const isMailboxWhole = [...jobs.folders(account.id).values()].every(({ isWhole }) => isWhole);
+      // It is tried again after the next step.
+      if (isMailboxWhole) await otherCopy?.end(account).catch(() => {});
       return hasMore ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {
       job.wanted.push(...wanted);

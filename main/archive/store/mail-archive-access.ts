@@ -25,14 +25,17 @@ type Dependencies = {
   /** Holds the mailboxes that are read through the Gmail interface. */
   gmailArchive: MailArchive;
   isManagedGmail: (accountId: string) => Promise<boolean>;
+  /** Whether the copy from there stands in for the mail server, whose own copy is not whole yet. */
+  hasStandIn?: (accountId: string) => Promise<boolean>;
 };
 
 export function createMailArchiveAccess(dependencies: Dependencies): MailArchiveAccess {
-  const { imapArchive, gmailArchive, isManagedGmail } = dependencies;
+  const { imapArchive, gmailArchive, isManagedGmail, hasStandIn = async () => false } = dependencies;
 
   /** Such a mailbox may still have a copy from before it was read through the Gmail interface. */
   const archivesOf = async (accountId: string) => {
-    return (await isManagedGmail(accountId)) ? [gmailArchive, imapArchive] : [imapArchive];
+    const hasGmail = (await isManagedGmail(accountId)) || (await hasStandIn(accountId));
+    return hasGmail ? [gmailArchive, imapArchive] : [imapArchive];
   };
 
   /** The copy of a folder that can be used, or else the first that is being made. */
@@ -59,6 +62,8 @@ export function createMailArchiveAccess(dependencies: Dependencies): MailArchive
       );
       const known = lists.filter((list) => list !== null);
       if (known.length === 0) return null;
+      // Both have the same folders under different names.
+      if (await hasStandIn(accountId)) return known[0] ?? null;
       const folders = new Map<string, ArchiveFolderEntry>();
       for (const folder of known.flat()) if (!folders.has(folder.path)) folders.set(folder.path, folder);
       return [...folders.values()];

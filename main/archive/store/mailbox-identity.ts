@@ -1,5 +1,10 @@
 import { hash } from 'node:crypto';
-import { isManagedImap, type MailAccount, type ServerConfig } from '../../../shared/accounts/account.ts';
+import {
+  isManagedGmail,
+  isManagedImap,
+  type MailAccount,
+  type ServerConfig,
+} from '../../../shared/accounts/account.ts';
 import { personalYandexLogin, usesYandexImap, YANDEX_IMAP_HOSTS } from '../../accounts/yandex-login.ts';
 
 /**
@@ -20,6 +25,19 @@ export function mailboxIdentity(account: MailAccount, login = account.username):
 /** Whether a stored identity belongs to the account's present mailbox, also under another name for the same one. */
 export function matchesMailboxIdentity(account: MailAccount, stored: string | undefined): boolean {
   return stored !== undefined && mailboxNames(account).includes(stored);
+}
+
+/** Whether both accounts lead to one mailbox, whoever signs in to it. */
+export function isSameMailbox(one: MailAccount, other: MailAccount): boolean {
+  const names = mailboxNames(overImap(one));
+  return mailboxNames(overImap(other)).some((name) => names.includes(name));
+}
+
+/** The account as the mail server itself would know it, also when it is read over the Gmail interface. */
+export function overImap(account: MailAccount): MailAccount {
+  if (!isManagedGmail(account)) return account;
+  const { cloudConnection: _, ...direct } = account;
+  return direct as MailAccount;
 }
 
 /** Every identity that a copy of the account's present mailbox may carry. */

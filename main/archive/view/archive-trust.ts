@@ -6,7 +6,7 @@ import type { ArchiveFolderEntry } from '../store/archive-folder-entry.ts';
 import type { ArchiveFolderState } from '../store/archive-folder-state.ts';
 import type { MailArchiveAccess } from '../store/mail-archive-access.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
-import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
+import { matchesMailboxIdentity, overImap } from '../store/mailbox-identity.ts';
 
 /** The stored mail and what keeps it up to date. */
 export type LocalMail = { archive: MailArchiveAccess; sync: MailArchiveWorker };
@@ -25,11 +25,8 @@ export type LocalScope = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid
 
 /** Whether a stored copy is of the mailbox that the account has now. */
 function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
-  if (matchesMailboxIdentity(account, mailboxId)) return true;
-  if (!isManagedGmail(account)) return false;
   // The copy may be from before the sync service took the mailbox over.
-  const { cloudConnection: _connection, ...direct } = account;
-  return matchesMailboxIdentity(direct as MailAccount, mailboxId);
+  return [account, overImap(account)].some((known) => matchesMailboxIdentity(known, mailboxId));
 }
 
 /**

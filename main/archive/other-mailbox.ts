@@ -1,0 +1,25 @@
+import { runEach } from '../kit/run-each.ts';
+import type { ProfileFollower } from '../profile/profile-store.ts';
+import { isSameMailbox, mailboxNames } from './store/mailbox-identity.ts';
+import type { OfflineMail } from './store/offline-mail.ts';
+
+/** Deletes what was kept of opened letters when an account has another mailbox now. The archive finds that out itself. */
+export function forgetOtherMailboxes(offlineMail: Pick<OfflineMail, 'removeAccount'>): ProfileFollower {
+  return (before, after) => {
+    if (before.accounts === after.accounts) return;
+    const now = new Map(after.accounts.map((account) => [account.id, account]));
+    const others = before.accounts.filter((account) => {
+      const present = now.get(account.id);
+      // Of some mailboxes the sync service doesn't tell which they are.
+      const areNamed = present && [account, present].every((one) => mailboxNames(one).length > 0);
+      return areNamed && !isSameMailbox(account, present);
+    });
+    return runEach(
+      others.map(
+        ({ id }) =>
+          () =>
+            offlineMail.removeAccount(id),
+      ),
+    );
+  };
+}
