@@ -43,13 +43,13 @@ export class ListedLetters {
 
   async #fetchRange(client: ImapClient, folder: ListedFolder, range: string): Promise<FetchedMessage[]> {
     const { letters } = folder;
-    if (letters.size === 0) return client.fetchBySequence(range, SUMMARY_ITEMS);
+    if (letters.size === 0) return (await client.fetchBySequence(range, SUMMARY_ITEMS)).map(toKeep);
     const marks = await client.fetchBySequence(range, { flags: true, internalDate: true });
     // Some servers number every folder alike, also one that took the place of another.
     const isKnown = ({ uid, internalDate }: FetchedMessage) =>
       letters.has(uid) && letters.get(uid)?.internalDate?.valueOf() === internalDate?.valueOf();
     const unknown = marks.flatMap((row) => (isKnown(row) ? [] : [row.uid]));
-    const fresh = unknown.length > 0 ? await client.fetch(unknown, SUMMARY_ITEMS) : [];
+    const fresh = unknown.length > 0 ? (await client.fetch(unknown, SUMMARY_ITEMS)).map(toKeep) : [];
     const known = marks.filter(isKnown).flatMap(({ uid, flags }) => {
       const letter = letters.get(uid);
       return letter && flags ? [{ ...letter, flags }] : [];
@@ -99,6 +99,11 @@ export class ListedLetters {
     if (this.#folders.size > MAX_FOLDERS && oldest !== undefined) this.#folders.delete(oldest);
     return folder;
   }
+}
+
+/** Small pieces lie in memory that they share with others, and keep all of it. */
+function toKeep(row: FetchedMessage): FetchedMessage {
+  return row.headers ? { ...row, headers: Buffer.from(new Uint8Array(row.headers).buffer) } : row;
 }
 
 /** Of a letter that the server can't read at the moment it may know more the next time. */
