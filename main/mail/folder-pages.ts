@@ -41,7 +41,7 @@ export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
 
   async function workThrough(client: ImapClient): Promise<void> {
     for (let folder = waiting.shift(); folder && !signal.aborted; folder = waiting.shift()) {
-      const view = client.view();
+      const view = client.view(folder);
       const page = await pageOf(whileWanted(view, signal), folder);
       if (view.isOpen) pages.set(folder, page);
     }

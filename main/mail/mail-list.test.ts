@@ -245,8 +245,8 @@ test.each([
       opened += 1;
       const client = createImapClient(settings, provider);
       const { view, listFolders } = client;
-      client.view = () => {
-        const folder = view();
+      client.view = (...listed) => {
+        const folder = view(...listed);
         const { openMailbox } = folder;
         folder.openMailbox = async (...path) => {
           await pause(isFar ? 0 : 300);

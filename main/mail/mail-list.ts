@@ -68,7 +68,7 @@ export async function listAcrossFolders(
 
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const askedAt = performance.now();
-    const folders = await client.listFolders();
+    const folders = await client.listFolders({ counts: 'told' });
     const listedIn = performance.now() - askedAt;
     const spam = findSpamFolder(folders);
     async function pageOf(client: ImapClient, folder: ImapFolder): Promise<FolderPage> {

@@ -1,7 +1,7 @@
 import type { ImapResponse } from 'imapflow';
 import { searchCompiler } from 'imapflow/lib/search-compiler.js';
 import { encodePath } from 'imapflow/lib/tools.js';
-import type { ImapClient, OpenMailbox, SearchCriteria } from './imap-client.ts';
+import type { ImapClient, ImapFolder, OpenMailbox, SearchCriteria } from './imap-client.ts';
 import { connectionLost, ImapFailure } from './imap-failure.ts';
 import { type FetchItems, fetchOnce } from './imap-fetch.ts';
 import { type Argument, type ImapSession, messageSet, textOf } from './imap-session.ts';
@@ -11,7 +11,7 @@ import { type Argument, type ImapSession, messageSet, textOf } from './imap-sess
  * asked meanwhile. So the server has the next question before it has answered the last one, which counts on a slow line.
  * A view only reads, and closes at the first thing that isn't as it should be: the connection itself knows what to do then.
  */
-export function folderView(client: ImapClient, session: ImapSession): ImapClient {
+export function folderView(client: ImapClient, session: ImapSession, listed?: ImapFolder): ImapClient {
   let mailbox: OpenMailbox | undefined;
   let isOpen = true;
 
@@ -40,6 +40,12 @@ export function folderView(client: ImapClient, session: ImapSession): ImapClient
   const view: Partial<ImapClient> = {
     async openMailbox(path) {
       mailbox = undefined;
+      if (listed?.version && listed.path === path) {
+        // The list has told all that opening it would.
+        const { headUid, modseq: highestModseq, ...version } = listed.version;
+        mailbox = { path, ...version, uidNext: headUid + 1, highestModseq };
+        return mailbox;
+      }
       await inFolder(async () => {}, path);
       return mailbox ?? Promise.reject(connectionLost());
     },

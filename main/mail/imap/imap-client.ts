@@ -76,12 +76,12 @@ export type ImapClient = {
 
   /**
    * For questions about many folders at once. While views are in use, the connection itself has no folder open. Whether one
-   * is still open tells whether its answers can be relied on.
+   * is still open tells whether its answers can be relied on. A folder whose version is known is opened at its first question.
    */
-  view(): ImapClient;
+  view(folder?: ImapFolder): ImapClient;
 
-  /** Every folder in the server's own order. */
-  listFolders(options?: { counts?: boolean }): Promise<ImapFolder[]>;
+  /** Every folder in the server's own order; with `counts: 'told'` those counts that come along with the list. */
+  listFolders(options?: { counts?: boolean | 'told' }): Promise<ImapFolder[]>;
   /** The user's own namespace. */
   namespace(): Promise<Namespace>;
   unseenCount(path: string): Promise<number | undefined>;
@@ -168,7 +168,7 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     leaveFolder: () => within(ANSWER_TIMEOUT_MS, () => connection.leaveFolder()),
     answers: () => within(ANSWER_TIMEOUT_MS, () => connection.session.execute('NOOP', [])),
 
-    view: () => folderView(client, connection.session),
+    view: (folder) => folderView(client, connection.session, folder),
 
     listFolders: ({ counts = false } = {}) => listFolders(connection.session, counts),
     namespace: () => mapped(connection.session.readNamespace()),

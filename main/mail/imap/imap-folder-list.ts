@@ -15,8 +15,8 @@ const MAX_ASKED_COUNTS = 1_000;
 type Counts = { total?: number; unread?: number; version?: ListedVersion };
 
 /** Every folder in the order in which the server lists them. */
-export async function listFolders(session: ImapSession, counts: boolean): Promise<ImapFolder[]> {
-  const answer = await list(session, returnOptions(session, counts)).catch((error: unknown) => {
+export async function listFolders(session: ImapSession, counts: boolean | 'told'): Promise<ImapFolder[]> {
+  const answer = await list(session, returnOptions(session, counts !== false)).catch((error: unknown) => {
     // Some servers announce these options and then don't understand them.
     if (!isServerRefusal(error)) throw error;
     return list(session, []);
@@ -30,6 +30,7 @@ export async function listFolders(session: ImapSession, counts: boolean): Promis
   if (answer.counts.size > 0) {
     return folders.map((folder) => ({ ...folder, ...answer.counts.get(folder.path) }));
   }
+  if (counts === 'told') return folders;
   const counted: ImapFolder[] = [];
   const asked = countsOf(session);
   for (const [index, folder] of folders.entries()) {
