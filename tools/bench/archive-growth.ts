@@ -10,7 +10,7 @@ const LARGE = 100_000;
 const REST_MS = 30_000;
 /** The same for searching. */
 const REST_AFTER_SEARCH_MS = 90_000;
-/** A rare word, and one so short that every letter has to be opened. */
+/** A rare word, and two letters, for which far more of the mail has to be opened. */
 const QUERIES = ['аннигиляция', 'ъъ'];
 
 /** One large folder on its way into the archive of the whole program, beside a smaller one, and the memory it takes. */

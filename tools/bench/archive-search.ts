@@ -7,13 +7,15 @@ import type { Measurement } from './measurements.ts';
 import { median } from './median.ts';
 
 const SIZES = [
-  { messages: 20_000, first: 1_000, next: 300 },
-  { messages: 60_000, first: 2_000, next: 1_000 },
+  { messages: 20_000, first: 500, next: 200, short: 500 },
+  { messages: 60_000, first: 2_000, next: 600, short: 1_500 },
 ];
 const TOGETHER = 24;
 const WORDS_OF_LETTER = 300;
 /** Words that people look for, none of which is in any letter. */
 const RARE = ['аннигиляция', 'экскаваторщик', 'сбербанковский', 'фотонный', 'Козлодоев', 'протуберанец'];
+/** In no letter either. Much less tells which letters can't have it. */
+const SHORT = 'ъъ';
 const vocabulary = [
   ...new Set(words.flatMap(({ label, tags = [] }) => [label, ...tags].join(' ').toLowerCase().split(' '))),
 ];
@@ -23,26 +25,28 @@ export async function archiveSearch(): Promise<Measurement[]> {
   await using test = await openTestArchive();
   const measurements: Measurement[] = [];
   let stored = 0;
-  for (const { messages, first, next } of SIZES) {
+  for (const { messages, first, next, short } of SIZES) {
     for (; stored < messages; stored += TOGETHER) {
       const letters = Array.from({ length: TOGETHER }, (_, index) => letter(stored + index + 1));
       await test.archive.putAll(letters);
     }
     // As after a start of the program: no text is in memory.
     await test.reopen();
-    const [ofFirst = 0, ...ofNext] = await times(test);
+    const [ofFirst = 0, ...ofNext] = await times(test, RARE);
+    const [ofShort = 0] = await times(test, [SHORT]);
     const name = `rare word in ${messages} stored letters`;
     measurements.push(
       { name: `${name}: first search`, value: ofFirst, goal: first },
       { name: `${name}: next search`, value: median(ofNext), goal: next },
+      { name: `two rare letters in ${messages} stored letters`, value: ofShort, goal: short },
     );
   }
   return measurements;
 }
 
-async function times({ archive }: TestArchive): Promise<number[]> {
+async function times({ archive }: TestArchive, queries: readonly string[]): Promise<number[]> {
   const all: number[] = [];
-  for (const query of RARE) {
+  for (const query of queries) {
     const search = () =>
       searchFolder(
         (place) => archive.listPage('a', 'INBOX', '7', place),

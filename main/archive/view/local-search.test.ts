@@ -12,9 +12,11 @@ const WORDS =
   );
 const folder = ['a', 'INBOX', '7'] as const;
 
-const secretLetter = (uid: number) => ({
-  summary: testMessage(uid),
-  content: Buffer.from(`\r\nsecret${uid}\r\n`),
+/** So different that no filter takes one for another. */
+const SECRETS = ['birthday', 'quicksand', 'newfoundland'];
+const secretLetter = (secret: string, index: number) => ({
+  summary: testMessage(index + 1),
+  content: Buffer.from(`\r\n${secret}\r\n`),
 });
 
 /** Always the same row of numbers below `end`. */
@@ -86,7 +88,7 @@ test.each([{ orderByDate: false }, { orderByDate: true }])(
 
 test('an archive of an earlier version finds all at once, and soon without opening each letter', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
-  await test.archive.putAll([1, 2, 3].map(secretLetter));
+  await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
   for (const name of ['TRIGGER letter_words_added', 'TRIGGER letter_words_removed', 'TABLE letter_words']) {
@@ -94,9 +96,9 @@ test('an archive of an earlier version finds all at once, and soon without openi
   }
 
   const archive = await test.reopen();
-  expect(await found(archive, 'secret2')).toEqual([2]);
+  expect(await found(archive, 'quicksand')).toEqual([2]);
   await vi.waitFor(async () => {
-    const { messages } = await archive.listPage(...folder, { query: 'secret2' });
+    const { messages } = await archive.listPage(...folder, { query: 'quicksand' });
     expect(messages.map(({ uid }) => uid)).toEqual([2]);
   }, 5_000);
   await archive.remove(testMessage(2));
@@ -108,7 +110,7 @@ test('an archive of an earlier version finds all at once, and soon without openi
 
 test('filters of another version are made anew, also beside a letter whose record is damaged', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
-  await test.archive.putAll([1, 2, 3].map(secretLetter));
+  await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
   const before = database.prepare('SELECT data FROM word_packs').all();
@@ -118,7 +120,7 @@ test('filters of another version are made anew, also beside a letter whose recor
   `);
 
   const archive = await test.reopen();
-  expect((await archive.listPage(...folder, { query: 'secret3', limit: 1 })).messages).toHaveLength(1);
+  expect((await archive.listPage(...folder, { query: 'newfoundland', limit: 1 })).messages).toHaveLength(1);
   await vi.waitFor(() => {
     expect(database.prepare('SELECT 1 FROM letter_words WHERE pack IS NULL').all()).toEqual([]);
   }, 5_000);
@@ -133,14 +135,14 @@ test.each([
   { damage: 'missing', sql: 'DELETE FROM word_packs' },
 ])('filters that are $damage hide nothing, and are made anew after a search', async ({ sql }) => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
-  await test.archive.putAll([1, 2, 3].map(secretLetter));
+  await test.archive.putAll(SECRETS.map(secretLetter));
   await test.archive.close();
   using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
   database.exec(sql);
 
   const archive = await test.reopen();
   const listed = async () => {
-    const { messages } = await archive.listPage(...folder, { query: 'secret2' });
+    const { messages } = await archive.listPage(...folder, { query: 'quicksand' });
     return messages.map(({ uid }) => uid);
   };
   expect(await listed()).toEqual([3, 2, 1]);

@@ -48,5 +48,5 @@ test('the time of a forwarded letter is found after a move to any time zone', as
     expect(mayHave(filter, queryPieces(text)), text).toBeTruthy();
   }
   expect(shown.size).toBe(4);
-  expect(mayHave(filter, queryPieces('21:48:05'))).toBeFalsy();
+  expect(mayHave(filter, queryPieces('21:58:36'))).toBeFalsy();
 });

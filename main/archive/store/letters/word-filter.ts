@@ -13,6 +13,8 @@ const BITS_FOR_PIECE = 6;
 const MAX_BYTES = 16 * 1024;
 /** For sender, recipients and subject, which come later. */
 const MORE_PIECES = 150;
+/** Letters of one template would all promise the same word in vain, if their filters were of the same length. */
+const LENGTHS = 64;
 /** Of a letter that can't be read: it may have any word. */
 export const ANY_WORD: WordFilter = new Uint8Array(1).fill(255);
 
@@ -33,7 +35,7 @@ export function wordFilter(text: string): WordFilter {
   for (const time of timesElsewhere(text)) forEachPiece(time, note);
   seen.fill(0);
   const bytes = Math.ceil(((pieces.length + MORE_PIECES) * BITS_FOR_PIECE) / 8);
-  const filter = new Uint8Array(Math.min(bytes, MAX_BYTES));
+  const filter = new Uint8Array(Math.min(bytes, MAX_BYTES) + Math.floor(Math.random() * LENGTHS));
   for (const piece of pieces) addPiece(filter, piece);
   return filter;
 }
