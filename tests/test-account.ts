@@ -1,4 +1,4 @@
-import type { PasswordAccount } from '../shared/accounts/account.ts';
+import type { MailAccount, PasswordAccount } from '../shared/accounts/account.ts';
 
 type Server = { host: string; port: number };
 
@@ -11,4 +11,13 @@ export function testAccount(
   const config = ({ host, port }: Server) => ({ host, port, secure: true });
   const identity = { id: 'anna', provider: 'custom', email, displayName: 'Анна' } as const;
   return { ...identity, username: email, password, imap: config(imap), smtp: config(smtp) };
+}
+
+/** The same mailbox at Yandex, signed in by the sync service for all devices of its owner. */
+export function connectedAccount(
+  { password, ...account }: PasswordAccount,
+  connection: { id: string; ownerId: string },
+): MailAccount {
+  const cloudConnection = { ...connection, status: 'connected', revision: 1 } as const;
+  return { ...account, provider: 'yandex', oauth: { clientId: 'service' }, cloudConnection };
 }

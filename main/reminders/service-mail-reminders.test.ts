@@ -1,10 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { MailAccount } from '../../shared/accounts/account.ts';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
 import { lost, refused } from '../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
-import { testAccount } from '../../tests/test-account.ts';
+import { connectedAccount, testAccount } from '../../tests/test-account.ts';
 import type { MailReminderNotice } from './reminder-poll.ts';
 import { createDesktopMailReminders, type GmailReminders } from './service-mail-reminders.ts';
 
@@ -33,18 +32,8 @@ afterEach(() => expect(service.malformed).toEqual([]));
 
 function computer({ connected = true } = {}) {
   const { token } = service.openSession(service.user(anna.email));
-  const { email, displayName, username, imap, smtp } = testAccount(anna, { host: 'localhost', port: 1 });
-  const account: MailAccount = {
-    email,
-    displayName,
-    username,
-    imap,
-    smtp,
-    oauth: { clientId: 'service' },
-    id: `account of ${token}`,
-    provider: 'yandex' as const,
-    cloudConnection: { id: connectionId, ownerId: syncOwner, status: 'connected' as const, revision: 1 },
-  };
+  const login = { ...testAccount(anna, { host: 'localhost', port: 1 }), id: `account of ${token}` };
+  const account = connectedAccount(login, { id: connectionId, ownerId: syncOwner });
   const store = createProfileInMemory({
     accounts: connected ? [account] : [],
     sync: { serverUrl: service.origin, token, userId: syncOwner, credentialVersion: 2 },

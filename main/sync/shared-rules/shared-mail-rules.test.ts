@@ -1,13 +1,12 @@
 import fc from 'fast-check';
 import { afterEach, beforeEach, expect, test } from 'vitest';
-import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailRule } from '../../../shared/rules/mail-rule.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { lost, type Play, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { connectMailbox } from '../../../tests/sync-service/connections.ts';
 import { keptRules } from '../../../tests/sync-service/mail-rules.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
-import { testAccount } from '../../../tests/test-account.ts';
+import { connectedAccount, testAccount } from '../../../tests/test-account.ts';
 import { createSharedMailRules } from './shared-mail-rules.ts';
 
 const anna = { email: 'anna@example.test', password: 'anna-vhod-7' };
@@ -39,18 +38,7 @@ const rule = (id: string, accountId = 'shared', more: Partial<MailRule> = {}): M
 /** A computer with one mailbox of its own and one that all devices share. */
 function computer(rules: MailRule[] = []) {
   const { token } = service.openSession(service.user(anna.email));
-  const { email, displayName, username, imap, smtp } = login;
-  const shared: MailAccount = {
-    id: 'shared',
-    provider: 'yandex',
-    email,
-    displayName,
-    username,
-    imap,
-    smtp,
-    oauth: { clientId: 'service' },
-    cloudConnection: { id: connectionId, ownerId: userId, status: 'connected', revision: 1 },
-  };
+  const shared = connectedAccount({ ...login, id: 'shared' }, { id: connectionId, ownerId: userId });
   const store = createProfileInMemory({
     accounts: [{ ...login, id: 'own' }, shared],
     sync: { serverUrl: service.origin, token, userId, credentialVersion: 2 },

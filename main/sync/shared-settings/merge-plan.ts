@@ -70,8 +70,9 @@ export function planMerge(
   // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
   const isOlder = !isReset && revision < (record?.revision ?? 0);
   const web = projectRemote(document, mailboxes);
-  // Unless it is just what all agreed on at some time: what is missing here was deleted since.
-  const isRestored = isOlder && record?.agreed?.includes(digestOf(web));
+  // Unless it is just what all agreed on at that time: what is missing here was deleted since.
+  const [, agreed] = record?.agreed?.findLast(([earlier]) => earlier <= revision) ?? [];
+  const isRestored = isOlder && digestOf(web) === agreed;
   const remembered = isReset || isOlder ? undefined : record?.applied;
   const base = isRestored ? web : projectRemote(remembered ?? {}, mailboxes);
   const own = withoutSupersededLegacySettings(profile, refs, { base, own: native, web });
@@ -183,13 +184,12 @@ export function commitMerge(
   const own = publicAccountGroups(profile)
     .map(idOf)
     .filter((id) => localGroupIds.has(id) || (mailboxes.size > 0 && !decided.has(id)));
-  const agreed = digestOf(plan.merged);
-  const earlier = isReset ? [] : (before?.agreed ?? []);
+  const earlier = before?.agreed?.filter(([revision]) => revision < plan.revision) ?? [];
   profile.workspaceSync = {
     ownerId: sync.userId,
     applied: plan.applied,
     revision: plan.revision,
-    agreed: [...earlier.filter((digest) => digest !== agreed), agreed].slice(-MAX_AGREED),
+    agreed: [...earlier, [plan.revision, digestOf(plan.merged)] as const].slice(-MAX_AGREED),
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
     ...(own.length > 0 && { localGroupIds: own }),
   };

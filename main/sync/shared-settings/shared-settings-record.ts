@@ -7,8 +7,8 @@ export type SharedSettingsRecord = {
   applied: WorkspaceProjection;
   /** The service's document was at least as new as this. */
   revision?: number;
-  /** Digests of all that was agreed on of late, the newest last. */
-  agreed?: string[];
+  /** Since which revision of the document what was agreed on, as a digest. The newest stands last. */
+  agreed?: (readonly [revision: number, digest: string])[];
   dataGeneration?: string;
   /** Groups that stay on this computer. */
   localGroupIds?: string[];
