@@ -15,7 +15,7 @@ test.each([
     what: 'the rest of an answer is not waited for longer than allowed',
     answer: (response: ServerResponse) => response.writeHead(200).write('{"drafts":'),
     problem: { name: 'TimeoutError' },
-    timeoutMs: 200,
+    timeoutMs: 1_500,
   },
 ])('$what', async ({ answer, problem, timeoutMs }) => {
   const asked: unknown[] = [];
