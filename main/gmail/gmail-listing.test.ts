@@ -270,6 +270,18 @@ test('a letter that was thrown away elsewhere is gone from the folders whose lab
   expect(again).toMatchObject({ messages: [], observed: [{ uid: 1, missing: true }] });
 });
 
+test('a label that was deleted elsewhere while its letters were listed is a missing folder', async () => {
+  const { mailbox, mail, account } = openGmail();
+  const { id } = mailbox.labels.add('Дела');
+  mailbox.fill([1, 2].map(() => ({ source: plainLetter(), labelIds: [id] })));
+  const options = { folder: 'Дела', limit: 1 };
+  const { next } = await mail.listMessages(account, options);
+  if (!next) throw new Error('There is a second page');
+  mailbox.deleteLabel(id);
+  const listing = mail.listMessages(account, { ...options, position: next });
+  await expect(listing).rejects.toMatchObject({ code: 'FOLDER_MISSING' });
+});
+
 test('a page that Gmail no longer knows begins the folder anew', async () => {
   const { google, mailbox, mail, account } = openGmail();
   receiveMany(mailbox, 3);

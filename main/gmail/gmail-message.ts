@@ -93,7 +93,7 @@ export const flagsOf = ({ labelIds }: Pick<GmailMessage, 'labelIds'>) => ({
 });
 
 function arrival({ internalDate }: GmailMessage): Date {
-  const date = new Date(Number(internalDate));
+  const date = new Date(typeof internalDate === 'string' ? Number(internalDate) : Number.NaN);
   return Number.isNaN(date.getTime()) ? new Date(0) : date;
 }
 
@@ -117,7 +117,7 @@ function bodyStructure(part: unknown): BodyStructure | undefined {
   const disposition = fieldsOf(part).find(({ name }) => name.toLowerCase() === 'content-disposition');
   const children = Array.isArray(parts) ? parts.map(bodyStructure) : [];
   return {
-    type: String(mimeType ?? ''),
+    type: typeof mimeType === 'string' ? mimeType : '',
     ...(disposition && { disposition: disposition.value.split(';')[0]?.trim() ?? '' }),
     ...(typeof filename === 'string' && filename !== '' && { dispositionParameters: { filename } }),
     childNodes: children.filter((child) => child !== undefined),

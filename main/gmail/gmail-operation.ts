@@ -47,7 +47,9 @@ export function createGmailOperations({ secrets, indexFile, ...dependencies }: O
     ): Promise<{ ok: true }> {
       const ask = await client.open(account, { accessToken, signal });
       const { emailAddress } = await ask('/profile', { query: { fields: 'emailAddress' } });
-      if (String(emailAddress).toLowerCase() !== account.email.toLowerCase()) {
+      const isSame =
+        typeof emailAddress === 'string' && emailAddress.toLowerCase() === account.email.toLowerCase();
+      if (!isSame) {
         throw gmailError('Gmail подтвердил доступ к другому ящику.', 'GMAIL_API_ACCOUNT_MISMATCH');
       }
       await index.get();

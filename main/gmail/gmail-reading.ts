@@ -30,7 +30,8 @@ export async function fetchRaw(ask: AskGmail, id: string, silenceMs?: number): P
     read: readRawReply,
   });
   const message = asGmailMessage(reply);
-  if (Number(message.sizeEstimate) > MAX_MESSAGE_BYTES) throw letterTooLarge();
+  const { sizeEstimate } = message;
+  if (typeof sizeEstimate === 'number' && sizeEstimate > MAX_MESSAGE_BYTES) throw letterTooLarge();
   if (message.id !== id || size === 0) throw invalidResponse();
   return { message, letter, size };
 }

@@ -1,5 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import type { MessageRef } from '../../shared/mail/message.ts';
+import { isFolderPath, type MessageRef } from '../../shared/mail/message.ts';
 import type { FolderList } from './folder-list.ts';
 import { invalidResponse, messageGone, staleMailbox } from './gmail-errors.ts';
 import { inFolder } from './gmail-folders.ts';
@@ -33,7 +33,7 @@ export function createGmailReminders({ begin, numbersOf, folders }: Dependencies
     ): Promise<
       Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid' | 'uidValidity'>> & { emailId: string }
     > {
-      if (!isGmailId(emailId)) throw invalidResponse();
+      if (!isGmailId(emailId) || !isFolderPath(folder)) throw invalidResponse();
       const operation = await begin(account, { signal });
       const source = await folders.find(operation, folder, true);
       const message = await getMetadata(operation.ask, emailId, { summary: false });

@@ -1,3 +1,4 @@
+import { errorCode } from '../../shared/user-error.ts';
 import type { FolderRestorer, MailProvider } from '../mail/mail-provider.ts';
 import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import { createArchiveFeed } from './archive-feed.ts';
@@ -60,8 +61,16 @@ export function createGmail(dependencies: OperationDependencies) {
     async listMessages(account, options, signal) {
       if (ordinaryInbox(options)) return inbox.listInbox(account, options, signal);
       const operation = await begin(account, { signal });
-      const folder = await folders.find(operation, options.folder, options.exactFolder);
-      return listPage(shared, operation, folder, options);
+      const list = async () => {
+        const folder = await folders.find(operation, options.folder, options.exactFolder);
+        return listPage(shared, operation, folder, options);
+      };
+      return list().catch((error: unknown) => {
+        // What Gmail says when it is asked for a label that was deleted elsewhere.
+        if (errorCode(error) !== 'GMAIL_API_INVALID') throw error;
+        folders.forget(account);
+        return list();
+      });
     },
 
     /** Gmail can list all mail at once, so that all folders are one scope here. */

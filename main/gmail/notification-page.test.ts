@@ -38,6 +38,25 @@ test('new mail is told once, in pages, whatever of its position is lost', async 
   expect((await look(fourth.position)).subjects).toEqual(['После']);
 });
 
+test('a letter that arrives while several pages are read is told later, though none of them has it', async () => {
+  const { google, mailbox, mail, account } = openGmail();
+  const receive = (subject: string) => mailbox.receive({ source: plainLetter({ subject }) });
+  let { position } = await mail.inboxNotificationPage(account);
+  for (let count = 1; count <= 26; count += 1) receive(`Новое ${count}`);
+  ({ position } = await mail.inboxNotificationPage(account, position));
+  google.next('GET /history', async (answer) => {
+    receive('Тем временем');
+    const reply = (await (await answer()).json()) as { history: unknown[] };
+    return Response.json({ ...reply, history: reply.history.slice(0, 1) });
+  });
+  const last = await mail.inboxNotificationPage(account, position);
+  const next = await mail.inboxNotificationPage(account, last.position);
+  expect([last, next].map(({ messages }) => messages.map(({ subject }) => subject))).toEqual([
+    ['Новое 26'],
+    ['Тем временем'],
+  ]);
+});
+
 test('a reminder finds its message on every computer', async () => {
   const { mailbox, mail, account, reminders } = openGmail();
   const { id: emailId } = mailbox.receive({ source: plainLetter() });

@@ -1,4 +1,5 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
+import { matches } from '../../shared/text.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { parallelMap } from '../kit/parallel-map.ts';
 import type { InboxNotificationPage, InboxPosition } from '../mail/mail-provider.ts';
@@ -58,8 +59,10 @@ export async function inboxNotificationPage(
 
   const head = cursor(historyId);
   const pageToken = nextArchivePage(reply, requested);
+  // What happens while the history is read page by page may be on none of them: the next look goes on after the last record.
+  const end = requested ? cursor(last) : head;
   return {
-    position: pageToken ? { ...cursor(last), startHistoryId: start, pageToken } : head,
+    position: pageToken ? { ...cursor(last), startHistoryId: start, pageToken } : end,
     head,
     messages: news.map((message) => ({
       ...messageSummary(operation, INBOX, message, uids.get(message.id)),
@@ -118,6 +121,7 @@ async function addedSince(
 }
 
 function arrivalOf({ internalDate }: GmailMessage): { arrivalAt?: number } {
-  const time = Number(internalDate);
-  return /^\d+$/.test(String(internalDate)) && Number.isSafeInteger(time) ? { arrivalAt: time } : {};
+  if (!matches(internalDate, /^\d+$/)) return {};
+  const arrivalAt = Number(internalDate);
+  return Number.isSafeInteger(arrivalAt) ? { arrivalAt } : {};
 }

@@ -6,6 +6,8 @@ import { parseReply } from './gmail-replies.ts';
 const MAX_ENCODED = Math.ceil(MAX_MESSAGE_BYTES / 3) * 4;
 /** A raw letter in its JSON reply. */
 export const MAX_RAW_REPLY_BYTES = MAX_ENCODED + 4_096;
+/** Many labels, and far less than a letter. */
+const MAX_AROUND = 100_000;
 /** Padding and its escaped form are shorter, so that they are never cut apart. */
 const HELD_BACK = 16;
 
@@ -33,6 +35,7 @@ export async function readRawReply(pieces: AsyncIterable<Uint8Array>): Promise<R
   }
 
   for await (const piece of pieces) {
+    if (around.length > MAX_AROUND) throw invalidResponse();
     let text = Buffer.from(piece).toString('latin1');
     if (place === 'before') {
       around += text;
