@@ -1,5 +1,3 @@
-import { setGlobalProxyFromEnv } from 'node:http';
-
 /** `fetch` knows the last one only in brackets. */
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]'];
 const PROXY = /^https?_proxy$/i;
@@ -16,6 +14,8 @@ export function followEnvironmentProxy(env: NodeJS.ProcessEnv): () => void {
   // Beside other names the star would mean nothing.
   if (proxies.length === 0 || excepted.trim() === '*') return () => {};
   try {
+    // Loaded only here: otherwise every window would open 15 ms later.
+    const { setGlobalProxyFromEnv } = process.getBuiltinModule('node:http');
     return setGlobalProxyFromEnv({
       ...Object.fromEntries(proxies),
       no_proxy: [excepted, ...LOOPBACK].filter(Boolean).join(','),

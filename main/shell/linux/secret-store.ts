@@ -1,5 +1,4 @@
 import { createCipheriv, createDecipheriv, randomBytes, randomUUID } from 'node:crypto';
-import { AsyncEntry } from '@napi-rs/keyring';
 import { cipherInto } from '../../kit/cipher-into.ts';
 import { createSerialQueue } from '../../kit/serial-queue.ts';
 import { contentUnreadable, keyringUnavailable } from '../desktop-failures.ts';
@@ -47,22 +46,22 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
   }
 
   async function readKey(id: string): Promise<Key | undefined> {
-    const stored = known.get(id) ?? parseKey(id, await entry(id).getPassword());
+    const stored = known.get(id) ?? parseKey(id, await (await entry(id)).getPassword());
     if (stored) known.set(id, stored);
     return stored;
   }
 
   async function currentKey(): Promise<Key> {
     if (current) return current;
-    const id = await entry(CURRENT).getPassword();
+    const id = await (await entry(CURRENT)).getPassword();
     current = (id ? await readKey(id) : undefined) ?? (await makeKey());
     return current;
   }
 
   async function makeKey(): Promise<Key> {
     const key = { id: randomUUID(), secret: randomBytes(32) };
-    await entry(key.id).setPassword(key.secret.toString('base64'));
-    await entry(CURRENT).setPassword(key.id);
+    await (await entry(key.id)).setPassword(key.secret.toString('base64'));
+    await (await entry(CURRENT)).setPassword(key.id);
     known.set(key.id, key);
     return key;
   }
@@ -110,8 +109,12 @@ export function createSecretStore({ unlockDeadline = 120_000 } = {}): SecretStor
   };
 }
 
-/** Only the desktop's keyring will do: the kernel's, which the library could fall back to, forgets at restart. */
-const entry = (name: string) => new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
+async function entry(name: string) {
+  // By then the window is on its way.
+  const { AsyncEntry } = await import('@napi-rs/keyring');
+  // Only the desktop's keyring will do: the kernel's, which the library could fall back to, forgets at restart.
+  return new AsyncEntry(SERVICE, name, { linux: { store: 'secret-service' } });
+}
 
 function parseKey(id: string, stored: string | null): Key | undefined {
   const secret = Buffer.from(stored ?? '', 'base64');
