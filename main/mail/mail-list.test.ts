@@ -156,6 +156,26 @@ describe('a folder of varied mail', () => {
   );
   const list = (options: ListingOptions) => page({ folder: 'Разное/Счета: 2026', ...options });
 
+  test('can be given up before its previews are there', async () => {
+    const givenUp = new AbortController();
+    const context = mailServiceContext({
+      createImap(...settings) {
+        const client = createImapClient(...settings);
+        const { fetchBySequence } = client;
+        client.fetchBySequence = async (...wanted) => {
+          const rows = await fetchBySequence(...wanted);
+          givenUp.abort(new Error('Another list'));
+          return rows;
+        };
+        return client;
+      },
+    });
+    const options = { folder: 'Разное/Счета: 2026', stable: true };
+    await expect(listMessages(context, account, options, givenUp.signal)).rejects.toThrow('Another list');
+    // A failure that nobody waits for would end the program.
+    await pause(50);
+  });
+
   test('shows each message with its preview, flags and conversation', async () => {
     const { messages, next, inboxUnread } = await list({ inboxStatus: true });
     expect(next).toBeNull();

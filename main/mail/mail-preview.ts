@@ -68,7 +68,12 @@ export async function fetchPreviewParts(
   const answers = [...groups].map(async ([key, group]) => {
     const uids = group.map(({ summary }) => summary.uid);
     const items = { uid: true, bodyParts: [{ key, start: 0, maxLength }] } as const;
-    return { key, group, rows: await client.fetch(uids, items).catch(() => undefined) };
+    try {
+      return { key, group, rows: await client.fetch(uids, items) };
+    } catch {
+      // A list that was given up refuses every question at once, and nobody waits for all of them.
+      return { key, group, rows: undefined };
+    }
   });
   for (const answer of answers) {
     const { key, group, rows } = await answer;

@@ -115,10 +115,10 @@ async function withMessage<Result>(
     account,
     async (client, account) => {
       const folder = await openReferredFolder(client, ref);
-      const [row] = await client.fetch([uid], SUMMARY_ITEMS);
+      const [row] = await client.fetch([uid], { ...SUMMARY_ITEMS, source: pieceAt(0) });
       if (!row) return fail('Письмо больше не существует в этой папке', 'NOT_FOUND');
       assertMessageSize(row.size ?? 0);
-      const source = Readable.from(readSource(client, uid, row.size), { objectMode: false });
+      const source = Readable.from(readSource(client, row), { objectMode: false });
       const result = await operation({ client, account, folder, uid, row, source });
       signal?.throwIfAborted();
       return result;
@@ -131,9 +131,14 @@ function assertMessageSize(size: number): void {
   if (size > MAX_MESSAGE_BYTES) fail('Письмо превышает лимит 30 МБ', 'TOO_LARGE');
 }
 
-async function* readSource(client: ImapClient, uid: number, expectedSize = 0): AsyncGenerator<Buffer> {
+const pieceAt = (start: number) => ({ start, maxLength: PIECE_BYTES });
+
+/** The first piece has come with the summary, unless the server had trouble with it. */
+async function* readSource(client: ImapClient, summary: FetchedMessage): AsyncGenerator<Buffer> {
+  const { uid, size: expectedSize = 0, source } = summary;
   for (let start = 0, isWhole = false; !isWhole; start += PIECE_BYTES) {
-    const [row] = await client.fetch([uid], { uid: true, source: { start, maxLength: PIECE_BYTES } });
+    const isHere = start === 0 && source !== undefined;
+    const [row] = isHere ? [summary] : await client.fetch([uid], { uid: true, source: pieceAt(start) });
     // Behind its last byte a letter may have an empty piece or none. So has one that was deleted meanwhile.
     const piece = row?.source || Buffer.alloc(0);
     const isGone = piece.length === 0 && (start === 0 || start < expectedSize);
