@@ -6,8 +6,6 @@ import type { MailServiceContext } from './mail-service-context.ts';
 
 /** With a quick server most folders are done by then. */
 const HELP_AFTER_MS = 500;
-/** A list of folders costs a server nothing. What takes it longer is the line. */
-const SLOW_LINE_MS = 100;
 /** How many a connection is asked about at once on a slow line. Whoever needs it next waits for as many answers. */
 const FOLDERS_AT_ONCE = 12;
 const MOST_HELPERS = 2;
@@ -19,8 +17,8 @@ type Listing = {
   account: MailAccount;
   client: ImapClient;
   folders: readonly ImapFolder[];
-  /** In how many milliseconds the server has told them. */
-  listedIn: number;
+  /** Questions take longer on their way than the server takes to answer them. */
+  isFar: boolean;
   /** Tells a failure in its answer. */
   pageOf: (client: ImapClient, folder: ImapFolder) => Promise<FolderPage>;
   signal: AbortSignal;
@@ -32,8 +30,8 @@ type Listing = {
  * is asked for once more in the end.
  */
 export async function pagesOfFolders(listing: Listing): Promise<FolderPage[]> {
-  const { context, account, client, folders, listedIn, pageOf, signal } = listing;
-  const atOnce = listedIn > SLOW_LINE_MS ? FOLDERS_AT_ONCE : 1;
+  const { context, account, client, folders, isFar, pageOf, signal } = listing;
+  const atOnce = isFar ? FOLDERS_AT_ONCE : 1;
   const pages = new Map<ImapFolder, FolderPage>();
   const waiting = [...folders];
   const helpers: Promise<void>[] = [];

@@ -27,6 +27,8 @@ import { searchMatcher } from './search-snippet.ts';
 
 const DEFAULT_LIMIT = 60;
 const LIMIT_PER_FOLDER = 20;
+/** A list of folders costs a server nothing. What takes it longer is the line. */
+const SLOW_LINE_MS = 100;
 
 /** The options after they were checked. */
 type Request = ListingOptions & {
@@ -69,7 +71,7 @@ export async function listAcrossFolders(
   const list = async (client: ImapClient, direct: DirectAccount, signal: AbortSignal) => {
     const askedAt = performance.now();
     const folders = await client.listFolders({ counts: 'told' });
-    const listedIn = performance.now() - askedAt;
+    const isFar = performance.now() - askedAt > SLOW_LINE_MS && (client.takesWords || isPlain(request.query));
     const spam = findSpamFolder(folders);
     async function pageOf(client: ImapClient, folder: ImapFolder): Promise<FolderPage> {
       const { path, specialUse } = folder;
@@ -85,12 +87,14 @@ export async function listAcrossFolders(
     }
     const selectable = folders.filter(isSelectableFolder);
     const inboxUnread = options.inboxStatus ? countInboxUnread(client) : null;
-    const work = { context, account, client, folders: selectable, listedIn, pageOf, signal };
+    const work = { context, account, client, folders: selectable, isFar, pageOf, signal };
     const pages = await pagesOfFolders(work);
     return { pages, inboxUnread: await inboxUnread };
   };
   return withListClient(context, account, list, ALL_FOLDERS_LIST_TIMEOUT_MS, signal);
 }
+
+const isPlain = (query: string) => /^[\x20-\x7e]*$/.test(query);
 
 /** A page that starts below the last UID of the page before it, so that new mail shifts nothing. */
 async function listPage(client: ImapClient, account: DirectAccount, request: Request): Promise<MessagePage> {

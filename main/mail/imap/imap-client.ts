@@ -64,6 +64,8 @@ export type ImapClient = {
   readonly movesExactly: boolean;
   /** The server can't move, only copy and then remove. */
   readonly copiesToMove: boolean;
+  /** Words with other letters than the English ones go out with their question. Otherwise the server asks for each. */
+  readonly takesWords: boolean;
   connect(): Promise<void>;
   /** Waits only a moment for the server, then closes. Never fails. */
   logout(): Promise<void>;
@@ -156,6 +158,9 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
     },
     get copiesToMove() {
       return !connection.session.canMove;
+    },
+    get takesWords() {
+      return connection.session.canSendLiterals;
     },
     connect: () => connection.open(),
     close: () => connection.close(),

@@ -134,6 +134,10 @@ export class ImapSession extends Connection {
   get canMoveExactly(): boolean {
     return this.canMove || hasCapability(this, 'UIDPLUS');
   }
+  /** Without being asked for them. */
+  get canSendLiterals(): boolean {
+    return this.capabilities.has('LITERAL+') || hasCapability(this, 'LITERAL-');
+  }
 
   /** Signed in, with nothing under way. */
   get isIdle(): boolean {
