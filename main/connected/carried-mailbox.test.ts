@@ -160,11 +160,13 @@ test('only what has arrived since is downloaded when its own password opens a ma
   const { provider, downloaded } = serverWith(testMessage(1), testMessage(2));
   const { sync } = await openArchive([managed(), direct()], provider);
   sync.start();
-  await vi.waitUntil(async () => (await imap.archive.count('a')) === 2);
+  const present = copyMark(direct());
+  await vi.waitUntil(async () => {
+    const state = await imap.archive.getFolder('a', 'INBOX');
+    return state?.mailboxId === present.mailboxId && (await imap.archive.count('a')) === 2;
+  });
   await sync.stop();
   expect(downloaded).toEqual([2]);
-  const present = copyMark(direct());
-  expect(await imap.archive.getFolder('a', 'INBOX')).toMatchObject(present);
   expect(await imap.archive.getFolders('a')).toMatchObject([present]);
 });
 
@@ -215,9 +217,25 @@ test('letters that were read over the Gmail interface stand in for the mail serv
   const onServer = [1, 2, 3].map((uid) =>
     testMessage(uid, { emailId: String(254 + uid), size: Buffer.byteLength(texts[uid - 1] ?? '') }),
   );
+  // It takes a moment until letters are found by their Message-ID.
+  const scopes = [{ path: 'INBOX', uidValidity: epoch }];
+  const isLinked = async () => !(await gmail.archive.findLinked('a', ['<1@velmora.test>'], scopes)).partial;
+  await vi.waitUntil(isLinked);
   const { provider, downloaded } = serverWith(...onServer);
+  const { listFolders = away.mail.listFolders } = provider;
+  const broken = { path: 'Отправленные', name: 'Отправленные', specialUse: null };
+  provider.listFolders = async (account) => [...(await listFolders(account)), broken];
+  const withArchiveMailbox = provider.withArchiveMailbox as MailProvider['withArchiveMailbox'];
+  provider.withArchiveMailbox = async (account, path, ...rest) => {
+    if (path === broken.path) throw new UserError('Папка недоступна.');
+    return withArchiveMailbox(account, path, ...rest);
+  };
   const archive = await openArchive([overGmail, overImap], provider);
   archive.sync.start();
+  await vi.waitUntil(async () => (await archive.sync.status()).accounts[0]?.error === 'Папка недоступна.');
+  expect(await listed(archive)).toHaveLength(2);
+  provider.listFolders = listFolders;
+  archive.sync.wake('a');
   await vi.waitUntil(async () => (await gmail.archive.count('a')) === 0);
   await archive.sync.stop();
   expect(downloaded).toEqual([3]);
