@@ -263,6 +263,7 @@ export function createController(options: ControllerOptions): Controller {
     syncOrigin,
     fetchImpl,
     accountsChanged,
+    connectionTrouble: cloudMail.connectionTrouble,
     notify: options.notices.showAdvice,
   });
   const { sharedDrafts } = writing;

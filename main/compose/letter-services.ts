@@ -8,6 +8,7 @@ import { createComposer } from './drafts/composer.ts';
 import type { DraftAttachmentStore } from './drafts/draft-attachments.ts';
 import { createScheduledMail } from './schedule/scheduled-mail.ts';
 import { createDesktopSharedDrafts } from './shared/desktop-shared-drafts.ts';
+import type { SharedDraftDependencies } from './shared/shared-draft-operations.ts';
 
 export type LetterDependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
@@ -16,13 +17,15 @@ export type LetterDependencies = ProfileStore & {
   syncOrigin: string;
   fetchImpl: typeof fetch;
   accountsChanged: (accountId?: string) => void;
+  connectionTrouble: SharedDraftDependencies['connectionTrouble'];
   /** The user has to look after a scheduled letter. */
   onTrouble: (letter: ScheduledMailItem) => void;
 };
 
 /** The drafts of all mailboxes, their sending and their schedule, on this computer and on the sync service. */
 export function createLetterServices(dependencies: LetterDependencies) {
-  const { load, mutate, mail, dialogs, syncOrigin, fetchImpl, accountsChanged, onTrouble } = dependencies;
+  const { load, mutate, mail, dialogs, syncOrigin, fetchImpl, accountsChanged } = dependencies;
+  const { connectionTrouble, onTrouble } = dependencies;
   /** A draft that was begun on the sync service may have its files only there. */
   const attachmentStore: DraftAttachmentStore = {
     ...dependencies.attachmentStore,
@@ -56,6 +59,7 @@ export function createLetterServices(dependencies: LetterDependencies) {
     schedule,
     fetchImpl,
     accountsChanged,
+    connectionTrouble,
     origin: syncOrigin,
   });
   return { attachmentStore, composer, schedule, sharedDrafts };

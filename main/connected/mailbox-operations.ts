@@ -10,7 +10,7 @@ import { wasNeverConnected } from '../kit/unreached-server.ts';
 import { UnconfirmedDelivery } from '../mail/smtp/smtp-send-error.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { CloudMailClient } from './cloud-mail-client.ts';
-import { invalidResponse, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
+import { invalidResponse, methodChanged, mutationFailed, reconnect, signIn } from './cloud-mail-errors.ts';
 import { requireReconnect } from './connected-accounts.ts';
 import type { MailDiscovery } from './discovery.ts';
 import { checkedReply } from './gateway-replies.ts';
@@ -42,6 +42,15 @@ export function createMailboxOperations({ load, mutate, client, discovery }: Dep
   }
 
   return {
+    /** Why the service does nothing more for a mailbox, when another device has disconnected it or changed its sign-in. */
+    async connectionTrouble(accountId: string): Promise<UserError | undefined> {
+      await discovery.refresh().catch(() => {});
+      const { accounts } = await load();
+      const connection = accounts.find(({ id }) => id === accountId)?.cloudConnection;
+      if (!connection) return methodChanged();
+      return connection.status === 'connected' ? undefined : reconnect();
+    },
+
     async getAccessToken(account: MailAccount, rejectedToken?: string): Promise<string> {
       const { session, connection } = await begin(account);
       if (connection.status !== 'connected') throw reconnect();

@@ -77,6 +77,16 @@ test('a letter begun in one window goes on in the other, and two who write at on
     'Начато здесь. Дописано там.',
     'Начато здесь. И здесь.',
   ]);
+
+  await here.getByRole('button', { name: /^Написать/ }).click();
+  await personAt(here).write(here.getByLabel('Кому', inAll), 'boris@example.test');
+  await write(here, 'Ещё одно.');
+  await saved(here);
+  for (const { id } of (await callBridge(there, 'getState')).accounts) {
+    await callBridge(there, 'disconnectCloudMailbox', { accountId: id });
+  }
+  await here.getByRole('button', { name: 'Отправить' }).click();
+  await here.getByRole('dialog').getByText('Почта требует повторного подключения').waitFor();
   expect(app.syncService.malformed).toEqual([]);
 });
 

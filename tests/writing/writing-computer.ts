@@ -128,6 +128,8 @@ export function createWritingComputer(service: SyncService, computer: Computer) 
       mail,
       attachmentStore,
       accountsChanged,
+      connectionTrouble: async () =>
+        mailConnections(user).get(id)?.status === 'connected' ? undefined : new UserError('Ящик отключён.'),
       dialogs: { open: async () => chosen },
       onTrouble: () => {},
       syncOrigin: service.origin,

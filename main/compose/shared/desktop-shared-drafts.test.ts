@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { held, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
+import { mailConnections } from '../../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createWritingComputer, EMAIL } from '../../../tests/writing/writing-computer.ts';
@@ -296,6 +297,17 @@ test.each(['disconnected the mailbox', 'ended the session'])(
     await here.deleteDraft(id);
   },
 );
+
+test('a letter whose mailbox another device has disconnected is refused for that, and stays a draft', async () => {
+  const here = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  const user = service.findUser(EMAIL);
+  const [connection] = user ? mailConnections(user).values() : [];
+  Object.assign(connection ?? {}, { status: 'disconnected' });
+  const sending = here.sendMessage({ ...letter, draftId: id, revision: 1 });
+  await expect(sending).rejects.toThrow('Ящик отключён.');
+  expect((await here.state()).drafts).toMatchObject([{ id }]);
+});
 
 test.each([
   { status: 404, enabled: false, count: 0, error: undefined },

@@ -22,7 +22,7 @@ import { createDraftTurns } from './draft-turns.ts';
 import { createLeftCopies } from './left-copies.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
-import { createSharedDraftOperations } from './shared-draft-operations.ts';
+import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
 
@@ -38,6 +38,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   fetchImpl: typeof fetch;
   /** The page is to ask for the state anew. */
   accountsChanged: () => void;
+  connectionTrouble: SharedDraftDependencies['connectionTrouble'];
 };
 
 /**
@@ -45,7 +46,8 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
  * service, all others on this computer.
  */
 export function createDesktopSharedDrafts(dependencies: Dependencies) {
-  const { load, mutate, composer, schedule, origin, fetchImpl, accountsChanged } = dependencies;
+  const { load, mutate, composer, schedule, origin, fetchImpl, accountsChanged, connectionTrouble } =
+    dependencies;
   const sessions = createDraftSessions({
     load,
     origin,
@@ -56,7 +58,13 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         `${to},${cc},${bcc}`.split(/[,;]/).map((address) => address.trim()),
       ),
   });
-  const shared = createSharedDraftOperations({ load, sessions, composer, accountsChanged });
+  const shared = createSharedDraftOperations({
+    load,
+    sessions,
+    composer,
+    accountsChanged,
+    connectionTrouble,
+  });
   const turns = createDraftTurns();
   const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged });
   const leftCopies = createLeftCopies({ load, mutate, accountsChanged });

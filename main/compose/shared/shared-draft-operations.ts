@@ -25,19 +25,44 @@ import { isMissing, SharedDraftError } from './shared-draft-error.ts';
 import { publicSharedDraft } from './shared-draft-view.ts';
 import { accountOfDrafts, draftsConnection, idOnService } from './shared-mailboxes.ts';
 
-type Dependencies = Pick<ProfileStore, 'load'> & {
+export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   sessions: DraftSessions;
   composer: Composer;
   accountsChanged: () => void;
+  /** Why the service can't send from a mailbox, when that lies in its connection. */
+  connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
 
 const conflict = () => new SharedDraftError('draft_conflict', 409);
 
 /** What can be done with drafts that the service keeps for all devices. */
-export function createSharedDraftOperations({ load, sessions, composer, accountsChanged }: Dependencies) {
+export function createSharedDraftOperations(dependencies: SharedDraftDependencies) {
+  const { load, sessions, composer, accountsChanged, connectionTrouble } = dependencies;
+
   async function open() {
     const session = await sessions.require();
     return { session, profile: await load() };
+  }
+
+  /** A letter from a disconnected mailbox is refused as if its recipients or another device were to blame. */
+  async function withTrueCause<Result>(accountId: string, delivery: Promise<Result>): Promise<Result> {
+    return delivery.catch(async (error: unknown) => {
+      throw (isUnexplained(error) && (await connectionTrouble(accountId))) || error;
+    });
+  }
+
+  async function send({ draftId = '', revision, accountId }: SendMessageInput): Promise<DeliveryResult> {
+    const { session, profile } = await open();
+    const draft = await session.client.get(sharedId(profile, session, draftId));
+    if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
+    if (draft.state === 'sending') throw new SharedDraftError('draft_sending', 409);
+    const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
+    if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount) throw conflict();
+    try {
+      return await session.client.send(draft);
+    } finally {
+      expectChanges(session);
+    }
   }
 
   /** What a copy is made of. The other device may have sent or deleted it: then only what was typed is left. */
@@ -136,30 +161,24 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
       noteChange(session, await session.client.remove(sharedId(profile, session, id), revision, operationId));
     },
 
-    async sendMessage({ draftId = '', revision, accountId }: SendMessageInput): Promise<DeliveryResult> {
-      const { session, profile } = await open();
-      const draft = await session.client.get(sharedId(profile, session, draftId));
-      if (draft.state === 'uncertain') throw new SharedDraftError('draft_delivery_unknown', 409);
-      if (draft.state === 'sending') throw new SharedDraftError('draft_sending', 409);
-      const isOfAccount = draftsConnection(profile, accountId, session) === draft.connectionId;
-      if (draft.state !== 'draft' || draft.revision !== revision || !isOfAccount) throw conflict();
-      try {
-        return await session.client.send(draft);
-      } finally {
-        expectChanges(session);
-      }
-    },
+    sendMessage: (input: SendMessageInput) => withTrueCause(input.accountId, send(input)),
 
     async scheduleDraft(input: { id: string; sendAt: string; revision?: number }): Promise<void> {
       const { session, profile } = await open();
       if (!session.schedulingEnabled) throw new SharedDraftError('draft_scheduling_disabled', 503);
       const draft = await session.client.get(sharedId(profile, session, input.id));
       const sender = accountOfDrafts(profile, draft.connectionId, session);
-      if (draft.state !== 'draft' || draft.revision !== input.revision || !sender) throw conflict();
+      if (!sender) {
+        const owner = profile.accounts.find(
+          ({ cloudConnection }) => cloudConnection?.id === draft.connectionId,
+        );
+        throw (owner && (await connectionTrouble(owner.id))) || conflict();
+      }
+      if (draft.state !== 'draft' || draft.revision !== input.revision) throw conflict();
       if (isManagedImap(sender) && !session.managedImapScheduling) {
         throw new SharedDraftError('draft_scheduling_disabled', 503);
       }
-      const scheduled = await session.client.schedule(draft, input.sendAt);
+      const scheduled = await withTrueCause(sender.id, session.client.schedule(draft, input.sendAt));
       noteChange(session, scheduled.draft, scheduled.schedule);
       accountsChanged();
     },
@@ -183,6 +202,12 @@ export function createSharedDraftOperations({ load, sessions, composer, accounts
       accountsChanged();
     },
   };
+}
+
+/** The service said no, and not what becomes of the letter or that the user has to sign in. */
+function isUnexplained(error: unknown): boolean {
+  if (!(error instanceof SharedDraftError) || error.status === 401) return false;
+  return error.code !== 'draft_delivery_unknown' && error.code !== 'draft_sending';
 }
 
 /** A composer that was open while its draft moved to the service still knows it by its old id. */
