@@ -22,7 +22,7 @@ export type LocalAccountDialogProps = AccountDialogProps & {
 /** The settings of one mailbox; which ones there are depends on how it signs in. */
 export default function AccountSettingsDialog(props: DialogProps<'accountSettings'>) {
   const { workspace, request, onClose } = props;
-  const { accounts, mailConnections } = useWorkspace().state.snapshot;
+  const { accounts, mailConnections, sync } = useWorkspace().state.snapshot;
   const account = accounts.find(({ id }) => id === request.accountId);
   const [chosen, setChosen] = useState({ browser: false, appPassword: false, allDevices: false });
   if (!account) return null;
@@ -32,6 +32,11 @@ export default function AccountSettingsDialog(props: DialogProps<'accountSetting
     workspace.raiseReload();
     workspace.showToast(message);
     onClose();
+  }
+
+  function openSyncSettings() {
+    onClose();
+    workspace.openSettings('sync');
   }
 
   const ways = accountWays(account, mailConnections, chosen);
@@ -44,6 +49,7 @@ export default function AccountSettingsDialog(props: DialogProps<'accountSetting
         isOffered={ways.isOffered}
         approvedImap={ways.approvedImap}
         capabilities={mailConnections}
+        onSyncSettings={sync.connected ? undefined : openSyncSettings}
         onSaved={onSaved}
         onClose={account.cloudConnection ? onClose : () => setChosen({ ...chosen, allDevices: false })}
       />

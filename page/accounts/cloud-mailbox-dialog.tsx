@@ -28,13 +28,15 @@ type Props = AccountDialogProps & {
   /** The sync service knows the servers of the mailbox's domain. */
   approvedImap: boolean;
   capabilities: CloudMailCapabilities;
+  /** Given while nobody is signed in to the sync service. */
+  onSyncSettings: (() => void) | undefined;
 };
 
 type Action = 'connect' | 'disconnect' | 'appearance';
 
 /** A mailbox that the sync service signs in to for all devices, or that is being handed over to it. */
 export function CloudMailboxDialog(props: Props) {
-  const { account, provider, isOffered, onSaved, onClose } = props;
+  const { account, provider, isOffered, onSyncSettings, onSaved, onClose } = props;
   const { id: accountId, email, cloudConnection } = account;
   const { edited, edit, patch, isChanged, base, own, reload } = useEditedAppearance(account);
   const [fields, setFields] = useState<ReconnectFields>({
@@ -150,6 +152,11 @@ export function CloudMailboxDialog(props: Props) {
             Подключение сейчас недоступно. Проверьте вход в Velmora Sync в разделе «Синхронизация и резервная
             копия».
           </InlineError>
+        )}
+        {onSyncSettings && (
+          <button type="button" className="link-button" disabled={busy} onClick={onSyncSettings}>
+            Войти в Velmora Sync для подключения на всех ПК
+          </button>
         )}
         {isOffered && !form.canConnect && (
           <InlineError>

@@ -4,8 +4,9 @@ import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailAction } from '../../shared/mail/listing.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { runBatchMessages } from '../messages/batch-messages.ts';
+import { listNotices } from '../messages/list-notices.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
-import { connectionText, errorLine } from '../model/list-texts.ts';
+import { connectionText } from '../model/list-texts.ts';
 import {
   openWorkspace,
   scriptedBridge,
@@ -351,19 +352,19 @@ test('who asks for new mail and gets copies is told so, until the servers answer
     retryMailArchive: async () => {},
   });
   const told = () => [
-    errorLine(workspace.get(), workspace.view()),
+    listNotices(workspace.get(), workspace.view()).map(({ text }) => text),
     connectionText(workspace.get(), workspace.view()),
   ];
-  expect(told()).toEqual(['', 'Часть почты недоступна']);
+  expect(told()).toEqual([[], 'Часть почты недоступна']);
   const refresh = async () => {
     await workspace.messages.refreshMail();
     await until(() => !workspace.get().feed.refreshing);
   };
   await refresh();
-  expect(told()).toEqual(['anna@example.test: показана офлайн-копия.', 'Часть почты недоступна']);
+  expect(told()).toEqual([['anna@example.test: показана офлайн-копия.'], 'Часть почты недоступна']);
   offlineAccounts = [];
   await refresh();
-  expect(told()).toEqual(['', 'Письма через защищённое соединение']);
+  expect(told()).toEqual([[], 'Письма через защищённое соединение']);
 });
 
 test('a search that is saved late leaves the folder alone that was opened meanwhile', async () => {

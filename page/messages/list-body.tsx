@@ -1,10 +1,12 @@
 import { LoaderCircle } from 'lucide-react';
 import type { ReactNode } from 'react';
 import { shownGroups } from '../model/grouping.ts';
-import { feedFailure, filtersActive } from '../model/list-texts.ts';
+import { filtersActive, isFeedFailing } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { DraftRows } from './draft-rows.tsx';
+import { hasNextPage } from './feed/feed-merge.ts';
 import { GroupedList } from './grouped-list.tsx';
+import { listNotices } from './list-notices.ts';
 import { MessageList } from './message-list.tsx';
 import { useSteadyRows } from './steady-rows.ts';
 
@@ -62,15 +64,18 @@ export function ListBody() {
 function ListedMessages() {
   const { state, view } = useWorkspace();
   const messages = useSteadyRows(view.messages, state.demo ? state.demoMessages : state.feed.messages);
-  if (messages.length === 0) return feedFailure(state, view) === '' && <EmptyList />;
+  if (messages.length === 0) return !isFeedFailing(state) && <EmptyList />;
   if (view.listMode === 'list') return <MessageList messages={messages} />;
   return <GroupedList groups={shownGroups(state, { messages, listMode: view.listMode })} />;
 }
 
 function LoadMore() {
-  const { workspace, state } = useWorkspace();
-  const { hasMore, loadingMore } = state.feed;
-  if (!hasMore) return null;
+  const { workspace, state, view } = useWorkspace();
+  const { hasMore, loadingMore, cursor = {} } = state.feed;
+  // Mailboxes that wait for their sign-in have no more than what is stored.
+  const mayHaveMore =
+    hasNextPage(cursor) || listNotices(state, view).every(({ remedy }) => remedy === 'retry');
+  if (!hasMore || !mayHaveMore) return null;
   return (
     <button
       type="button"

@@ -1,41 +1,45 @@
 import type { ReactNode } from 'react';
-import type { PublicMailAccount } from '../../shared/accounts/account.ts';
-import { needsSignIn } from '../accounts/connection-status.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
-import { errorLine } from '../model/list-texts.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
-import type { WorkspaceState } from '../workspace/workspace-state.ts';
+import { type ListNotice, listNotices } from './list-notices.ts';
 
 /** The lines above the list that tell what went wrong, each with the one thing to do about it. */
 export function ListStatus() {
   const { workspace, state, view } = useWorkspace();
   const { snapshot, feed, errorText } = state;
-  const error = errorLine(state, view);
-  const unopened = errorText ? undefined : unopenedAccount(state);
+  const notices = errorText ? [] : listNotices(state, view);
   const rerouted = (snapshot.reroutedMailboxes ?? []).filter(
     (address) => !state.demo && !state.knownReroutings.includes(address),
   );
+  function openRemedy(remedy: 'sync' | 'accounts', [account, ...others]: ListNotice['accounts']) {
+    const isOne = remedy === 'accounts' && account && others.length === 0;
+    if (isOne) workspace.openModal('accountSettings', { accountId: account.id });
+    else workspace.openSettings(remedy);
+  }
   const refreshState = () => workspace.reporting(workspace.refreshStateSnapshot());
   return (
     <>
-      {error && unopened && (
-        <StatusLine
-          alert
-          action="Настроить"
-          onAction={() => workspace.openModal('accountSettings', { accountId: unopened.id })}
-        >
-          {error}
+      {errorText && (
+        <StatusLine alert action="Закрыть" onAction={() => workspace.showError('')}>
+          {errorText}
         </StatusLine>
       )}
-      {error && !unopened && (
-        <StatusLine
-          alert
-          action={errorText ? 'Закрыть' : 'Повторить'}
-          disabled={!errorText && (feed.loading || feed.refreshing || feed.loadingMore)}
-          onAction={() => (errorText ? workspace.showError('') : workspace.messages.feed.retry())}
-        >
-          {error}
-        </StatusLine>
+      {notices.map(({ text, remedy, accounts }) =>
+        remedy === 'retry' ? (
+          <StatusLine
+            key={remedy}
+            alert
+            action="Повторить"
+            disabled={feed.loading || feed.refreshing || feed.loadingMore}
+            onAction={() => workspace.messages.feed.retry()}
+          >
+            {text}
+          </StatusLine>
+        ) : (
+          <StatusLine key={remedy} action="Настроить" onAction={() => openRemedy(remedy, accounts)}>
+            {text}
+          </StatusLine>
+        ),
       )}
       {!state.demo && snapshot.mailMutations.failed > 0 && (
         <StatusLine
@@ -71,12 +75,6 @@ export function ListStatus() {
       )}
     </>
   );
-}
-
-/** The first of the mailboxes that failed, when trying again helps none of them. */
-function unopenedAccount({ feed, snapshot }: WorkspaceState): PublicMailAccount | undefined {
-  const failed = feed.errors.map(({ accountId }) => snapshot.accounts.find(({ id }) => id === accountId));
-  return failed.every((account) => account && needsSignIn(account)) ? failed[0] : undefined;
 }
 
 type Props = {

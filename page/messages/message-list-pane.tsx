@@ -1,7 +1,7 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
 import { useRef } from 'react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { connectionText, feedFailure, listTitle, listTotal } from '../model/list-texts.ts';
+import { connectionText, listTitle, listTotal } from '../model/list-texts.ts';
 import { isSelecting } from '../model/selection.ts';
 import { ListFilters, SearchField, SearchScope } from '../search/search-field.tsx';
 import { LANDMARKS } from '../workspace/landmarks.ts';
@@ -10,6 +10,7 @@ import { useWorkspace } from '../workspace/workspace.ts';
 import { GroupingControl } from './group-section.tsx';
 import { ListBody } from './list-body.tsx';
 import { handleListKey } from './list-keys.ts';
+import { listNotices } from './list-notices.ts';
 import { ListStatus } from './list-status.tsx';
 import { RowMenu, SelectionToggle, SelectionToolbar } from './selection-controls.tsx';
 import './message-list.css';
@@ -19,7 +20,8 @@ export function MessageListPane() {
   const { feed } = state;
   const tabbed = useRef(false);
   const connection = connectionText(state, view);
-  const failed = feedFailure(state, view) !== '';
+  const notices = listNotices(state, view);
+  const failed = notices.some(({ remedy }) => remedy === 'retry');
   const working =
     !state.demo && (state.snapshot.mailMutations.pending > 0 || feed.loading || feed.refreshing);
   return (
@@ -69,8 +71,8 @@ export function MessageListPane() {
       <footer id={LANDMARKS.listEnd} tabIndex={-1} className="list-foot">
         <i
           className="dot"
-          data-working={(working && !failed) || undefined}
-          data-offline={feed.offlineAccounts.length > 0 || undefined}
+          data-working={(working && notices.length === 0) || undefined}
+          data-offline={feed.offlineAccounts.length > 0 || notices.length > 0 || undefined}
           data-failed={failed || undefined}
         />
         <span className="ellipsis" title={connection}>

@@ -71,7 +71,7 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   if (demo) return 'Демонстрационные письма';
   if (snapshot.mailMutations.pending > 0) return 'Изменения сохранены локально. Синхронизация с почтой…';
   const failed = view.messages.length > 0 ? 'Часть почты недоступна' : 'Не удалось получить письма';
-  if (feedFailure(state, view)) return failed;
+  if (isFeedFailing(state)) return failed;
   if (feed.loading) return 'Подключаемся к серверу';
   if (feed.refreshing) return 'Обновляем письма…';
   // What is shown came over no connection.
@@ -80,20 +80,13 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   return view.accounts.length > 0 ? 'Письма через защищённое соединение' : 'Аккаунт ещё не подключён';
 }
 
-/** The error line: what an action said, else what the listing says of its accounts. */
-export function errorLine(state: WorkspaceState, view: WorkspaceView): string {
-  return state.errorText || feedFailure(state, view);
-}
+/** Whether the listing has something to say of its accounts. */
+export const isFeedFailing = (state: WorkspaceState): boolean =>
+  state.feed.errors.length > 0 || copiesToTell(state).length > 0;
 
-/** What the listing says of its accounts; empty when all is well. */
-export function feedFailure(state: WorkspaceState, { accounts }: WorkspaceView): string {
-  const { feed, connectivityProblem } = state;
-  const copies = (connectivityProblem || feed.tellsCopies ? feed.offlineAccounts : []).map((id) => {
-    const account = accounts.find((candidate) => candidate.id === id);
-    return `${account?.email ?? 'Аккаунт'}: показана офлайн-копия.`;
-  });
-  return [...failureLines(feed.errors, accounts), ...copies].join('\n');
-}
+/** The accounts whose stored letters stand in for what their servers would say, while there is reason to tell. */
+export const copiesToTell = ({ feed, connectivityProblem }: WorkspaceState): readonly string[] =>
+  connectivityProblem || feed.tellsCopies ? feed.offlineAccounts : [];
 
 /** What a listing says of the accounts that failed, one line for each. */
 export function failureLines(

@@ -82,7 +82,8 @@ export function AccountRow({ account, position, archive, disabled, isRemoved, on
         </>
       }
     >
-      {copy?.error && <InlineError>Локальный архив. {copy.error}</InlineError>}
+      {/* Of a mailbox that nobody opens here any more, the line above says enough. */}
+      {copy?.error && !account.isReleased && <InlineError>Локальный архив. {copy.error}</InlineError>}
     </EntryRow>
   );
 }
