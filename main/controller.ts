@@ -252,6 +252,7 @@ export function createController(options: ControllerOptions): Controller {
       if (refreshWorkspace) await sharedSettings.refresh(true);
       return isKnown;
     },
+    carryMailbox,
   });
   const { syncMailboxChanges } = accountSync;
   const writing = createWriting({

@@ -1,3 +1,4 @@
+import type { CarryMailbox } from '../accounts/released-mailbox.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import type { OpenAddress } from '../shell/desktop-shell.ts';
 import type { SessionKeeper } from './session-keeper.ts';
@@ -19,4 +20,5 @@ export type AccountSyncContext = Pick<ProfileStore, 'load' | 'mutate'> &
     sessionChanged(): void;
     /** False when the service didn't tell which mailboxes are connected for all devices. */
     refreshConnectedMail(options?: { refreshWorkspace?: boolean }): Promise<boolean>;
+    carryMailbox: CarryMailbox;
   };

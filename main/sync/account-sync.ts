@@ -29,13 +29,14 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   /** After a session was saved or has ended. */
   sessionChanged?(): void;
   refreshConnectedMail?: AccountSyncContext['refreshConnectedMail'];
+  carryMailbox?: AccountSyncContext['carryMailbox'];
 };
 
 /** The user's account at the sync service: who is signed in, and what travels between the computers. */
 export function createAccountSync(dependencies: Dependencies) {
   const { load, mutate, dialogs, fetchImpl, openExternal, syncOrigin } = dependencies;
   const { settingsChanged = () => {}, sessionChanged = () => {} } = dependencies;
-  const { refreshConnectedMail = async () => true } = dependencies;
+  const { refreshConnectedMail = async () => true, carryMailbox = () => {} } = dependencies;
   const origin = validateSyncOrigin(syncOrigin);
   const isProduction = origin === SYNC_ORIGIN;
 
@@ -64,6 +65,7 @@ export function createAccountSync(dependencies: Dependencies) {
     openExternal,
     sessionChanged,
     refreshConnectedMail,
+    carryMailbox,
     ...keeper,
     ...transport,
     counters: { authGeneration: 0, autoGeneration: 0 },

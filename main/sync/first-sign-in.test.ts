@@ -205,6 +205,33 @@ test('a mailbox that the service connects meanwhile is no conflict, and signs in
   for (const computer of computers) expect(await computer.trouble()).toEqual([]);
 });
 
+test.each([{ isNoticed: true }, { isNoticed: false }])(
+  'a disconnected mailbox that one computer opens with its password opens on the other (disconnecting noticed there: $isNoticed)',
+  async ({ isNoticed }) => {
+    const service = createSyncService();
+    const [here, there] = [createSyncComputer(service), createSyncComputer(service)];
+    await here.signIn('register');
+    const email = 'anna@mail.ru';
+    const connection = connectMailbox(service.user('anna@example.org'), { provider: 'custom', email });
+    await there.signIn();
+    await settle([here, there]);
+    const stored = async ({ load }: SyncComputer) => (await load()).accounts[0];
+    const before = await stored(there);
+    expect(before).toMatchObject({ cloudConnection: { status: 'connected' } });
+
+    changeStatus(connection, 'disconnected');
+    await here.sync();
+    if (isNoticed) await there.sync();
+    await here.mutate(({ accounts }) => {
+      const { id } = accounts[0] ?? {};
+      accounts[0] = validateAccount({ id, provider: 'mailru', email, password: 'свой пароль' });
+    });
+    await settle([here, there]);
+    expect(await stored(there)).toEqual({ ...(await stored(here)), id: before?.id });
+    expect([...(await here.trouble()), ...(await there.trouble())]).toEqual([]);
+  },
+);
+
 test.each([{ signsInAnew: false }, { signsInAnew: true }])(
   'a copy from a backup brings back no old password and no removed mailbox (signs in anew: $signsInAnew)',
   async ({ signsInAnew }) => {

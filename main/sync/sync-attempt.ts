@@ -14,6 +14,7 @@ import {
   planAutoSync,
   synced,
 } from './planner/account-auto-sync.ts';
+import { carryReopened } from './reopened-mailboxes.ts';
 import { isSeenBefore, noteSeenCopy } from './seen-copies.ts';
 import {
   checkRemote,
@@ -58,7 +59,8 @@ type Dependencies = {
  * changed. When it is `forced` it waits neither for the user's choice nor for the pause after a failure.
  */
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
-  const { load, mutate, request, current, clearSession, counters, refreshConnectedMail } = context;
+  const { load, mutate, request, current, clearSession, counters } = context;
+  const { refreshConnectedMail, carryMailbox } = context;
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
     const isSame =
@@ -145,6 +147,15 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         });
       });
       return;
+    }
+    // The password is of use only once this computer knows that the service has let the mailbox go.
+    const isHeld = (address: string) =>
+      profile.accounts.some(
+        ({ email, cloudConnection }) =>
+          email.toLowerCase() === address && cloudConnection && cloudConnection.status !== 'disconnected',
+      );
+    if (plan.pull.some(([address, { password }]) => password && isHeld(address))) {
+      await refreshConnectedMail();
     }
     const next = await writeServerCopy({
       started,
@@ -240,9 +251,10 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
         return false;
       }
       requireSameLocal(profile, local);
-      const countBefore = profile.accounts.length;
-      profile.accounts = mergeLocalAccounts(profile.accounts, plan.pull);
-      pauseFirstArchive(profile, countBefore);
+      const before = profile.accounts;
+      profile.accounts = mergeLocalAccounts(before, plan.pull);
+      carryReopened(profile, before, carryMailbox);
+      pauseFirstArchive(profile, before.length);
       travelling.takeOver(profile, settings.pull, remote.accounts);
       travelling.takeOver(profile, settings.joined, plan.remoteAfter);
       noteSeenCopy(profile, next.seal);

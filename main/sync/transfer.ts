@@ -16,6 +16,7 @@ import {
   reviewedBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
+import { carryReopened } from './reopened-mailboxes.ts';
 import { noteSeenCopy } from './seen-copies.ts';
 import {
   checkRemote,
@@ -137,10 +138,11 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         if (sections.length > 0 && !isDeepStrictEqual(captureSyncSettings(profile), transfer.localSettings)) {
           throw staleTransfer();
         }
-        const countBefore = profile.accounts.length;
+        const before = [...profile.accounts];
         const counts = applyAccounts(profile, transfer, replaceEmails);
+        carryReopened(profile, before, context.carryMailbox);
         if (transfer.remote) {
-          pauseFirstArchive(profile, countBefore);
+          pauseFirstArchive(profile, before.length);
           const incoming = transfer.entries.map(({ account }) => account);
           if (sections.length > 0)
             travellingSettings(profile).takeOver(profile, transfer.incomingSettings, incoming);

@@ -153,6 +153,8 @@ test('an incoming account keeps the sign-in that this computer has', () => {
   expect(preserveLocalOAuthGrant(otherClient, local)).toEqual(otherClient);
   const withPassword = validateAccount({ id: 'g', provider: 'gmail', email: 'a@gmail.com', password: 'x' });
   expect(preserveLocalOAuthGrant(incoming, withPassword)).toEqual({ ...withPassword, displayName: 'Аня' });
+  const released = managed({ status: 'disconnected' });
+  expect(preserveLocalOAuthGrant(gmail({}, { email: 'a@b.ru' }), released)).toEqual(released);
   const connected = gmail({}, { cloudConnection: link, emoji: '📁' });
   const { emoji, ...kept } = connected;
   expect(preserveLocalOAuthGrant(incoming, connected)).toEqual({ ...kept, displayName: 'Аня' });

@@ -167,6 +167,10 @@ export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccoun
   const isSameMailbox = local?.provider === incoming.provider && addressOf(local) === addressOf(incoming);
   // A sign-in through a browser doesn't travel: the password that opens the mailbox here would give way to nothing.
   const losesSignIn = isSameMailbox && Boolean(local?.password && incoming.oauth);
+  // Disconnected for all devices, and since then opened with a password by another computer.
+  if (local?.cloudConnection?.status === 'disconnected' && addressOf(local) === addressOf(incoming)) {
+    if (incoming.password) return incoming;
+  }
   if (local?.cloudConnection || (local && losesSignIn)) {
     if (!isSameMailbox) return local;
     const { emoji, color, ...kept } = local;
