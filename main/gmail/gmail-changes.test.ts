@@ -48,8 +48,7 @@ test.each<Step>([
         ? mail.batchMessages(account, input)
         : mail.executeQueuedMutation(
             account,
-            'batchMessages',
-            input,
+            { operation: 'batchMessages', input },
             async (name, [options]) => carryOutChange(mailbox, name, options as object) as never,
           ));
       expect(result).toMatchObject({ applied: [uid], missing: [99], undo: [] });
@@ -68,9 +67,31 @@ test.each([
   const { mail, account, uid, uidValidity } = await withLetter(['INBOX']);
   const input = { folder: 'INBOX', uids: [uid], uidValidity, action: move, ...change };
   const enqueue = () => Promise.reject(new Error('Nothing is enqueued'));
-  await expect(mail.executeQueuedMutation(account, 'batchMessages', input, enqueue)).rejects.toMatchObject({
+  await expect(
+    mail.executeQueuedMutation(account, { operation: 'batchMessages', input }, enqueue),
+  ).rejects.toMatchObject({
     code,
   });
+});
+
+test('a change that waited while the letters got new numbers reaches the letters it was meant for', async () => {
+  const { mail, account, mailbox, id, labelsNow } = await withLetter(['INBOX']);
+  const source = { folder: 'INBOX', uidValidity: '5' };
+  const job = {
+    operation: 'batchMessages' as const,
+    input: { ...source, uids: [7, 8], action: 'archive' as const },
+    messages: [
+      { source: { ...source, uid: 7 }, summary: { date: '', emailId: id } },
+      { source: { ...source, uid: 8 } },
+    ],
+  };
+  const result = await mail.executeQueuedMutation(
+    account,
+    job,
+    async (name, [options]) => carryOutChange(mailbox, name, options as object) as never,
+  );
+  expect(result).toMatchObject({ applied: [7], missing: [8] });
+  expect(labelsNow()).toEqual([]);
 });
 
 test('a single change of a message that is gone fails', async () => {
@@ -81,8 +102,7 @@ test('a single change of a message that is gone fails', async () => {
   await expect(mail.updateFlags(account, input)).rejects.toMatchObject(gone);
   const queued = mail.executeQueuedMutation(
     account,
-    'updateFlags',
-    input,
+    { operation: 'updateFlags', input },
     async (name, [options]) => carryOutChange(mailbox, name, options as object) as never,
   );
   await expect(queued).rejects.toMatchObject(gone);

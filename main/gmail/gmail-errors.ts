@@ -8,7 +8,8 @@ export const gmailError = (text: string, code = 'GMAIL_API', cause?: unknown): U
 export const invalidResponse = (cause?: unknown) =>
   gmailError('Gmail вернул некорректный ответ.', 'GMAIL_API_RESPONSE', cause);
 export const messageGone = () => gmailError('Письмо больше не находится в этой папке.', 'NOT_FOUND');
-export const staleMailbox = () => gmailError('Список писем устарел. Обновите папку.', 'STALE_MAILBOX');
+export const staleMailbox = (cause?: unknown) =>
+  gmailError('Список писем устарел. Обновите папку.', 'STALE_MAILBOX', cause);
 export const folderMissing = () => gmailError('Папка отсутствует в Gmail.', 'FOLDER_MISSING');
 export const letterTooLarge = () => gmailError('Письмо превышает лимит 30 МБ.', 'TOO_LARGE');
 export const networkFailure = (text: string, cause?: unknown) => gmailError(text, 'GMAIL_API_NETWORK', cause);

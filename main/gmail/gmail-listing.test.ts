@@ -169,7 +169,9 @@ test('after a change of the user the inbox is read anew, also when the change wa
   const { messages } = await mail.listMessages(account, inbox());
   const refuse = async () => Promise.reject(new Error('refused'));
   const input = { folder: 'INBOX', uid: messages[0]?.uid ?? 0, read: true };
-  await expect(mail.executeQueuedMutation(account, 'updateFlags', input, refuse)).rejects.toThrow('refused');
+  await expect(
+    mail.executeQueuedMutation(account, { operation: 'updateFlags', input }, refuse),
+  ).rejects.toThrow('refused');
   google.countRequests();
   await mail.listMessages(account, inbox());
   expect(google.countRequests()).toMatchObject({ 'GET /messages': 1 });

@@ -1,5 +1,4 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
-import { loadedOnce } from '../kit/loaded-once.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import {
   type AskGmail,
@@ -8,7 +7,8 @@ import {
   type GmailClientDependencies,
 } from './gmail-client.ts';
 import { gmailError } from './gmail-errors.ts';
-import { type MailboxNumbers, openIdentityIndex } from './identity-index.ts';
+import type { MailboxNumbers } from './identity-index.ts';
+import { createLastingIndex } from './lasting-index.ts';
 
 /** What one operation on a mailbox works with. */
 export type GmailOperation = {
@@ -27,12 +27,12 @@ export type OperationDependencies = GmailClientDependencies & {
 /** Opens what all operations share, at the first of them. */
 export function createGmailOperations({ secrets, indexFile, ...dependencies }: OperationDependencies) {
   const client = createGmailClient(dependencies);
-  const index = loadedOnce(() => openIdentityIndex(indexFile, secrets));
-  const numbersOf = async (account: MailAccount) => (await index.get()).mailbox(account);
+  const { numbersOf, ensureOpen, close } = createLastingIndex(indexFile, secrets);
 
   return {
     noteAccessFailure: client.noteAccessFailure,
     numbersOf,
+    close,
 
     async begin(account: MailAccount, access?: GmailAccess): Promise<GmailOperation> {
       const ask = await client.open(account, access);
@@ -52,14 +52,8 @@ export function createGmailOperations({ secrets, indexFile, ...dependencies }: O
       if (!isSame) {
         throw gmailError('Gmail подтвердил доступ к другому ящику.', 'GMAIL_API_ACCOUNT_MISMATCH');
       }
-      await index.get();
+      await ensureOpen();
       return { ok: true };
-    },
-
-    async close(): Promise<void> {
-      const open = index.getIfLoaded();
-      index.forget();
-      (await open)?.close();
     },
   };
 }

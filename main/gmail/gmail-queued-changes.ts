@@ -9,6 +9,7 @@ import type { GmailApiMail } from '../mailbox/mailbox-route.ts';
 import type { FolderList } from './folder-list.ts';
 import { gmailError, messageGone, staleMailbox } from './gmail-errors.ts';
 import { allMail, type GmailFolder, systemFolder } from './gmail-folders.ts';
+import { isGmailId } from './gmail-values.ts';
 import type { MailboxNumbers } from './identity-index.ts';
 import { flagLabels, movedLabels, requireOtherFolder } from './label-arithmetic.ts';
 
@@ -37,7 +38,7 @@ export function createQueuedChanges({
   numbersOf,
   folders,
 }: Dependencies): GmailApiMail['executeQueuedMutation'] {
-  return async (account, operation, input, enqueue) => {
+  return async (account, { operation, input, messages = [] }, enqueue) => {
     if (operation !== 'batchMessages' && operation !== 'updateFlags') {
       const result = await enqueue(operation, [input]);
       folders.forget(account);
@@ -45,7 +46,15 @@ export function createQueuedChanges({
     }
     const job = input as BatchInput | FlagInput;
     const numbers = await numbersOf(account);
-    if (job.uidValidity && job.uidValidity !== numbers.epoch) throw staleMailbox();
+    const isStale = Boolean(job.uidValidity) && job.uidValidity !== numbers.epoch;
+    // A change that waited while the numbers were made anew still knows its letters by what Gmail calls them.
+    const queuedIds = new Map(
+      messages
+        .filter(({ source }) => source.uidValidity === job.uidValidity)
+        .map(({ source, summary }) => [source.uid, summary?.emailId]),
+    );
+    if (isStale && ![...queuedIds.values()].some(isGmailId)) throw staleMailbox();
+    const idOf = (uid: number) => (isStale ? queuedIds.get(uid) : numbers.lookup(uid));
     const changes = 'action' in job ? flagChanges[job.action] : job;
     const { mutation, destination, options } =
       'action' in job && !changes
@@ -53,7 +62,7 @@ export function createQueuedChanges({
         : { mutation: 'gmailModify', destination: undefined, options: flagLabels(changes ?? {}) };
 
     const uids = [...new Set('uids' in job ? job.uids : [job.uid])];
-    const ids = new Map(uids.map((uid) => [uid, numbers.lookup(uid)]));
+    const ids = new Map(uids.map((uid) => [uid, idOf(uid)]));
     const known = [...ids.values()].filter((id) => id !== undefined);
     const answer: unknown =
       known.length > 0 ? await enqueue(mutation, [{ ids: known, ...options }]) : undefined;

@@ -23,7 +23,7 @@ test('a message keeps its number through restarts, and a mailbox connected anew 
     ['b', 1],
     ['a', 2],
   ]);
-  first.close();
+  await first.close();
 
   const second = await openIdentityIndex(path, secrets);
   const again = second.mailbox(mailboxOf({ revision: 7, methodEpoch: 2 }));
@@ -43,7 +43,7 @@ test('a message keeps its number through restarts, and a mailbox connected anew 
     expect(mailbox.epoch).not.toBe(epoch);
     expect(mailbox.lookup(1)).toBeUndefined();
   }
-  second.close();
+  await second.close();
   const file = new DatabaseSync(path);
   const stored = JSON.stringify(file.prepare('SELECT * FROM gmail_index_messages').all());
   expect(stored).not.toContain('new');
@@ -73,7 +73,7 @@ test('no number is given out twice, none is left of a list that fails, and a swa
   expect(() => lookup(2)).toThrow('Не удалось прочитать индекс писем Gmail.');
   expect(() => lookup(0)).toThrow('Некорректный UID письма.');
   file.close();
-  index.close();
+  await index.close();
 });
 
 test.each([{ isAvailable: false }, { backend: 'basic_text' }])(

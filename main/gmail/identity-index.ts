@@ -1,17 +1,21 @@
 import { createHmac, createSecretKey, type KeyObject, randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
+import { DatabaseSync } from 'node:sqlite';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid, MAX_UID } from '../../shared/mail/message.ts';
+import { errorCode } from '../../shared/user-error.ts';
 import { decryptMetadata, encryptMetadata } from '../archive/store/sealed-record.ts';
 import { missingProtection } from '../kit/sealed-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
 import { isGmailId } from './gmail-values.ts';
+import { indexDamaged } from './index-damage.ts';
+import { readProgress } from './index-progress.ts';
 
 const KEY_BYTES = 32;
 const IN_MEMORY = ':memory:';
+const CLOSED_INDEX = 'Не удалось открыть индекс почты Gmail.';
 /** The database is full of ids, but names neither a mailbox nor a message in the clear. */
 const SCHEMA = `
   PRAGMA busy_timeout = 5000;
@@ -47,7 +51,7 @@ export type MailboxNumbers = {
   lookup(uid: number): string | undefined;
 };
 
-export type IdentityIndex = { mailbox(account: MailAccount): MailboxNumbers; close(): void };
+export type IdentityIndex = { mailbox(account: MailAccount): MailboxNumbers; close(): Promise<void> };
 
 /** Gmail names its messages by texts, everything else here by numbers as IMAP has them. The index knows both. */
 export async function openIdentityIndex(path: string, secrets: SecretStore): Promise<IdentityIndex> {
@@ -56,14 +60,22 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
     throw gmailError('Защищённое системное хранилище недоступно.', 'GMAIL_INDEX_ENCRYPTION');
   }
   if (isKept) await mkdir(dirname(path), { recursive: true, mode: 0o700 });
+  const progress = isKept ? await readProgress(path) : undefined;
   const database = new DatabaseSync(path);
   try {
     database.exec(SCHEMA);
-    const sql = database.createTagStore();
-    const key = createSecretKey(isKept ? await storedKey(sql, secrets) : randomBytes(KEY_BYTES));
+    const isNew = !database.prepare('SELECT id FROM gmail_index_key').get();
+    if (!isNew && progress?.isBehind(database)) throw indexDamaged(CLOSED_INDEX);
+    const key = createSecretKey(isKept ? await storedKey(database, secrets) : randomBytes(KEY_BYTES));
+    const statements = prepareStatements(database);
+    await progress?.noteOpened(database);
     return {
-      mailbox: (account) => mailboxNumbers(database, sql, key, account),
-      close: () => database.close(),
+      mailbox: (account) => mailboxNumbers(database, statements, key, account),
+      async close() {
+        const noteClosed = progress?.count(database);
+        database.close();
+        await noteClosed?.();
+      },
     };
   } catch (error) {
     database.close();
@@ -71,21 +83,41 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
   }
 }
 
-async function storedKey(sql: SQLTagStore, secrets: SecretStore): Promise<Buffer> {
-  const read = () => sql.get`SELECT secret FROM gmail_index_key`?.secret as Uint8Array | undefined;
+async function storedKey(database: DatabaseSync, secrets: SecretStore): Promise<Buffer> {
+  const select = database.prepare('SELECT secret FROM gmail_index_key');
+  const read = () => select.get()?.secret as Uint8Array | undefined;
   if (!read()) {
     const secret = await secrets.encrypt(Buffer.from(randomBytes(KEY_BYTES).toString('hex')));
     // Of two programs that open a new index at once the first one's key counts.
-    sql.run`INSERT OR IGNORE INTO gmail_index_key VALUES (1, ${secret})`;
+    database.prepare('INSERT OR IGNORE INTO gmail_index_key VALUES (1, ?)').run(secret);
   }
-  const key = Buffer.from((await secrets.decrypt(Buffer.from(read() ?? []))).toString(), 'hex');
+  const text = await secrets.decrypt(Buffer.from(read() ?? [])).catch((error: unknown) => {
+    // A locked keyring says nothing about the index.
+    throw errorCode(error) === 'ENCRYPTION_UNAVAILABLE' ? error : indexDamaged(CLOSED_INDEX, error);
+  });
+  const key = Buffer.from(text.toString(), 'hex');
   if (key.length === KEY_BYTES) return key;
-  throw gmailError('Не удалось открыть индекс почты Gmail.', 'GMAIL_INDEX_ENCRYPTION');
+  throw indexDamaged(CLOSED_INDEX);
+}
+
+type Statements = ReturnType<typeof prepareStatements>;
+
+/** A database that is closed lets go of its file only when these are gone, too, and it knows just those prepared so. */
+function prepareStatements(database: DatabaseSync) {
+  const inMailbox = 'FROM gmail_index_messages WHERE mailbox = ?';
+  return {
+    record: database.prepare('SELECT epoch, last_uid FROM gmail_index_mailboxes WHERE id = ?'),
+    addRecord: database.prepare('INSERT OR IGNORE INTO gmail_index_mailboxes VALUES (?, ?, 0)'),
+    setLastUid: database.prepare('UPDATE gmail_index_mailboxes SET last_uid = ? WHERE id = ?'),
+    byDigest: database.prepare(`SELECT uid ${inMailbox} AND digest = ?`),
+    byUid: database.prepare(`SELECT digest, provider_id ${inMailbox} AND uid = ?`),
+    add: database.prepare('INSERT INTO gmail_index_messages VALUES (?, ?, ?, ?)'),
+  };
 }
 
 function mailboxNumbers(
   database: DatabaseSync,
-  sql: SQLTagStore,
+  statements: Statements,
   key: KeyObject,
   { id: accountId, cloudConnection }: MailAccount,
 ): MailboxNumbers {
@@ -97,12 +129,11 @@ function mailboxNumbers(
   const messageDigest = (id: string) => digest('velmora-mail/gmail/message/v1', mailbox, id);
   const sealedAs = (uid: number) => `${mailbox}:${uid}`;
 
-  const record = () => sql.get`SELECT epoch, last_uid FROM gmail_index_mailboxes WHERE id = ${mailbox}`;
-  if (!record()) sql.run`INSERT OR IGNORE INTO gmail_index_mailboxes VALUES (${mailbox}, ${newEpoch()}, 0)`;
+  const record = () => statements.record.get(mailbox);
+  if (!record()) statements.addRecord.run(mailbox, newEpoch());
 
   const uidOf = (messageDigest: string) =>
-    sql.get`SELECT uid FROM gmail_index_messages WHERE mailbox = ${mailbox} AND digest = ${messageDigest}`
-      ?.uid as number | undefined;
+    statements.byDigest.get(mailbox, messageDigest)?.uid as number | undefined;
 
   function add(digests: ReadonlyMap<string, string>): void {
     let uid = Number(record()?.last_uid);
@@ -110,10 +141,9 @@ function mailboxNumbers(
       if (uidOf(digest) !== undefined) continue;
       if (uid >= MAX_UID) throw gmailError('Локальный индекс Gmail достиг предела.', 'GMAIL_INDEX_FULL');
       uid += 1;
-      const sealed = encryptMetadata(key, sealedAs(uid), id);
-      sql.run`INSERT INTO gmail_index_messages VALUES (${mailbox}, ${uid}, ${digest}, ${sealed})`;
+      statements.add.run(mailbox, uid, digest, encryptMetadata(key, sealedAs(uid), id));
     }
-    sql.run`UPDATE gmail_index_mailboxes SET last_uid = ${uid} WHERE id = ${mailbox}`;
+    statements.setLastUid.run(uid, mailbox);
   }
 
   return {
@@ -135,8 +165,7 @@ function mailboxNumbers(
 
     lookup(uid) {
       if (!isUid(uid)) throw gmailError('Некорректный UID письма.');
-      const row = sql.get`
-        SELECT digest, provider_id FROM gmail_index_messages WHERE mailbox = ${mailbox} AND uid = ${uid}`;
+      const row = statements.byUid.get(mailbox, uid);
       if (!row) return undefined;
       try {
         const id = decryptMetadata(key, sealedAs(uid), row.provider_id as Uint8Array);
@@ -144,7 +173,7 @@ function mailboxNumbers(
       } catch {
         // Told below, like an id that opens and is another message's.
       }
-      throw gmailError('Не удалось прочитать индекс писем Gmail.', 'GMAIL_INDEX_ENCRYPTION');
+      throw indexDamaged('Не удалось прочитать индекс писем Gmail.');
     },
   };
 }

@@ -25,7 +25,7 @@ export function mailError(error: unknown): string {
   if (UNREACHABLE.test(`${code} ${message}`) || BROKEN_REQUEST.test(message)) {
     return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
   }
-  // The system's own texts are English and name paths.
-  if ('syscall' in failure) return FAILED;
+  // The texts of the system and of the database are English, and may name paths.
+  if ('syscall' in failure || 'errcode' in failure) return FAILED;
   return message.slice(0, 400) || FAILED;
 }

@@ -62,7 +62,8 @@ function openRoutes(profile = createProfileInMemory()) {
       },
       noteAccessFailure: noted('refused'),
       sendRawMessage: noted('sent'),
-      executeQueuedMutation: (_account, operation, input, enqueue) => enqueue('modify', [operation, input]),
+      executeQueuedMutation: (_account, { operation, input }, enqueue) =>
+        enqueue('modify', [operation, input]),
     },
   });
   return { ...routes, calls };

@@ -1,7 +1,7 @@
 import type { MailAccount, OAuthAccount } from '../../shared/accounts/account.ts';
 import type { DeliveryResult } from '../../shared/compose/draft.ts';
 import { UserError } from '../../shared/user-error.ts';
-import type { MailMutationJob, MutationResult } from '../changes/mail-mutation.ts';
+import type { MailMutationJob, MutationResult, QueuedMessage } from '../changes/mail-mutation.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import { mailProviderThrough } from '../mail/mail-provider-through.ts';
 import type { MailService } from '../mail/mail-service.ts';
@@ -41,6 +41,11 @@ export type CloudMail = {
   ): Promise<MutationResult | undefined>;
 };
 
+/** What is asked for, and what is known of the letters besides their numbers. */
+export type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & {
+  messages?: QueuedMessage[] | undefined;
+};
+
 /** The Gmail interface, for the Gmail mailboxes among them. A plain table: what it lacks is refused. */
 export type GmailApiMail = Partial<MailProvider> & {
   /** Has a refused access token replaced. */
@@ -49,8 +54,7 @@ export type GmailApiMail = Partial<MailProvider> & {
   /** Says the change in labels, the only folders Gmail has, and enqueues that. */
   executeQueuedMutation(
     account: MailAccount,
-    operation: MailMutationJob['operation'],
-    input: MailMutationJob['input'],
+    job: GmailJob,
     enqueue: Enqueue,
   ): Promise<MutationResult | undefined>;
 };
@@ -113,9 +117,9 @@ export function createMailboxRoutes(dependencies: Dependencies): MailboxRoutes {
     ...connectedOutlook,
     // The message is composed here and only leaves over the Gmail interface.
     provider: connected({ ...notingAccessFailures(gmailMail), sendMessage: direct.sendMessage }),
-    execute: (account, { id, operation, input }, signal) =>
-      gmailMail.executeQueuedMutation(account, operation, input, (name, args) =>
-        cloudMail.enqueueMutation(account, id, name, args, { signal }),
+    execute: (account, job, signal) =>
+      gmailMail.executeQueuedMutation(account, job, (name, args) =>
+        cloudMail.enqueueMutation(account, job.id, name, args, { signal }),
       ),
   };
 

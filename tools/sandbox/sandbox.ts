@@ -105,7 +105,7 @@ export async function startSandbox(options: Options = {}) {
     const standIns = { sync, google: google.origin, outlook };
     const { address, stop, ...program } = await startProgram(session.env, standIns);
     started.defer(stop);
-    return { ...program, profile, browser: address, env: session.env };
+    return { ...program, profile, browser: address, env: session.env, standIns };
   }
 
   const mailServers = startMailServers();
@@ -132,7 +132,7 @@ export async function startSandbox(options: Options = {}) {
     /** The stand-in of Google, as well. */
     google: google.service,
     devices,
-    /** Of the first device, as is `env`: what another program of this private world is started with. */
+    /** Of the first device, as are `env` and `standIns`: what another program of this private world is started with. */
     ...first,
     /** Settles with the exit codes when every window has been closed and its program has ended. */
     ended: Promise.all(devices.map(({ ended }) => ended.then(([code]) => Number(code)))),

@@ -153,6 +153,18 @@ test('a first download goes on after a kill, downloads every letter once and bri
   }
 });
 
+test('a download in whose middle all letters get new numbers begins anew by itself', async () => {
+  const computer = await openComputer();
+  const { mailbox, stored, account } = computer;
+  mailbox.fill(letters(40).map((letter) => ({ source: plainLetter(letter) })));
+  const sync = computer.start();
+  await vi.waitUntil(async () => (await stored.archive.count(account.id)) > 5, { interval: 5 });
+  // The index lies in memory, and the next to ask finds an empty one.
+  await computer.close();
+  await whole(sync);
+  await expectSame(computer);
+});
+
 test('changes come through the history; a lost history and renamed labels lead to a comparison without downloads', async () => {
   const computer = await openComputer();
   const { mailbox, account } = computer;

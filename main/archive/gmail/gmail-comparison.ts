@@ -83,7 +83,9 @@ async function canGoOn(step: GmailStep, error: unknown): Promise<boolean> {
     await step.archive.setSyncCheckpoint(step.account.id, restarted);
     return true;
   }
-  const mustCompare = hasLostPage || ['GMAIL_HISTORY_EXPIRED', 'GMAIL_ARCHIVE_LOST'].includes(code);
+  // The last is said of letters that were noted before their numbers were made anew.
+  const mustCompare =
+    hasLostPage || ['GMAIL_HISTORY_EXPIRED', 'GMAIL_ARCHIVE_LOST', 'STALE_MAILBOX'].includes(code);
   // What Gmail says when it is asked for a label that was deleted or renamed.
   const mayLackFolder = ['FOLDER_MISSING', 'GMAIL_API_INVALID'].includes(code);
   if (!mustCompare && !mayLackFolder) return false;

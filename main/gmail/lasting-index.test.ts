@@ -1,0 +1,81 @@
+import { copyFile, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { afterAll, expect, test } from 'vitest';
+import type { MailAccount } from '../../shared/accounts/account.ts';
+import { temporaryFolder } from '../../tests/owned-process.ts';
+import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { createLastingIndex } from './lasting-index.ts';
+
+const folder = temporaryFolder('gmail-damage');
+afterAll(folder.remove);
+
+const account = { id: 'anna', cloudConnection: { id: 'c', ownerId: 'o' } } as MailAccount;
+const letters = Array.from({ length: 300 }, (_, index) => `letter-${index}`);
+
+async function usedIndex(name: string) {
+  const path = join(folder.path, name, 'index.sqlite');
+  const secrets = createSecretsInMemory();
+  const openAt = (path: string) => createLastingIndex(path, secrets);
+  const open = () => openAt(path);
+  const index = open();
+  const { epoch, assign } = await index.numbersOf(account);
+  assign(letters);
+  return { path, open, openAt, index, epoch };
+}
+
+async function fill(path: string, from: number, value: number) {
+  const content = await readFile(path);
+  await writeFile(path, content.fill(value, from));
+}
+
+test.each<[string, (path: string) => Promise<void>]>([
+  ['is overwritten from the middle', (path) => fill(path, 8192, 0x5a)],
+  ['is cut off', (path) => truncate(path, 20_000)],
+  ['is full of zeros', (path) => fill(path, 0, 0)],
+  ['is empty', (path) => truncate(path, 0)],
+  ['is missing', (path) => rm(path)],
+  ['is an older copy', (path) => copyFile(`${path}.copy`, path)],
+])('when the file %s, letters get numbers again, and none that meant another letter', async (_, harm) => {
+  const { path, open, index, epoch } = await usedIndex(crypto.randomUUID());
+  await index.close();
+  await copyFile(path, `${path}.copy`);
+  const later = open();
+  const before = await later.numbersOf(account);
+  expect([before.epoch, before.assign(['later']).get('later')]).toEqual([epoch, 301]);
+  await later.close();
+
+  await harm(path);
+  const mended = open();
+  const number = async () => (await mended.numbersOf(account)).assign(['new']).get('new');
+  // Some damage shows only at the first letter; the next refresh then finds a new index.
+  const uid = await number().catch(number);
+  const after = await mended.numbersOf(account);
+  expect(after.epoch).not.toBe(epoch);
+  expect([uid, after.lookup(1), after.lookup(301)]).toEqual([1, 'new', undefined]);
+  await mended.close();
+  const again = open();
+  expect((await again.numbersOf(account)).epoch).toBe(after.epoch);
+  await again.close();
+});
+
+test('a killed program loses no number; when the log of its database is lost, all are new', async () => {
+  const { path, openAt, index, epoch } = await usedIndex('killed');
+  const copies = [
+    { name: 'whole', files: ['', '-wal', '.progress'] },
+    { name: 'without its log', files: ['', '.progress'] },
+  ];
+  // What a killed program leaves behind.
+  for (const { name, files } of copies) {
+    for (const ending of files) await copyFile(path + ending, join(folder.path, name + ending));
+  }
+  await index.close();
+  expect(await readdir(join(folder.path, 'killed'))).toEqual(['index.sqlite', 'index.sqlite.progress']);
+
+  const found = copies.map(async ({ name }) => {
+    const copy = openAt(join(folder.path, name));
+    const numbers = await copy.numbersOf(account);
+    await copy.close();
+    return numbers.epoch === epoch;
+  });
+  expect(await Promise.all(found)).toEqual([true, false]);
+});
