@@ -41,6 +41,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       path: inProfile('accounts.vault'),
       secrets: shell.secrets,
       maxBytes: ACCOUNTS_VAULT_BYTES,
+      keepsFormer: true,
     }),
     draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
     archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),
@@ -51,10 +52,19 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
     }),
     offlineMail: createOfflineMail({ file: inProfile('offline.vault'), secrets: shell.secrets }),
     gmailIndex: inProfile('gmail-identity.sqlite'),
-    calendarVault: createVault({ path: inProfile('calendar.vault'), secrets: shell.secrets }),
+    calendarVault: createVault({
+      path: inProfile('calendar.vault'),
+      secrets: shell.secrets,
+      keepsFormer: true,
+      givesWay: true,
+    }),
     secrets: shell.secrets,
     googleCalendar: {
-      vault: createVault({ path: inProfile('google-calendar.vault'), secrets: shell.secrets }),
+      vault: createVault({
+        path: inProfile('google-calendar.vault'),
+        secrets: shell.secrets,
+        givesWay: true,
+      }),
       cacheVault: createVault({
         path: inProfile('google-calendar-cache.vault'),
         secrets: shell.secrets,

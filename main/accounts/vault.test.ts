@@ -66,6 +66,38 @@ test('a file that cannot be opened stays as it is and never reads as an empty pr
   });
 });
 
+test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
+  ['missing', () => undefined],
+  ['overwritten in the middle', (sealed) => Buffer.from(sealed).fill(0x5a, 40, 60)],
+  ['cut off', (sealed) => sealed.subarray(0, 50)],
+  ['empty', () => Buffer.alloc(0)],
+  ['far too large', () => Buffer.alloc(2_000_001)],
+])('of a file that is %s only the last write is lost', async (_, harm) => {
+  const first = createVault({ path, secrets, keepsFormer: true });
+  for (const note of ['first', 'second', 'third']) await first.write({ accounts: [account('a')], note });
+  const damaged = harm(await readFile(path));
+  if (damaged) await writeFile(path, damaged);
+  else await rm(path);
+
+  const vault = createVault({ path, secrets, keepsFormer: true });
+  expect(await vault.read()).toEqual({ accounts: [account('a')], note: 'second' });
+  if (damaged) expect((await readFile(`${path}.damaged`)).equals(damaged)).toBe(true);
+  await vault.write({ accounts: [], note: 'fourth' });
+  expect(await createVault({ path, secrets }).read()).toEqual({ accounts: [], note: 'fourth' });
+  await vault.clear();
+  expect(await readdir(join(path, '..'))).toEqual([]);
+});
+
+test('a damaged file that may give way is told of once, and kept aside', async () => {
+  const vault = createVault({ path, secrets, givesWay: true });
+  await vault.write({ accounts: [] });
+  const damaged = (await readFile(path)).subarray(1);
+  await writeFile(path, damaged);
+  await expect(vault.read()).rejects.toMatchObject({ code: 'LOCAL_DECRYPT_FAILED' });
+  expect(await vault.read()).toEqual({ accounts: [] });
+  expect((await readFile(`${path}.damaged`)).equals(damaged)).toBe(true);
+});
+
 test.each([
   {
     document: { accounts: Array.from({ length: 101 }, (_, id) => account(`a${id}`)) },

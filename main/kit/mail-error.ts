@@ -1,4 +1,5 @@
 import { isRecord } from '../../shared/records.ts';
+import { UserError } from '../../shared/user-error.ts';
 
 const KEEPS_ITS_TEXT =
   /^(?:MAIL_OAUTH_|MAIL_CLOUD_|GMAIL_API_|GOOGLE_CALENDAR_|mail_translation_|mail_archive_timeout$|contacts_provider_|SYNC_)/;
@@ -26,6 +27,6 @@ export function mailError(error: unknown): string {
     return 'Не удалось подключиться к почтовому серверу. Проверьте сеть и настройки.';
   }
   // The texts of the system and of the database are English, and may name paths.
-  if ('syscall' in failure || 'errcode' in failure) return FAILED;
+  if ('syscall' in failure || ('errcode' in failure && !(error instanceof UserError))) return FAILED;
   return message.slice(0, 400) || FAILED;
 }

@@ -20,6 +20,8 @@ type Dependencies = {
   unreadable?: (cause: unknown) => Error;
 };
 
+export type SealedFile = ReturnType<typeof createSealedFile>;
+
 /** One content in a file that only this user's session can open. Callers queue their own writes. */
 export function createSealedFile(dependencies: Dependencies) {
   const { path, secrets, maxFileBytes, unprotected, tooLarge, unreadable } = dependencies;

@@ -3,6 +3,8 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 export const DAMAGED_RECORD = 'Не удалось проверить данные локального архива.';
 export const DAMAGED_MESSAGE_RECORD = 'Некорректные данные письма в архиве.';
 const SQLITE_FULL = 13;
+const SQLITE_CORRUPT = 11;
+const SQLITE_NOTADB = 26;
 
 export function archiveCorrupt(message: string, cause?: unknown): UserError {
   return new UserError(message, { code: 'ARCHIVE_CORRUPT', cause });
@@ -48,4 +50,9 @@ export function isDiskFull(error: unknown): boolean {
 export function sqliteCode(error: unknown): number | undefined {
   const isDatabaseError = error instanceof Error && 'errcode' in error && typeof error.errcode === 'number';
   return isDatabaseError ? (error.errcode as number) & 0xff : undefined;
+}
+
+/** Not just a record or a file of it. */
+export function isDamagedDatabase(error: unknown): boolean {
+  return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCode(error) ?? 0);
 }

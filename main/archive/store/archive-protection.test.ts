@@ -9,6 +9,7 @@ import { testMessage } from '../../../tests/test-message.ts';
 import type { MailArchive } from './mail-archive.ts';
 
 const letter = testMessage(1);
+const indexOf = (directory: string) => join(directory, 'archive.sqlite');
 const read = async (archive: MailArchive) => {
   const stream = await archive.openRaw(letter);
   return stream && buffer(stream);
@@ -119,37 +120,40 @@ test('a damaged or foreign record fails only what gets as far as it', async () =
   expect((await archive.listPage('a', 'INBOX', '7')).messages).toHaveLength(2);
 });
 
-const strangeArchives: { state: string; harm: (test: TestArchive) => Promise<void>; problem: string }[] = [
-  {
-    state: 'without its key',
-    harm: (test) => changeDatabase(test, 'DELETE FROM archive_key'),
-    problem: 'В локальном архиве отсутствует ключ.',
-  },
-  {
-    state: 'without its database',
-    harm: (test) => rm(join(test.directory, 'archive.sqlite')),
-    problem: 'В локальном архиве отсутствует ключ.',
-  },
-  {
-    state: 'with a foreign file as its database',
-    harm: (test) => writeFile(join(test.directory, 'archive.sqlite'), 'a letter to someone else'.repeat(99)),
-    problem: 'Не удалось проверить данные локального архива.',
-  },
-];
-test.each(strangeArchives)(
-  'an archive $state does not open and is left as it is',
-  async ({ harm, problem }) => {
-    await using test = await openTestArchive();
-    await putLetter(test.archive, letter);
-    await test.archive.close();
-    await harm(test);
-    const archive = await test.reopen();
-    for (const _ of ['first try', 'second try']) {
-      await expect(archive.count('a')).rejects.toMatchObject({ code: 'ARCHIVE_CORRUPT', message: problem });
-    }
-    expect(await test.messageFiles()).toHaveLength(1);
-  },
-);
+test.each<[string, (test: TestArchive) => Promise<void>]>([
+  ['whose key is lost', (test) => changeDatabase(test, 'DELETE FROM archive_key')],
+  ['whose key is damaged', (test) => changeDatabase(test, "UPDATE archive_key SET wrapped = x'00'")],
+  ['without its index', ({ directory }) => rm(join(directory, 'archive.sqlite'))],
+  [
+    'with a foreign file as its index',
+    ({ directory }) => writeFile(indexOf(directory), 'a letter'.repeat(99)),
+  ],
+  ['whose index is cut off', ({ directory }) => truncate(indexOf(directory), 20_000)],
+])('an archive %s gives way to a new one: nobody could ever read it', async (_, harm) => {
+  await using test = await openTestArchive();
+  await putLetter(test.archive, letter);
+  await test.archive.close();
+  await harm(test);
+  const archive = await test.reopen();
+  expect(await archive.count('a').catch(() => archive.count('a'))).toBe(0);
+  expect(await test.messageFiles()).toEqual([]);
+  await putLetter(archive, letter);
+  expect(await read(await test.reopen())).toEqual(await read(test.archive));
+});
+
+test('an index that is damaged while it is used gives way to a new one, too', async () => {
+  await using test = await openTestArchive();
+  for (let uid = 1; uid <= 40; uid++) await putLetter(test.archive, testMessage(uid));
+  await test.archive.close();
+  const content = await readFile(indexOf(test.directory));
+  // The first pages hold what is read at the opening.
+  await writeFile(indexOf(test.directory), content.fill(0x5a, 4096 * 30));
+  const archive = await test.reopen();
+  const listed = async () => (await archive.listPage('a', 'INBOX', '7')).messages;
+  expect(await listed().catch(listed)).toEqual([]);
+  await putLetter(archive, letter);
+  expect(await listed()).toHaveLength(1);
+});
 
 test('without real encryption nothing is stored, and after closing nothing is answered', async () => {
   await using test = await openTestArchive({ secrets: createSecretsInMemory({ backend: 'basic_text' }) });

@@ -13,7 +13,7 @@ import { createMessageFiles } from './message-files.ts';
 import { gatherPage } from './message-listing.ts';
 import { createMessageStreams } from './message-streams.ts';
 import { createMessageWrites } from './message-writes.ts';
-import { type OpenArchive, openArchive } from './open-archive.ts';
+import { type OpenArchive, openArchive, removeArchive } from './open-archive.ts';
 import { createRunningWrites } from './running-writes.ts';
 import { createStagedFiles } from './staged-files.ts';
 import { createStoredMessageChanges } from './stored-message-changes.ts';
@@ -35,6 +35,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   if (!isAbsolute(directory)) throw new UserError('Нужен абсолютный путь для локального архива.');
   let opening: ReturnType<typeof openArchive> | undefined;
   let closing: Promise<void> | undefined;
+  /** What is to be done before an archive whose index is damaged can be opened anew. */
+  let renewal: (() => Promise<void>) | undefined;
 
   const blobs = join(directory, 'blobs');
   const files = createMessageFiles(blobs);
@@ -53,21 +55,31 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
 
   async function ready(): Promise<OpenArchive> {
     assertOpen();
-    opening ??= open();
-    return opening;
+    if (opening) return opening;
+    const started = open(() => {
+      if (opening === started) opening = undefined;
+    });
+    opening = started;
+    return started;
   }
 
-  async function open() {
-    const forget = () => {
-      opening = undefined;
-    };
+  async function open(forget: () => void) {
+    const options = { directory, blobs, secrets, isDateOrdered: orderByDate, onLost: forget };
     try {
+      await renewal?.();
       const archive = await openArchive({
-        directory,
-        blobs,
-        secrets,
-        isDateOrdered: orderByDate,
-        onLost: forget,
+        ...options,
+        onDamage() {
+          // Some damage shows only when a letter is looked for. What is under way fails, as if the thread had ended.
+          renewal ??= async () => {
+            running.cancel(() => true);
+            await archive.close().catch(() => {});
+            await running.settled();
+            await removeArchive(directory);
+            renewal = undefined;
+          };
+          forget();
+        },
       });
       collectGarbage(archive).catch(() => {});
       words.plan(archive);
@@ -82,7 +94,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     running.cancel(() => true);
     const readers = streams.closeAll();
     const archive = await opening?.catch(() => undefined);
-    if (!archive) return;
+    if (!archive) return renewal?.();
     await Promise.all([running.settled(), readers, upkeep.settled(), words.settled()]);
     try {
       await collectGarbage(archive);

@@ -1,10 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { removeFile } from '../../kit/held-files.ts';
 import { missingProtection } from '../../kit/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
-import { archiveCorrupt } from './archive-error.ts';
+import { archiveCorrupt, isDamagedDatabase } from './archive-error.ts';
 import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
 import { type AskIndex, type IndexClient, startIndex } from './index/index-client.ts';
 import { createLetters, type Letters } from './letters/letters.ts';
@@ -27,12 +28,33 @@ type Options = {
   isDateOrdered: boolean;
   /** The archive is no longer open, whatever the reason. */
   onLost: () => void;
+  /** The index can no longer be relied on, whatever is asked. */
+  onDamage: () => void;
 };
 const KEY_BYTES = 32;
 
-/** Opens the archive of a directory, or makes a new one where there is none. */
+/**
+ * Opens the archive of a directory, or makes a new one where there is none. Without its index and its key nobody can read
+ * an archive ever again, but the servers have all its mail: it makes room for a new one.
+ */
 export async function openArchive(options: Options): Promise<IndexClient & OpenArchive> {
-  const { directory, blobs, secrets, isDateOrdered, onLost } = options;
+  try {
+    return await openStored(options);
+  } catch (error) {
+    if (!['ARCHIVE_CORRUPT', 'CONTENT_UNREADABLE'].includes(errorCode(error) ?? '')) throw error;
+    await removeArchive(options.directory);
+    return openStored(options);
+  }
+}
+
+/** The index first: files without one are known to be of no use. */
+export async function removeArchive(directory: string): Promise<void> {
+  for (const ending of ['', '-wal', '-shm']) await removeFile(join(directory, `archive.sqlite${ending}`));
+  await rm(join(directory, 'blobs'), { recursive: true, force: true, maxRetries: 5 });
+}
+
+async function openStored(options: Options): Promise<IndexClient & OpenArchive> {
+  const { directory, blobs, secrets, isDateOrdered, onLost, onDamage } = options;
   if (await missingProtection(secrets)) {
     throw new UserError('Шифрование локального архива недоступно.', {
       code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',
@@ -54,7 +76,11 @@ export async function openArchive(options: Options): Promise<IndexClient & OpenA
       await letters?.close();
       await index.close();
     };
-    const { ask } = index;
+    const ask: AskIndex = (name, ...args) =>
+      index.ask(name, ...args).catch((error) => {
+        if (isDamagedDatabase(error)) onDamage();
+        throw error;
+      });
     const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
     return { ask, areStored, close, keys, letters, stagedBlobs: [] };
   } catch (error) {

@@ -1,5 +1,5 @@
 import { errorCode, UserError } from '../../../../shared/user-error.ts';
-import { archiveCorrupt, DAMAGED_RECORD, sqliteCode } from '../archive-error.ts';
+import { archiveCorrupt, DAMAGED_RECORD, isDamagedDatabase, sqliteCode } from '../archive-error.ts';
 
 export type ThreadCall = { id: number; name: string; args: unknown[] };
 export type ThreadReply = { id: number; value?: unknown; failure?: ThreadFailure };
@@ -11,17 +11,14 @@ type ThreadFailure = {
   errcode?: number | undefined;
 };
 
-/** SQLITE_CORRUPT and SQLITE_NOTADB. */
-const DAMAGED_DATABASE = [11, 26];
-
 export function packFailure(error: unknown): ThreadFailure {
   const errcode = sqliteCode(error);
-  const isDamage = errcode !== undefined && DAMAGED_DATABASE.includes(errcode);
-  if (isDamage) return packFailure(archiveCorrupt(DAMAGED_RECORD));
+  if (isDamagedDatabase(error)) return { ...packFailure(archiveCorrupt(DAMAGED_RECORD)), errcode };
   const message = error instanceof Error ? error.message : String(error);
   return { message, isForUser: error instanceof UserError, code: errorCode(error), errcode };
 }
 
 export function unpackFailure({ message, isForUser, code, errcode }: ThreadFailure): Error {
-  return isForUser ? new UserError(message, { code }) : Object.assign(new Error(message), { code, errcode });
+  if (!isForUser) return Object.assign(new Error(message), { code, errcode });
+  return Object.assign(new UserError(message, { code }), errcode !== undefined && { errcode });
 }
