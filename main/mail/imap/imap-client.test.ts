@@ -154,6 +154,21 @@ test('questions about several folders go out together, and a change waits for th
   expect((await outcomes).map(({ status }) => status)).toEqual(['rejected', 'rejected', 'rejected']);
 });
 
+test('a Russian search of several folders reaches a server that asks for each word first', async () => {
+  let searching = '';
+  await using scripted = await startScriptedImap({
+    'UID SEARCH': (_, tag) => {
+      searching = tag;
+      return '+ go on';
+    },
+    '': () => (searching ? `* SEARCH 7\n${searching} OK` : '$ OK'),
+  });
+  const client = await connected(scripted);
+  const asked = ['One', 'Two'].map((path) => client.view().searchIn(path, { subject: 'Счёт' }));
+  expect(await Promise.all(asked)).toEqual([[7], [7]]);
+  client.close();
+});
+
 test('parts of letters that a server sends in an order of its own all arrive', async () => {
   let first = '';
   const part = (uid: number, key: string) => `* ${uid} FETCH (UID ${uid} BODY[${key}]<0> "${key}")`;

@@ -40,6 +40,7 @@ type HiddenMembers = {
   authenticate(): Promise<boolean>;
   handleResponse(line: { payload: Buffer }): Promise<boolean>;
   send(command: Command): Promise<void>;
+  takeCurrentRequest(): unknown;
   requestQueue: Command[];
   currentRequest: (Command & { sent?: boolean }) | false;
   /** What the server has yet to ask for of the command that was sent last. */
@@ -198,6 +199,14 @@ export class ImapSession extends Connection {
     const end = this.#earlyEnds.get(tag);
     this.#earlyEnds.delete(tag);
     if (end) await this.handleResponse(end);
+  }
+
+  /** Called by the library when a command is done. It forgets what the server has yet to ask for, also of one sent ahead. */
+  override takeCurrentRequest(): unknown {
+    const { commandParts } = this;
+    const request = super.takeCurrentRequest();
+    if (this.#sentAhead.size > 0) this.commandParts = commandParts;
+    return request;
   }
 
   #sendAhead(): void {
