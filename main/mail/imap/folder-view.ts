@@ -31,8 +31,9 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
 
   async function fetch(command: 'FETCH' | 'UID FETCH', range: string, count: number, items: FetchItems) {
     const rows = await inFolder((path) => fetchOnce(session, path, command, range, items));
-    // It may be one that only a second question brings.
-    if (!items.headers || rows.length === count) return rows;
+    // It may be one that only a second question brings. A number has none only where the folder has changed meanwhile.
+    const mayLack = command === 'UID FETCH' && !items.headers;
+    if (mayLack || rows.length === count) return rows;
     isOpen = false;
     throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
   }
@@ -89,7 +90,8 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
     exists,
     uidValidity,
     ...(uidNext && { uidNext: Number(uidNext) }),
-    ...(highestModseq && { highestModseq }),
+    // A folder that counts no changes may say 0.
+    ...(Number(highestModseq) > 0 && { highestModseq }),
   };
 }
 

@@ -89,6 +89,16 @@ test('a large letter crosses a slow line both ways, however long it takes', asyn
   await client.logout();
 });
 
+test('many questions at once have the time that each of them would have had', async () => {
+  await using server = await startDovecot({ users: [user] });
+  await using line = await startSlowLine(server, 3000);
+  const client = await connected(line, { ...SERVER_PATIENCE, progressTimeout: 2000 });
+  const folders = Array.from({ length: 16 }, (_, index) => ['INBOX', 'Архив'][index % 2] as string);
+  const answers = folders.map((path) => client.view().searchIn(path, { all: true }));
+  expect(await Promise.all(answers)).toEqual(folders.map(() => []));
+  client.close();
+});
+
 test('what a server was asked after it had said goodbye counts as not done', async () => {
   const works: ((client: ImapClient) => Promise<unknown>)[] = [
     (client) => client.append('Sent', Buffer.from('letter'), []),
@@ -166,6 +176,34 @@ test('a Russian search of several folders reaches a server that asks for each wo
   const client = await connected(scripted);
   const asked = ['One', 'Two'].map((path) => client.view().searchIn(path, { subject: 'Счёт' }));
   expect(await Promise.all(asked)).toEqual([[7], [7]]);
+  client.close();
+});
+
+test('a view trusts neither a count of changes that stands still nor a folder that shrinks', async () => {
+  await using scripted = await startScriptedImap({
+    EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n* OK [HIGHESTMODSEQ 0] ok\n$ OK',
+    FETCH: '* 1 FETCH (UID 4 FLAGS ())\n$ OK',
+  });
+  const client = await connected(scripted);
+  const view = client.view();
+  expect(await view.openMailbox('INBOX')).toEqual({ path: 'INBOX', exists: 2, uidValidity: '1' });
+  expect(await view.fetchBySequence('1', { flags: true })).toHaveLength(1);
+  await expect(view.fetchBySequence('1:2', { flags: true })).rejects.toMatchObject({ code: 'InvalidResponse' });
+  expect(view.isOpen).toBe(false);
+  client.close();
+});
+
+test('a server that wants a pause gets one for all that it was asked before', async () => {
+  const refusal = '$ BAD Request is throttled. Suggested Backoff Time: 500 milliseconds';
+  await using scripted = await startScriptedImap({ EXAMINE: refusal });
+  const client = await connected(scripted);
+  const began = performance.now();
+  const asked = Array.from({ length: 20 }, (_, index) => client.view().openMailbox(`${index}`));
+  const outcomes = await Promise.allSettled(asked);
+  const waitedMs = performance.now() - began;
+  expect(new Set(outcomes.map(({ status }) => status))).toEqual(new Set(['rejected']));
+  expect(waitedMs).toBeGreaterThan(450);
+  expect(waitedMs).toBeLessThan(5_000);
   client.close();
 });
 

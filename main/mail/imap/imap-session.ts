@@ -41,6 +41,7 @@ type HiddenMembers = {
   handleResponse(line: { payload: Buffer }): Promise<boolean>;
   send(command: Command): Promise<void>;
   takeCurrentRequest(): unknown;
+  throttleWait(delay: number): Promise<boolean>;
   requestQueue: Command[];
   currentRequest: (Command & { sent?: boolean }) | false;
   /** What the server has yet to ask for of the command that was sent last. */
@@ -72,11 +73,14 @@ export class ImapSession extends Connection {
   readonly partReaders = new Map<(response: ImapResponse) => Promise<void>, unknown>();
   readonly #sentAhead = new Set<string>();
   readonly #earlyEnds = new Map<string, { payload: Buffer }>();
+  #sentBeforePause: ReadonlySet<string> = new Set();
+  #answeredTag = '';
   readonly #alwaysXoauth2: boolean;
   readonly #progressTimeout: number;
   readonly #silenceTimeout: number;
   #uploadedBytes = 0;
   #runningCommands = 0;
+  #progressWatch: NodeJS.Timeout | undefined;
   #isUploading = false;
 
   constructor(settings: ImapSettings, provider: MailProviderKey) {
@@ -107,6 +111,7 @@ export class ImapSession extends Connection {
       this.#earlyEnds.set(tag, line);
       return true;
     }
+    this.#answeredTag = tag;
     return super.handleResponse({ ...line, payload: withoutForbiddenMarks(line.payload) });
   }
 
@@ -170,23 +175,31 @@ export class ImapSession extends Connection {
     if (OPENS_OR_LEAVES.test(name)) this.examined = undefined;
     const completed = super.exec(name, NAMES_FOLDERS.test(name) ? args.map(quoted) : args, options);
     this.#sendAhead();
-    let transferred = this.#transferredBytes;
-    const watch = setInterval(() => {
-      const before = transferred;
-      transferred = this.#transferredBytes;
-      const getsOn = CARRIES_MUCH.test(name) && transferred - before >= LEAST_PROGRESS_BYTES;
-      if (getsOn) return;
-      this.isGivenUp = true;
-      this.close();
-    }, this.#progressTimeout);
+    if (this.#runningCommands === 1) this.#watchProgress();
     const end = () => {
-      clearInterval(watch);
       this.#runningCommands -= 1;
+      // The next one has all its time before it.
+      this.#watchProgress();
       // A server that isn't asked may be silent.
       if (this.#runningCommands === 0 && this.socket) this.socket.setTimeout(0);
     };
     completed.then(end, end);
     return completed;
+  }
+
+  #watchProgress(): void {
+    clearInterval(this.#progressWatch);
+    if (this.#runningCommands === 0) return;
+    let transferred = this.#transferredBytes;
+    this.#progressWatch = setInterval(() => {
+      const before = transferred;
+      transferred = this.#transferredBytes;
+      const name = this.currentRequest ? this.currentRequest.command : '';
+      const getsOn = CARRIES_MUCH.test(name) && transferred - before >= LEAST_PROGRESS_BYTES;
+      if (getsOn) return;
+      this.isGivenUp = true;
+      this.close();
+    }, this.#progressTimeout);
   }
 
   /** Called by the library when it is the command's turn. */
@@ -207,6 +220,13 @@ export class ImapSession extends Connection {
     const request = super.takeCurrentRequest();
     if (this.#sentAhead.size > 0) this.commandParts = commandParts;
     return request;
+  }
+
+  /** Called by the library when a server refuses because it wants a pause. It refuses all that is on its way to it. */
+  override async throttleWait(delay: number): Promise<boolean> {
+    if (this.#sentBeforePause.has(this.#answeredTag)) return false;
+    this.#sentBeforePause = new Set(this.#sentAhead);
+    return super.throttleWait(delay);
   }
 
   #sendAhead(): void {
