@@ -35,7 +35,7 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
     const mayLack = command === 'UID FETCH' && !items.headers;
     if (mayLack || rows.length === count) return rows;
     isOpen = false;
-    throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
+    return incompleteAnswer();
   }
 
   const view: Partial<ImapClient> = {
@@ -97,9 +97,17 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
 
 async function search(session: ImapSession, criteria: SearchCriteria): Promise<number[]> {
   const found: number[] = [];
-  const take = async ({ numbers = [] }: ImapResponse) => {
-    for (const uid of numbers) found.push(uid);
+  let isPlain = true;
+  // Some servers write it in another way, which only the library reads.
+  const take = async ({ numbers, attributes = [] }: ImapResponse) => {
+    if (!numbers && attributes.length > 0) isPlain = false;
+    for (const uid of numbers ?? []) found.push(uid);
   };
-  await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], { SEARCH: take });
-  return found.sort((a, b) => a - b);
+  const answers = { SEARCH: take, ESEARCH: take };
+  await session.execute('UID SEARCH', searchCompiler(session, criteria) as Argument[], answers);
+  return isPlain ? found.sort((a, b) => a - b) : incompleteAnswer();
+}
+
+function incompleteAnswer(): never {
+  throw new ImapFailure('Почтовый сервер прислал неполный ответ.', { code: 'InvalidResponse' });
 }

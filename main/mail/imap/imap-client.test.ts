@@ -188,8 +188,22 @@ test('a view trusts neither a count of changes that stands still nor a folder th
   const view = client.view();
   expect(await view.openMailbox('INBOX')).toEqual({ path: 'INBOX', exists: 2, uidValidity: '1' });
   expect(await view.fetchBySequence('1', { flags: true })).toHaveLength(1);
-  await expect(view.fetchBySequence('1:2', { flags: true })).rejects.toMatchObject({ code: 'InvalidResponse' });
+  await expect(view.fetchBySequence('1:2', { flags: true })).rejects.toMatchObject({
+    code: 'InvalidResponse',
+  });
   expect(view.isOpen).toBe(false);
+  client.close();
+});
+
+test('a search of several folders misses nothing where the server answers in the newer way', async () => {
+  await using scripted = await startScriptedImap({
+    EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
+    'UID SEARCH': '* ESEARCH (TAG "$") UID ALL 4:5\n$ OK',
+  });
+  const client = await connected(scripted);
+  const view = client.view();
+  const uids = await view.searchIn('INBOX', { seen: false }).catch(() => undefined);
+  expect(view.isOpen ? uids : await client.searchIn('INBOX', { seen: false })).toEqual([4, 5]);
   client.close();
 });
 
