@@ -74,20 +74,21 @@ export function folderView(client: ImapClient, session: ImapSession, listed?: Im
 /** Opens a folder for reading, unknown to the library. */
 async function examine(session: ImapSession, path: string): Promise<OpenMailbox> {
   const told: Record<string, string> = {};
-  let exists = 0;
   await session.execute('EXAMINE', [encodePath(session, path)], {
     EXISTS: async ({ command }: ImapResponse) => {
-      exists = Number(command);
+      told.EXISTS = command ?? '';
     },
     OK: async ({ attributes }: ImapResponse) => {
       const [name, value] = attributes?.[0]?.section ?? [];
       if (name) told[String(textOf(name)).toUpperCase()] = textOf(value) ?? '';
     },
   });
+  // A server that answers several questions at the same time may have told it among other answers.
+  if (told.EXISTS === undefined) return incompleteAnswer();
   const { UIDNEXT: uidNext, UIDVALIDITY: uidValidity = '', HIGHESTMODSEQ: highestModseq } = told;
   return {
     path,
-    exists,
+    exists: Number(told.EXISTS),
     uidValidity,
     ...(uidNext && { uidNext: Number(uidNext) }),
     // A folder that counts no changes may say 0.
@@ -97,10 +98,10 @@ async function examine(session: ImapSession, path: string): Promise<OpenMailbox>
 
 async function search(session: ImapSession, criteria: SearchCriteria): Promise<number[]> {
   const found: number[] = [];
-  let isPlain = true;
+  let isPlain: boolean | undefined;
   // Some servers write it in another way, which only the library reads.
   const take = async ({ numbers, attributes = [] }: ImapResponse) => {
-    if (!numbers && attributes.length > 0) isPlain = false;
+    isPlain = isPlain !== false && (numbers !== undefined || attributes.length === 0);
     for (const uid of numbers ?? []) found.push(uid);
   };
   const answers = { SEARCH: take, ESEARCH: take };

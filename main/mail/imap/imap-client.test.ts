@@ -195,10 +195,14 @@ test('a view trusts neither a count of changes that stands still nor a folder th
   client.close();
 });
 
-test('a search of several folders misses nothing where the server answers in the newer way', async () => {
+test.each([
+  { answers: 'in the newer way', first: '* ESEARCH (TAG "$") UID ALL 4:5\n$ OK' },
+  { answers: 'after it has said that it is done', first: '$ OK\n* SEARCH 4 5' },
+])('a search of several folders misses nothing where the server answers $answers', async ({ first }) => {
+  const answers = [first];
   await using scripted = await startScriptedImap({
     EXAMINE: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
-    'UID SEARCH': '* ESEARCH (TAG "$") UID ALL 4:5\n$ OK',
+    'UID SEARCH': () => answers.pop() ?? '* SEARCH 4 5\n$ OK',
   });
   const client = await connected(scripted);
   const view = client.view();
