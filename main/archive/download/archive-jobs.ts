@@ -10,6 +10,8 @@ export type ArchiveJob = DownloadJob & {
   wanted: number[];
   /** The folder as the last list told it. */
   listed?: ListedVersion | undefined;
+  /** Others than the download have changed the copy, perhaps to what an older answer of the server said. */
+  wasTouched?: boolean;
   /** Since the start of the program it has been compared with the server to its end. */
   isWhole?: boolean;
 };

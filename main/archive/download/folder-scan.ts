@@ -52,6 +52,8 @@ export type FolderStep = {
   retriesFailures: boolean;
   /** Messages whose copies were damaged. */
   wanted: readonly number[];
+  /** Others have changed the copy since the last step. What the server has changed earlier may have to be changed again. */
+  wasTouched?: boolean;
   /** The folder as the server has just told it beside its counts. */
   listed?: ListedVersion | undefined;
   onChange: () => void;
@@ -102,11 +104,14 @@ export async function scanFolder(step: FolderStep): Promise<boolean> {
 }
 
 /** The copy is whole and knows every change, and nothing in it is due for another look. */
-function isAsListed(state: ImapFolderState, { listed, retriesFailures, wanted }: FolderStep): boolean {
+function isAsListed(
+  state: ImapFolderState,
+  { listed, retriesFailures, wanted, wasTouched }: FolderStep,
+): boolean {
   const { uidValidity, headUid, backfillTo, ready, followed, auditTo, auditAfter } = state;
   const isWhole = ready && backfillTo === 0 && auditTo === 0 && !isPauseOver(auditAfter, AUDIT_MS);
   const isWanted = retriesFailures || wanted.length > 0 || new FailedMessages(state.failed).due().length > 0;
-  if (!listed || !followed || !isWhole || isWanted) return false;
+  if (!listed || !followed || !isWhole || isWanted || wasTouched) return false;
   const { modseq, exists } = followed;
   return isDeepStrictEqual(listed, { uidValidity, headUid, modseq, exists });
 }
@@ -187,8 +192,9 @@ class FolderScan {
     const { ready, floorUid, headUid, auditTo, auditAfter, flagsCheckedAt = 0 } = state;
     if (!ready || floorUid > headUid) return;
     const isBusy = isDownloading || auditTo > 0;
+    const { retriesFailures, wasTouched } = this.#step;
     const isDue = isBusy
-      ? this.#step.retriesFailures || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
+      ? retriesFailures || wasTouched || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
       : !isPauseOver(auditAfter, AUDIT_MS);
     if (!isDue) return;
     if (!(await this.#followChanges()) && !(await this.#areAsCompared())) await this.#compareNewest();
@@ -220,7 +226,8 @@ class FolderScan {
   async #areAsCompared(): Promise<boolean> {
     const { headUid, compared } = this.#copy.state;
     const { marks } = this.#window;
-    if (!marks || compared?.exists !== marks.exists || compared.headUid !== headUid) return false;
+    if (!marks || this.#step.wasTouched) return false;
+    if (compared?.exists !== marks.exists || compared.headUid !== headUid) return false;
     // Some servers refuse to search.
     const marked = await marks.of(compared.first, headUid).catch(() => undefined);
     return marked !== undefined && digestOf(marked) === compared.marks;
@@ -235,14 +242,22 @@ class FolderScan {
     const { modseq, exists } = changes;
     const isCounting = followed && BigInt(modseq) >= BigInt(followed.modseq);
     const isSame = followed?.modseq === modseq && followed.exists === exists;
-    if (isSame) return true;
+    if (isSame && !this.#step.wasTouched) return true;
     // Some servers count and then don't understand the question. A lost connection fails the next one, too.
-    const changed = isCounting ? await changes.since(followed.modseq).catch(() => undefined) : [];
+    const since = isCounting ? this.#knownUntil(followed.modseq) : undefined;
+    const changed = since ? await changes.since(since).catch(() => undefined) : [];
     if (!changed) return false;
     if (await this.#copy.change(changed)) this.#step.onChange();
     state.followed = { modseq, exists, headUid };
     const arrived = changed.filter(({ uid }) => uid > (followed?.headUid ?? 0));
     return isCounting === true && exists === followed.exists + arrived.length;
+  }
+
+  /** The count of changes up to which the copy knows them all. */
+  #knownUntil(followed: string): string {
+    const { audited } = this.#copy.state;
+    const isEarlier = audited && BigInt(audited.modseq) < BigInt(followed);
+    return this.#step.wasTouched && isEarlier ? audited.modseq : followed;
   }
 
   /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */

@@ -245,6 +245,32 @@ const anna = {
 const range = (first: number, last: number) =>
   Array.from({ length: last - first + 1 }, (_, index) => first + index);
 
+test.each([
+  { server: 'counts its changes', without: [] },
+  { server: "doesn't", without: ['CONDSTORE', 'QRESYNC'] as const },
+])(
+  'marks that a late answer has set back are put right at once where the server $server',
+  async ({ without }) => {
+    const user = { email: 'anna@velmora.test', password: 'secret' };
+    await using server = await startDovecot({ users: [user], without });
+    await server.addMessages(user.email, 'INBOX', [{ source: 'Subject: 1\r\n\r\nТекст\r\n' }]);
+    const account = testAccount(user, server);
+    const mail = createMailService();
+    const { sync, archive } = await startDownload(mail, [account]);
+    await wholeCopy(sync);
+    const { uidValidity = '' } = (await archive.getFolder(account.id, 'INBOX')) ?? {};
+    const letter = { accountId: account.id, folder: 'INBOX', uid: 1, uidValidity };
+    const isRead = async () => (await archive.get(letter))?.read;
+
+    await mail.updateFlags(account, { folder: 'INBOX', uid: 1, read: true });
+    sync.wake(account.id, 'INBOX');
+    await expect.poll(isRead).toBe(true);
+    await archive.patch(letter, { read: false });
+    sync.wake(account.id, 'INBOX', { invalidate: true });
+    await expect.poll(isRead).toBe(true);
+  },
+);
+
 test('the newest messages come first, and a gap between UIDs costs one question', async () => {
   const folder = new ScriptedFolder([...range(1, 10), ...range(90_000, 90_010)]);
   const { sync, archive } = await startDownload(folder.mail, [anna]);

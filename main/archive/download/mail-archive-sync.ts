@@ -71,7 +71,8 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   const { invalidated, cancel } = scheduler;
 
   async function runStep(job: ArchiveJob, account: MailAccount, signal: AbortSignal, onFetched: () => void) {
-    const { path, generation, retriesFailures, wanted, listed } = job;
+    const { path, generation, retriesFailures, wanted, listed, wasTouched = false } = job;
+    job.wasTouched = false;
     job.retriesFailures = false;
     job.wanted = [];
     try {
@@ -94,6 +95,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
           retriesFailures,
           wanted,
           listed,
+          wasTouched,
           onFetched,
           myTurn,
           onChange,
@@ -111,6 +113,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       return hasMore ? CONTINUE_MS : REFRESH_MS;
     } catch (error) {
       job.wanted.push(...wanted);
+      job.wasTouched ||= wasTouched;
       if (!signal.aborted && missingSpace(error) !== undefined) job.retriesFailures ||= retriesFailures;
       throw error;
     }
@@ -124,6 +127,7 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
   const wake: MailArchiveSync['wake'] = (accountId, path, how = {}) => {
     const matching = jobs.matching(accountId, path);
     scheduler.wake(matching, how);
+    if (how.invalidate && path !== undefined) for (const job of matching) job.wasTouched = true;
     if (how.invalidate) cancel((job) => job.path !== undefined && matching.includes(job));
   };
 

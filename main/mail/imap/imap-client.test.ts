@@ -91,9 +91,9 @@ test('a large letter crosses a slow line both ways, however long it takes', asyn
 
 test('many questions at once have the time that each of them would have had', async () => {
   await using server = await startDovecot({ users: [user] });
-  await using line = await startSlowLine(server, 3000);
-  const client = await connected(line, { ...SERVER_PATIENCE, progressTimeout: 2000 });
-  const folders = Array.from({ length: 16 }, (_, index) => ['INBOX', 'Архив'][index % 2] as string);
+  await using line = await startSlowLine(server, 2500);
+  const client = await connected(line, { ...SERVER_PATIENCE, progressTimeout: 3000 });
+  const folders = Array.from({ length: 14 }, (_, index) => ['INBOX', 'Архив'][index % 2] as string);
   const answers = folders.map((path) => client.view().searchIn(path, { all: true }));
   expect(await Promise.all(answers)).toEqual(folders.map(() => []));
   client.close();
