@@ -150,11 +150,11 @@ test('of a mailbox with more folders than anybody can look through the first one
 
 test('a server of the older kind is asked for the counts of each folder, and what it refuses to tell hides nothing', async () => {
   await using scripted = await startScriptedImap({
-    CAPABILITY: '* CAPABILITY IMAP4rev1 XLIST NAMESPACE\n$ OK',
+    CAPABILITY: '* CAPABILITY IMAP4rev1 XLIST NAMESPACE CONDSTORE\n$ OK',
     NAMESPACE: '$ BAD Unknown command',
     XLIST: '* XLIST (\\Inbox) "|" INBOX\n* XLIST (\\Spam) "|" Bulk\n* XLIST (\\Noselect) "|" Old\n$ OK',
-    'STATUS "INBOX"': '* STATUS INBOX (MESSAGES 5 UNSEEN 2)\n$ OK',
-    'STATUS "Bulk"': '$ NO no',
+    'STATUS "INBOX" (MESSAGES UNSEEN)': '* STATUS INBOX (MESSAGES 5 UNSEEN 2)\n$ OK',
+    STATUS: '$ BAD Unknown item',
   });
   expect(await service.listFolders(testAccount(user, scripted))).toMatchObject([
     { path: 'INBOX', total: 5, unread: 2 },

@@ -32,12 +32,15 @@ export async function listFolders(session: ImapSession, counts: boolean | 'told'
   }
   if (counts === 'told') return folders;
   const counted: ImapFolder[] = [];
-  const asked = countsOf(session);
+  let asked = countsOf(session);
   for (const [index, folder] of folders.entries()) {
-    const known =
-      index < MAX_ASKED_COUNTS && isSelectableFolder(folder)
-        ? await folderStatus(session, folder.path, asked)
-        : {};
+    const isAsked = index < MAX_ASKED_COUNTS && isSelectableFolder(folder);
+    let known = isAsked ? await folderStatus(session, folder.path, asked) : {};
+    if (isAsked && known.total === undefined && asked !== COUNTS) {
+      known = await folderStatus(session, folder.path);
+      // Some servers count their changes and then don't understand the question.
+      if (known.total !== undefined) asked = COUNTS;
+    }
     counted.push({ ...folder, ...known });
   }
   return counted;
