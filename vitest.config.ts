@@ -12,6 +12,12 @@ import { pdfResources } from './tools/pdf-resources.ts';
 const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 180_000, hookTimeout: 180_000 };
 const patientWaits = 'tests/patient-waits.ts';
 
+/**
+ * Threads that are started from TypeScript each bring Node's translator, which is WebAssembly. Where V8 replaces its
+ * wrappers after many calls, it now and then ends the whole process ("Check failed: jit_page"). So it never does.
+ */
+const execArgv = ['--wasm-wrapper-tiering-budget=1000000000'];
+
 export default defineConfig({
   test: {
     reporters: ['default', './tools/test-count-reporter.ts'],
@@ -23,6 +29,7 @@ export default defineConfig({
           include: ['{main,shared,server,tools,tests}/**/*.test.ts'],
           exclude: ['tests/e2e/**'],
           setupFiles: [patientWaits],
+          execArgv,
           ...patience,
         },
       },
