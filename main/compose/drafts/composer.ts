@@ -28,6 +28,7 @@ import { storeDraftSignature } from './draft-signature.ts';
 import { createPickedAttachments } from './picked-attachments.ts';
 import {
   assertNotScheduled,
+  attachmentKey,
   draftContent,
   dropDraft,
   publicDraft,
@@ -155,6 +156,8 @@ export function createComposer(dependencies: Dependencies) {
     /** Brings those files of a draft here that only the sync service has. Answers the ids of those that are nowhere. */
     async bringFiles(draft: Pick<StoredDraft, 'attachments'>): Promise<string[]> {
       const lost: string[] = [];
+      if (!(await load()).draftAttachmentKey)
+        await mutate((profile) => void attachmentKey(profile, true).fill(0));
       for (const file of attachments.ofDraft(draft, await load())) {
         try {
           (await file.read()).fill(0);

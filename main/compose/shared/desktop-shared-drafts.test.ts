@@ -584,7 +584,7 @@ test('a paused move goes on as soon as the service allows it', async () => {
   expect((await here.profile.load()).drafts).toEqual([]);
 });
 
-test('what was begun stays on the computer when its user signs out, once, and says which files it lacks', async () => {
+test('what was begun stays on the computer when its user signs out, once, with its files', async () => {
   const [writer, computer] = [startComputer(), startComputer()];
   await writer.state();
   const attachmentIds = [await writer.pickFile('Смета')];
@@ -603,6 +603,9 @@ test('what was begun stays on the computer when its user signs out, once, and sa
   await computer.restoreDraftRecovery(copy?.id ?? '');
   const [draft] = (await computer.profile.load()).drafts ?? [];
   expect(draft).toMatchObject({ text: 'Тайна', keepLocal: true });
-  const message = { ...letter, draftId: copy?.id ?? '', attachmentIds };
-  await expect(computer.sendMessage(message)).rejects.toThrow('вложений');
+  computer.sendMessageHere.mockImplementation(async ({ attachments }) => {
+    expect(attachments.map(({ content }: { content: Buffer }) => content.toString())).toEqual(['Смета']);
+    return { accepted: [], rejected: [] };
+  });
+  await computer.sendMessage({ ...letter, draftId: copy?.id ?? '', attachmentIds });
 });

@@ -14,7 +14,7 @@ import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { begunDraft } from './begun-draft.ts';
 import { isLeaving } from './detached-drafts.ts';
-import { keepDraftCopies } from './draft-copies.ts';
+import { draftsToKeep, keepDraftCopies } from './draft-copies.ts';
 import { createDraftMigration } from './draft-migration.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession, readServiceFile } from './draft-session.ts';
@@ -29,6 +29,8 @@ import { draftsConnection } from './shared-mailboxes.ts';
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
 const MOVE_AGAIN_MS = 30_000;
+/** Nobody who signs out waits longer for the files of the drafts. */
+const FILES_WAIT_MS = 30_000;
 const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
@@ -158,6 +160,13 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     await mutate((profile) => rememberRecipients(profile, accountId, accepted)).catch(() => {});
   }
 
+  async function bringFiles(drafts: readonly SharedDraftRecord[]): Promise<void> {
+    for (const { content } of drafts) {
+      // Without a network their names are kept. The content comes when the same person signs in again.
+      if (content?.attachments.length) await composer.bringFiles(content).catch(() => {});
+    }
+  }
+
   /** In the background: the letter is sent or deleted, whatever comes of its copy. */
   function removeLeftCopies(): void {
     const remove = async () => {
@@ -175,11 +184,12 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
       const profile = await load();
       const session = sessions.selectForWriter(profile);
-      const draft = profile.drafts?.find(
-        ({ continues, attachments }) => continues && attachments?.some(({ id }) => id === file.id),
-      );
-      if (!session || !draft?.continues) return undefined;
-      return readServiceFile(session, draft.continues.id, file).catch((cause: Error) => {
+      const isOf = ({ attachments = [] }: { attachments?: DraftAttachmentRef[] }) =>
+        attachments.some(({ id }) => id === file.id);
+      const begun = profile.drafts?.find((draft) => draft.continues && isOf(draft))?.continues;
+      const source = begun ?? session?.drafts.find(({ content }) => content && isOf(content));
+      if (!session || !source) return undefined;
+      return readServiceFile(session, source.id, file).catch((cause: Error) => {
         throw new UnreachedServer(cause.message, { cause });
       });
     },
@@ -199,8 +209,13 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
     /** Before the user signs out, or disconnects this one mailbox. */
     async keepCopies(accountId?: string): Promise<void> {
-      const session = sessions.select(await load());
-      if (session?.drafts.length) await mutate((profile) => keepDraftCopies(profile, session, accountId));
+      const profile = await load();
+      const session = sessions.select(profile);
+      if (!session) return;
+      const drafts = draftsToKeep(profile, session, accountId);
+      if (drafts.length === 0) return;
+      await Promise.race([bringFiles(drafts), wait(FILES_WAIT_MS, undefined, { ref: false })]);
+      await mutate((newest) => keepDraftCopies(newest, session, drafts));
     },
 
     operations: {

@@ -2,18 +2,30 @@ import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { storeDraftSignature } from '../drafts/draft-signature.ts';
 import type { StoredDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
+import type { SharedDraftRecord } from './shared-draft.ts';
 import { accountOfDrafts, migratedId } from './shared-mailboxes.ts';
 
-/**
- * What the user has begun stays on this computer when they sign out or disconnect a mailbox, among the local copies.
- * The content of files stays with the service: a copy names them, and can't be sent until each is attached again or
- * taken out.
- */
-export function keepDraftCopies(profile: ProfileDocument, session: DraftSession, accountId?: string): void {
-  const copies = session.drafts.flatMap(({ id, state, connectionId, updatedAt, content }): StoredDraft[] => {
+/** The drafts of one mailbox, or of all, that only the service has. */
+export function draftsToKeep(
+  profile: ProfileDocument,
+  session: DraftSession,
+  accountId?: string,
+): SharedDraftRecord[] {
+  return session.drafts.filter(({ state, connectionId, content }) => {
     const account = accountOfDrafts(profile, connectionId, session);
-    if (state !== 'draft' || !content || !account) return [];
-    if (accountId !== undefined && account.id !== accountId) return [];
+    return state === 'draft' && content && account && (accountId === undefined || account.id === accountId);
+  });
+}
+
+/** What the user has begun stays on this computer when they sign out or disconnect a mailbox, among the local copies. */
+export function keepDraftCopies(
+  profile: ProfileDocument,
+  session: DraftSession,
+  drafts: readonly SharedDraftRecord[],
+): void {
+  const copies = drafts.flatMap(({ id, connectionId, updatedAt, content }): StoredDraft[] => {
+    const account = accountOfDrafts(profile, connectionId, session);
+    if (!content || !account) return [];
     const { migrationId: _, displayName: __, mailSignature, ...draft } = content;
     const signature = storeDraftSignature(profile, mailSignature);
     return [
