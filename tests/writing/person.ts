@@ -55,8 +55,9 @@ type Screen = {
   composer?: Composer;
 };
 
-/** What is in a file tells its name, so whoever gets it knows that it is the right one. */
-export const contentOf = (filename: string) => `Содержание: ${filename}`;
+/** What is in a file tells its name, so whoever gets it knows that it is the right one. Photos are large. */
+export const contentOf = (filename: string) =>
+  `Содержание: ${filename}`.padEnd(filename.startsWith('фото') ? 1_000_000 : 0, '.');
 const namesOf = (files: readonly { filename: string }[]) => files.map(({ filename }) => filename).join(', ');
 
 const textOf = ({ number, version }: Letter) => `Письмо ${number}, версия ${version}`;

@@ -31,6 +31,8 @@ import {
   attachmentKey,
   draftContent,
   dropDraft,
+  hasMoved,
+  MOVED,
   publicDraft,
   type StoredDraft,
 } from './stored-draft.ts';
@@ -65,6 +67,7 @@ export function createComposer(dependencies: Dependencies) {
     const draft = await mutate(
       async (profile) => {
         const previous = editableDraft(profile, id, accountId);
+        if (!begun && hasMoved(profile, id)) throw new UserError(MOVED, { code: 'draft_conflict' });
         const chosen = chooseAttachments(input, previous ?? begun, profile, forwarded);
         const { continues, connectionId, copies } = previous ?? begun ?? {};
         assertStoreBudget(profile, id, chosen);
@@ -81,7 +84,7 @@ export function createComposer(dependencies: Dependencies) {
           ...(connectionId !== undefined && { connectionId }),
           ...(copies && { copies }),
           ...(previous?.sendingSince && { sendingSince: previous.sendingSince }),
-          updatedAt: now().toISOString(),
+          updatedAt: timeAfter(previous?.updatedAt, now()),
           attachments: chosen.map(attachmentReference),
         };
         profile.drafts = [saved, ...(profile.drafts ?? []).filter((other) => other.id !== id)];
@@ -147,6 +150,10 @@ export function createComposer(dependencies: Dependencies) {
       await sending.settled();
     },
 
+    /** Of the files that the user chose here, and no draft has taken yet. */
+    pickedBytes: (attachmentIds: readonly string[] = []) =>
+      attachmentIds.reduce((total, id) => total + (picks.find(id)?.size ?? 0), 0),
+
     /** Undefined when its content is not on this computer. */
     async readFile(file: DraftAttachmentRef): Promise<Buffer | undefined> {
       const [stored] = attachments.ofDraft({ attachments: [file] }, await load());
@@ -187,6 +194,12 @@ export function createComposer(dependencies: Dependencies) {
       return { attachments: all.map(attachmentReference), files: await readContents(all) };
     },
   };
+}
+
+/** The time of a save tells it from those before, also within one millisecond. */
+function timeAfter(last: string | undefined, now: Date): string {
+  const ahead = Date.parse(last ?? '') - now.getTime();
+  return new Date(now.getTime() + (ahead >= 0 && ahead < 1_000 ? ahead + 1 : 0)).toISOString();
 }
 
 function assertStoreBudget(

@@ -42,6 +42,14 @@ export type StoredDraft = Omit<DraftContent, 'mailSignature'> & {
 /** What the sync service may still have of a draft that was sent or deleted here. */
 export type LeftCopy = Pick<StoredDraft, 'id' | 'accountId' | 'continues' | 'connectionId' | 'copies'>;
 
+export const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
+
+/** Whether only the sync service has the draft now. A composer may still be open on it. */
+export function hasMoved({ drafts = [], draftRecovery = [] }: ProfileDocument, draftId: string): boolean {
+  const isHere = drafts.some(({ id, continues }) => id === draftId && continues);
+  return !isHere && draftRecovery.some(({ id }) => id === draftId);
+}
+
 /** Takes out a draft that is sent or deleted. */
 export function dropDraft(profile: ProfileDocument, draftId: string): void {
   const draft = profile.drafts?.find(({ id }) => id === draftId);

@@ -224,6 +224,25 @@ test.each(['the network is gone', 'its sender is now a mailbox of this computer'
   },
 );
 
+test('what is typed while a large file is on its way is stored at once, and leaves with the file', async () => {
+  const here = startComputer();
+  await here.state();
+  const content = 'фото'.repeat(200_000);
+  const id = crypto.randomUUID();
+  const edit = { ...letter, id, attachmentIds: [await here.pickFile(content)] };
+  const upload = service.hold('PUT /v1/shared-drafts/{id}/attachments/{fileId}');
+  await here.saveDraft({ ...edit, shared: true, revision: 0 });
+  await upload.done;
+  await here.saveDraft({ ...edit, text: 'Дописано' });
+  expect((await here.profile.load()).drafts).toMatchObject([{ text: 'Дописано' }]);
+  const sending = here.sendMessage({ ...edit, text: 'Дописано', draftId: id });
+  upload.release();
+  await sending;
+  expect(service.sentMail).toMatchObject([{ message: { text: 'Дописано' } }]);
+  expect(sentFiles()).toEqual([content]);
+  expect((await here.state()).drafts).toEqual([]);
+});
+
 test('a save whose answer was lost is no conflict', async () => {
   const here = startComputer();
   const id = crypto.randomUUID();

@@ -1,7 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DraftAttachmentRef, DraftInput, PublicDraft } from '../../../shared/compose/draft.ts';
+import type {
+  DraftAttachmentRef,
+  DraftInput,
+  PublicDraft,
+  SendMessageInput,
+} from '../../../shared/compose/draft.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
@@ -10,7 +15,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
-import type { StoredDraft } from '../drafts/stored-draft.ts';
+import { hasMoved, MOVED, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
 import { begunDraft } from './begun-draft.ts';
 import { isLeaving } from './detached-drafts.ts';
@@ -29,9 +34,10 @@ import { draftsConnection } from './shared-mailboxes.ts';
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
 const MOVE_AGAIN_MS = 30_000;
+/** Bytes. What is larger travels to the service in the background. */
+const LARGE_FILES = 1_000_000;
 /** Nobody who signs out waits longer for the files of the drafts. */
 const FILES_WAIT_MS = 30_000;
-const MOVED = 'Черновик перенесён в Velmora Sync. Откройте его из обновлённого списка.';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   composer: Composer;
@@ -102,19 +108,37 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   /** The composer may still be open on a draft that has moved: its text can be kept as a copy, like after a conflict. */
-  async function refuseMoved(id: string | undefined, message: string): Promise<void> {
-    const { drafts = [], draftRecovery = [] } = await load();
-    const isHere = drafts.some((draft) => draft.id === id && draft.continues);
-    if (id !== undefined && !isHere && draftRecovery.some((draft) => draft.id === id)) {
-      throw new UserError(message, { code: 'draft_conflict' });
-    }
+  async function refuseMoved(id: string, message = MOVED): Promise<void> {
+    if (hasMoved(await load(), id)) throw new UserError(message, { code: 'draft_conflict' });
   }
 
-  const storedDraft = async (draftId: string | undefined) =>
-    (await load()).drafts?.find(({ id }) => id === draftId);
+  const storedDraft = async (draftId: string) => (await load()).drafts?.find(({ id }) => id === draftId);
 
-  /** A letter that can't reach the service is kept here, and goes on its way with the other drafts of this computer. */
+  /** Keeps a draft of the service here; it goes on its way there with the other drafts of this computer. */
+  async function keepHere(input: DraftInput): Promise<PublicDraft | undefined> {
+    const profile = await load();
+    const session = sessions.selectForWriter(profile);
+    const { id = randomUUID(), copyFrom } = input;
+    // A copy that may have been stored must not be there twice.
+    const mayBeThere = copyFrom && session?.client.unansweredWriting(id);
+    if (!(session || copyFrom) || mayBeThere) return undefined;
+    const begun = session ? begunDraft(profile, session, { ...input, id }) : { attachments: [] };
+    const isHere = (file: string) =>
+      begun.attachments.some((one) => one.id === file) || composer.isPicked(file);
+    const attachmentIds = copyFrom ? input.attachmentIds?.filter(isHere) : input.attachmentIds;
+    turns.reuse(id);
+    const kept = await turns.write(id, () =>
+      composer.continueDraft({ ...input, id, ...(attachmentIds && { attachmentIds }) }, begun),
+    );
+    laterMoves.start();
+    return kept;
+  }
+
   async function saveShared(input: DraftInput): Promise<PublicDraft> {
+    // Until the service has them, nothing that is typed would be stored anywhere.
+    const isLarge = composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
+    const kept = isLarge && !input.copyFrom && (await keepHere(input));
+    if (kept) return kept;
     try {
       const saved = await shared.saveDraft(input);
       await changeIf(mutate, (profile) => {
@@ -127,31 +151,21 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
       });
       return saved;
     } catch (error) {
-      const profile = await load();
-      const session = sessions.selectForWriter(profile);
-      const { id = randomUUID(), copyFrom } = input;
-      // A copy that may have been stored must not be there twice.
-      const isDone = copyFrom && session?.client.unansweredWriting(id);
-      if (!(session || copyFrom) || isDone || !isOutOfReach(error)) throw error;
-      const begun = session ? begunDraft(profile, session, { ...input, id }) : { attachments: [] };
-      const isHere = (file: string) =>
-        begun.attachments.some((one) => one.id === file) || composer.isPicked(file);
-      const attachmentIds = copyFrom ? input.attachmentIds?.filter(isHere) : input.attachmentIds;
-      turns.reuse(id);
-      const kept = await turns.local(id, () =>
-        composer.continueDraft({ ...input, id, ...(attachmentIds && { attachmentIds }) }, begun),
-      );
-      laterMoves.start();
-      return kept;
+      const keptAfterAll = isOutOfReach(error) && (await keepHere(input));
+      if (!keptAfterAll) throw error;
+      return keptAfterAll;
     }
   }
 
   /** The draft as the service has it now, when it was begun there. Its files may be nowhere else. */
   async function returnToService(draftId: string | undefined): Promise<SharedDraftRecord | undefined> {
     const session = sessions.select(await load());
-    if (!session || !draftId || !(await storedDraft(draftId))?.continues) return undefined;
+    if (!session || !draftId) return undefined;
+    // Its files may be on their way just now.
+    const draft = await turns.local(draftId, storedDraft);
+    if (!draft?.continues) return undefined;
     await sessions.refresh(session);
-    return session.enabled ? migration.moveNow(draftId, session) : undefined;
+    return session.enabled ? migration.moveNow(draft.id, session) : undefined;
   }
 
   /** The letter has left. That nobody will be suggested next time is no failure of it. */
@@ -221,11 +235,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     operations: {
       async saveDraft(input) {
         if (input.shared || input.copyFrom) return saveShared(input);
-        const id = input.id && turns.idOf(input.id);
-        return turns.local(id, async () => {
-          await refuseMoved(id, MOVED);
-          return composer.operations.saveDraft({ ...input, ...(id && { id }) });
-        });
+        return turns.write(input.id ?? randomUUID(), (id) => composer.operations.saveDraft({ ...input, id }));
       },
 
       async sendMessage(input) {
@@ -235,20 +245,22 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
           await remember(input.accountId, result.accepted);
           return result;
         }
-        const draftId = input.draftId && turns.idOf(input.draftId);
-        return turns.local(draftId, async () => {
-          await refuseMoved(draftId, 'Откройте общий черновик перед отправкой.');
-          const result = await composer.operations.sendMessage({ ...input, ...(draftId && { draftId }) });
+        const send = async (letter: SendMessageInput) => {
+          const result = await composer.operations.sendMessage(letter);
           removeLeftCopies();
           return result;
+        };
+        if (input.draftId === undefined) return send(input);
+        return turns.local(input.draftId, async (draftId) => {
+          await refuseMoved(draftId, 'Откройте общий черновик перед отправкой.');
+          return send({ ...input, draftId });
         });
       },
 
       async deleteDraft(input) {
         if (typeof input !== 'string') return shared.deleteDraft(input);
-        const id = turns.idOf(input);
-        return turns.local(id, async () => {
-          await refuseMoved(id, MOVED);
+        return turns.local(input, async (id) => {
+          await refuseMoved(id);
           await composer.operations.deleteDraft(id);
           removeLeftCopies();
         });
@@ -259,8 +271,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async scheduleDraft(input) {
         if (input.revision === undefined) {
-          const id = turns.idOf(input.id);
-          return turns.local(id, () => schedule.operations.scheduleDraft({ ...input, id }));
+          return turns.local(input.id, (id) => schedule.operations.scheduleDraft({ ...input, id }));
         }
         await shared.scheduleDraft(input);
         return undefined;

@@ -76,7 +76,7 @@ export function createDraftMigration(dependencies: Dependencies) {
   async function settle(session: DraftSession, profile: ProfileDocument, found: Move): Promise<boolean> {
     const { id } = found.draft;
     try {
-      return await turns.move(id, () => move(session, profile, found));
+      return await turns.move(id, () => move(session, profile, found), true);
     } catch (error) {
       if (found.item || errorCode(error) !== 'draft_conflict') throw error;
       return detached.keepBeside(session, found.draft);
@@ -236,17 +236,17 @@ export function createDraftMigration(dependencies: Dependencies) {
         content,
         files,
         isMigration: !continues,
-        onSealed: (writing) => noteCopy(draft.id, connectionId, [stored?.writing ?? [], writing].flat()),
+        onSealed: (writing) => noteCopy(draft, connectionId, [stored?.writing ?? [], writing].flat()),
       });
     } finally {
       for (const { bytes } of files) bytes.fill(0);
     }
   }
 
-  function noteCopy(draftId: string, connectionId: string, copies: string[]): Promise<void> {
+  function noteCopy({ id, updatedAt }: StoredDraft, connectionId: string, copies: string[]): Promise<void> {
     return mutate((profile) => {
-      const draft = profile.drafts?.find(({ id }) => id === draftId);
-      if (draft) Object.assign(draft, { copies, connectionId, copiedAt: draft.updatedAt });
+      const draft = profile.drafts?.find((entry) => entry.id === id);
+      if (draft) Object.assign(draft, { copies, connectionId, copiedAt: updatedAt });
     });
   }
 
