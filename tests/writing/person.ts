@@ -23,8 +23,8 @@ type Letter = {
   isSettled: boolean;
   /** The program has said that it was sent or deleted: no draft of it may be left. */
   isGone: boolean;
-  /** On one computer, which takes its files from the others. */
-  isDeleted: boolean;
+  /** It was deleted on one computer, or went to another mailbox there: its files are gone for the others. */
+  isTaken: boolean;
   isScheduled: boolean;
   /** The person could not learn whether it was taken back, and leaves it alone. */
   isUnclear: boolean;
@@ -180,7 +180,7 @@ export function createPerson() {
       writers: new Set(),
       isSettled: false,
       isGone: false,
-      isDeleted: false,
+      isTaken: false,
       saved: new Set(),
       isScheduled: false,
       isUnclear: false,
@@ -220,6 +220,7 @@ export function createPerson() {
     const isSenderFixed = isSaved && (shared || session.isShared());
     if (choice % 5 === 3 && !isSenderFixed) {
       session.edit({ accountId: draft.accountId === 'own' ? 'anna' : 'own' });
+      letter.isTaken = true;
     }
     session.edit({ to: 'boris@example.org', subject: `Письмо ${letter.number}`, text });
     if (choice % 4 === 1 && (await press(actions.attachFiles)) === 'killed') return undefined;
@@ -319,7 +320,7 @@ export function createPerson() {
         note(`${computer.name} deletes letter ${letter.number}`);
         const end = await press(actions.deleteDraft);
         letter.isSaved = false;
-        letter.isDeleted ||= end !== 'failed';
+        letter.isTaken ||= end !== 'failed';
         note(`  ${end}`);
         if (end === 'done' && !letter.isScheduled) {
           letter.isSettled = true;
@@ -396,7 +397,7 @@ export function createPerson() {
           if (missing.length > 0) faults.push(`"${text}" has lost ${namesOf(missing)} without a word`);
           const lost = attachments.filter(({ isLost }) => isLost);
           const letter = letterOf(text);
-          if (lost.length > 0 && !letter?.isDeleted && !letter?.left) {
+          if (lost.length > 0 && !letter?.isTaken && !letter?.left) {
             faults.push(`"${text}" has lost ${namesOf(lost)}`);
           }
         }

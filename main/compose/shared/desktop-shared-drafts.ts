@@ -162,10 +162,11 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     const session = sessions.select(await load());
     if (!session || !draftId) return undefined;
     // Its files may be on their way just now.
-    const draft = await turns.local(draftId, storedDraft);
-    if (!draft?.continues) return undefined;
+    const begun = () => turns.local(draftId, storedDraft);
+    if (!(await begun())?.continues) return undefined;
     await sessions.refresh(session);
-    return session.enabled ? migration.moveNow(draft.id, session) : undefined;
+    const draft = await begun();
+    return draft && session.enabled ? migration.moveNow(draft.id, session) : undefined;
   }
 
   /** The letter has left. That nobody will be suggested next time is no failure of it. */

@@ -83,8 +83,8 @@ export function sharedDraftState(
   // A draft that is still being moved is listed by this computer.
   const moving = new Set(
     profile.drafts?.flatMap((draft) => {
-      const connectionId = draftsConnection(profile, draft.accountId, session) ?? '';
-      const isThere = !draft.keepLocal && (draft.continues || (connectionId && draft.copies));
+      const connectionId = draft.connectionId ?? draftsConnection(profile, draft.accountId, session);
+      const isThere = connectionId && !draft.keepLocal && (draft.copies || draft.continues);
       return isThere ? [idOnService(userId, connectionId, draft)] : [];
     }),
   );
