@@ -130,7 +130,9 @@ export function createComposeActions(session: ComposeSession, dependencies: Depe
     });
 
   function requireConsent(hasConsent: boolean): void {
-    if (session.isShared() && !hasConsent) throw new Error('Подтвердите отправку через Velmora Sync.');
+    const account = accounts().find(({ id }) => id === session.get().draft.accountId);
+    if (session.isScheduledThere(account) && !hasConsent)
+      throw new Error('Подтвердите отправку через Velmora Sync.');
   }
 
   /** `localTime` is what a date-and-time field holds. */

@@ -187,7 +187,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
             <SchedulePanel
               time={sendingTime}
               hasConsent={hasConsent}
-              isShared={isShared}
+              isShared={session.isScheduledThere(account)}
               isBusy={running !== undefined}
               canSchedule={canLeave}
               onTime={setSendingTime}

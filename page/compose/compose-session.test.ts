@@ -6,7 +6,13 @@ import { createComposeDraft } from './compose-draft.ts';
 import { ComposeSession } from './compose-session.ts';
 import { createSourceAttachments } from './source-attachments.ts';
 
-const account = { id: 'a', email: 'anna@example.test', displayName: 'Анна', provider: 'custom' } as const;
+const account = {
+  id: 'a',
+  email: 'anna@example.test',
+  displayName: 'Анна',
+  provider: 'custom',
+  sharedScheduling: true,
+} as const;
 const stored: PublicDraft = {
   id: 'draft-1',
   accountId: 'a',
@@ -323,6 +329,16 @@ test('a draft that moves to the service while it is open is written on there, an
   answers = [true];
   await compose({ draft: stored, shares: true }).actions.deleteDraft();
   expect(calls).toEqual([['delete', { id: 'draft-1', revision: 2 }]]);
+});
+
+test('a draft on its way to the service is scheduled only with consent', async () => {
+  const { session, actions } = compose({ draft: { ...stored, isOnItsWay: true } });
+  const keep = bridge.saveDraft;
+  bridge.saveDraft = async (input) => ({ ...(await keep(input)), isOnItsWay: true });
+  await actions.schedule('2100-01-01T10:00', false);
+  expect(session.get().error).toBe('Подтвердите отправку через Velmora Sync.');
+  await actions.schedule('2100-01-01T10:00', true);
+  expect(bridge.scheduleDraft).toHaveBeenCalledOnce();
 });
 
 test('who is signed out while writing keeps the text on this computer', async () => {

@@ -1,3 +1,4 @@
+import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { FIRST_REVISION, type PublicDraft } from '../../shared/compose/draft.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
@@ -24,6 +25,8 @@ export type ComposeSessionState = {
   /** Whether the draft is kept for all devices. Undecided until the first save of a new one. */
   shared: boolean | undefined;
   revision: number;
+  /** It is still on this computer, and moves to the other devices by itself. */
+  isOnItsWay: boolean;
   /** The unconfirmed send that a deleted draft is settled with. */
   sendOperationId: string | undefined;
   /** Locks the composer while it is set. */
@@ -81,6 +84,7 @@ export class ComposeSession {
       isSaved: continued !== undefined,
       shared: continued && continued.shared === true,
       revision: continued?.revision ?? 0,
+      isOnItsWay: continued?.isOnItsWay === true,
       sendOperationId: continued?.sendOperationId,
       sharedState: continued && sharedDraftStatus(continued),
       running: undefined,
@@ -99,6 +103,11 @@ export class ComposeSession {
   isShared(): boolean {
     const { shared, draft } = this.get();
     return this.#deps.isSignedIn() && (shared ?? this.#deps.sharesDrafts(draft.accountId));
+  }
+
+  /** Whether the service, and not this computer, will send the letter when it is scheduled. */
+  isScheduledThere(account: PublicMailAccount | undefined): boolean {
+    return this.isShared() || (this.get().isOnItsWay && account?.sharedScheduling === true);
   }
 
   /**
@@ -137,6 +146,7 @@ export class ComposeSession {
       // A draft may have become one of all devices while it was open here.
       shared: stored.shared === true,
       revision: stored.revision ?? 0,
+      isOnItsWay: stored.isOnItsWay === true,
       sendOperationId: stored.sendOperationId,
       // Only deleting the draft ends the doubt about its delivery.
       sharedState:
@@ -292,6 +302,7 @@ export class ComposeSession {
       isSaved: true,
       shared: answer.shared === true,
       revision: answer.revision ?? 0,
+      isOnItsWay: answer.isOnItsWay === true,
       ...(forward && { draft: current === draft ? saved : { ...current, attachments: saved.attachments } }),
     });
     return saved;

@@ -38,6 +38,8 @@ export type PublicDraft = DraftContent & {
   accountId: string;
   updatedAt: string;
   attachments: DraftAttachmentRef[];
+  /** It is kept here until it has arrived on the sync service. */
+  isOnItsWay?: true;
   /** The rest only for a draft that is kept on the sync service. */
   shared?: true;
   revision?: number;

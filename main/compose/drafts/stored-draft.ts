@@ -114,6 +114,7 @@ export function publicDraft(draft: StoredDraft, profile: ProfileDocument): Publi
   return {
     ...content,
     ...(signature && { mailSignature: signature }),
+    ...(draft.continues && !draft.keepLocal && { isOnItsWay: true as const }),
     attachments: storedAttachments(draft),
   };
 }
