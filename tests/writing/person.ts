@@ -25,6 +25,8 @@ type Letter = {
   isGone: boolean;
   /** It was deleted on one computer, or went to another mailbox there: its files are gone for the others. */
   isTaken: boolean;
+  /** The letter that it was copied from, with its files. */
+  original?: Letter;
   isScheduled: boolean;
   /** The person could not learn whether it was taken back, and leaves it alone. */
   isUnclear: boolean;
@@ -64,9 +66,9 @@ const textOf = ({ number, version }: Letter) => `Письмо ${number}, вер�
 
 /**
  * A person who writes on several computers, remembers what they wished on any of them, and notes every letter that left
- * against that.
+ * against that. `scheduledThere` are the texts that the service is going to send.
  */
-export function createPerson() {
+export function createPerson(scheduledThere: () => string[]) {
   const letters: Letter[] = [];
   const screens = new Map<WritingComputer, Screen>();
   const faults: string[] = [];
@@ -171,6 +173,15 @@ export function createPerson() {
     screen.composer = composer;
   }
 
+  /** One computer may still have its own copy to send, or have sent it, whatever becomes of the one that others see. */
+  async function staysScheduled(letter: Letter): Promise<boolean> {
+    if (letter.left > 0 || scheduledThere().some((text) => letterOf(text) === letter)) return true;
+    const profiles = await Promise.all([...letter.writers].map(({ profile }) => profile.load()));
+    return profiles.some(({ scheduledMail = [] }) =>
+      scheduledMail.some(({ status, subject }) => status !== 'sent' && letterOf(subject) === letter),
+    );
+  }
+
   function beginLetter(): Letter {
     const letter: Letter = {
       number: letters.length,
@@ -194,6 +205,7 @@ export function createPerson() {
   async function saveCopy(computer: WritingComputer, composer: Composer): Promise<void> {
     const { session, actions, press } = composer;
     const letter = beginLetter();
+    letter.original = composer.letter;
     letter.version = 1;
     letter.writers.add(computer);
     const text = textOf(letter);
@@ -311,6 +323,7 @@ export function createPerson() {
             : actions.saveDraft(),
         );
         letter.isSaved ||= end === 'done';
+        if (end === 'done') letter.isScheduled &&= await staysScheduled(letter);
         letter.saved = new Set([...(end === 'done' ? [] : letter.saved), text]);
         note(`  ${end}`);
         if (session.get().sharedState === 'conflict') await saveCopy(computer, composer);
@@ -324,11 +337,11 @@ export function createPerson() {
         note(`  ${end}`);
         if (end === 'done' && !letter.isScheduled) {
           letter.isSettled = true;
-          letter.wished = new Set();
+          // Nobody knows whether a schedule whose answer was lost is there.
+          if (letter.draftId === undefined) letter.wished = new Set();
           letter.isGone = true;
         }
-        // One that the service could not send was a draft again.
-        if (end === 'done') letter.isScheduled = false;
+        if (end === 'done') letter.isScheduled &&= await staysScheduled(letter);
         else letter.isUnclear ||= end !== 'failed';
         return;
       }
@@ -397,7 +410,8 @@ export function createPerson() {
           if (missing.length > 0) faults.push(`"${text}" has lost ${namesOf(missing)} without a word`);
           const lost = attachments.filter(({ isLost }) => isLost);
           const letter = letterOf(text);
-          if (lost.length > 0 && !letter?.isTaken && !letter?.left) {
+          const isTaken = [letter, letter?.original].some((one) => one && (one.isTaken || one.left > 0));
+          if (lost.length > 0 && !isTaken) {
             faults.push(`"${text}" has lost ${namesOf(lost)}`);
           }
         }
@@ -432,8 +446,8 @@ export function createPerson() {
         return;
       }
       note('  done');
-      letter.isScheduled = false;
-      letter.wished = new Set();
+      letter.isScheduled = await staysScheduled(letter);
+      if (!letter.isScheduled) letter.wished = new Set();
       if (letter.left > 0 && row.status === 'pending')
         faults.push(`letter ${letter.number} was called taken back`);
     },

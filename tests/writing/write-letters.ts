@@ -6,6 +6,7 @@ import { vi } from 'vitest';
 import { UnreachedServer } from '../../main/kit/unreached-server.ts';
 import { UnconfirmedDelivery } from '../../main/mail/smtp/smtp-send-error.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { sharedDrafts } from '../sync-service/draft-records.ts';
 import { createSyncService } from '../sync-service/sync-service.ts';
 import { contentOf, createPerson } from './person.ts';
 import { createWritingComputer, EMAIL, type Line, type WritingComputer } from './writing-computer.ts';
@@ -60,7 +61,11 @@ export async function writeLetters(steps: Steps, folder: string) {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-10-05T10:00:00Z') });
   for (const name of FILES) await writeFile(join(folder, name), contentOf(name));
   const service = createSyncService();
-  const person = createPerson();
+  const person = createPerson(() =>
+    sharedDrafts(service.user(EMAIL)).jobs.flatMap(({ state, message }) =>
+      state === 'pending' || state === 'sending' ? message.text : [],
+    ),
+  );
   let server: (typeof SERVER)[number] = 'takes';
 
   function deliver(text: string, from: string, files: Parameters<typeof person.receive>[2]) {

@@ -137,9 +137,11 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   async function saveShared(input: DraftInput): Promise<PublicDraft> {
     // Until the service has them, nothing that is typed would be stored anywhere.
     const isLarge = composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
-    const kept = isLarge && !input.copyFrom && (await keepHere(input));
-    if (kept) return kept;
     try {
+      if (isLarge && !input.copyFrom) {
+        const kept = await keepHere({ ...input, revision: await shared.revisionToWriteOn(input) });
+        if (kept) return kept;
+      }
       const saved = await shared.saveDraft(input);
       await changeIf(mutate, (profile) => {
         const isOther = ({ id, continues, keepLocal }: StoredDraft) =>

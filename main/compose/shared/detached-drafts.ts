@@ -7,6 +7,7 @@ import type { Composer } from '../drafts/composer.ts';
 import { noteLeftCopy, type StoredDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import type { DraftSession } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
+import { idOnService } from './shared-mailboxes.ts';
 
 type Dependencies = Pick<ProfileStore, 'mutate'> & { composer: Composer; turns: DraftTurns };
 
@@ -41,21 +42,31 @@ export function createDetachedDrafts({ mutate, composer, turns }: Dependencies) 
 
   return {
     /** Both this computer and another device have written on: the user sees both letters. */
-    keepBeside: (session: DraftSession, draft: StoredDraft) =>
+    keepBeside: (session: DraftSession, draft: StoredDraft, mayLeaveThere: boolean) =>
       detach(session, draft, (kept) => {
         kept.keepLocal = true;
+        // Whoever sends this one as well is asked first.
+        if (mayLeaveThere) kept.sendingSince = kept.updatedAt;
       }),
 
     /** What the letter was in its former mailbox goes away there. */
-    leaveMailbox: (session: DraftSession, draft: StoredDraft) =>
-      detach(session, draft, (left, profile) => {
+    async leaveMailbox(session: DraftSession, draft: StoredDraft): Promise<boolean> {
+      const former = idOnService(session.userId, draft.connectionId ?? '', draft);
+      const there = await session.client.get(former).catch(() => undefined);
+      return detach(session, draft, (left, profile) => {
+        if (there && isUnderway(there)) left.sendingSince = left.updatedAt;
         noteLeftCopy(profile, left);
         delete left.connectionId;
         delete left.copies;
         delete left.copiedAt;
-      }),
+      });
+    },
   };
 }
+
+/** Another device, or a request whose answer was lost, has put the letter on its way. */
+export const isUnderway = ({ state }: { state?: unknown }): boolean =>
+  state === 'scheduled' || state === 'sending' || state === 'uncertain' || state === 'sent';
 
 /** Whether the writer has chosen another sender since the draft was last on the service, or on its way there. */
 export function isLeaving(

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDeepStrictEqual } from 'node:util';
 import type { ScheduledMailItem } from '../../../shared/compose/scheduled-mail.ts';
+import { isRecord } from '../../../shared/records.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
 import { changeIf } from '../../profile/change-if.ts';
@@ -8,7 +9,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { sameDataKey } from '../../sync/session-keeper.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent, publicDraft, type StoredDraft } from '../drafts/stored-draft.ts';
-import { createDetachedDrafts, isLeaving } from './detached-drafts.ts';
+import { createDetachedDrafts, isLeaving, isUnderway } from './detached-drafts.ts';
 import type { ScheduledDraft } from './draft-client.ts';
 import { type DraftSession, noteChange } from './draft-session.ts';
 import type { DraftTurns } from './draft-turns.ts';
@@ -79,7 +80,7 @@ export function createDraftMigration(dependencies: Dependencies) {
       return await turns.move(id, () => move(session, profile, found), true);
     } catch (error) {
       if (found.item || errorCode(error) !== 'draft_conflict') throw error;
-      return detached.keepBeside(session, found.draft);
+      return detached.keepBeside(session, found.draft, mayLeaveThere(error));
     }
   }
 
@@ -147,7 +148,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     });
     if (draft.continues) {
       const isGone = !stored && draft.continues.revision > 0;
-      if (isGone || (stored && stored.connectionId !== connectionId)) throw conflict();
+      if (isGone || (stored && stored.connectionId !== connectionId)) throw conflict(stored);
       return stored;
     }
     const isOther = stored?.content && stored.content.migrationId !== id;
@@ -183,7 +184,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     // The other device has settled what becomes of the letter, unless it was written on here.
     if (stored && !stored.content && !transfer) {
       const isWrittenOn = found.draft.copiedAt !== found.draft.updatedAt;
-      if (continues?.revision || isWrittenOn) throw conflict();
+      if (continues?.revision || isWrittenOn) throw conflict(stored);
       return { draft: stored };
     }
     if (stored && transfer) {
@@ -221,7 +222,7 @@ export function createDraftMigration(dependencies: Dependencies) {
     // The copy of an earlier try may be older than the letter. It is written over while nobody else has changed it.
     if (stored && !isOwnCopy(draft, stored)) {
       if (!item && stored.state === 'draft' && hasArrived(draft)) return stored;
-      throw conflict();
+      throw conflict(stored);
     }
     const attachmentIds = attachments.map((attachment) => attachment.id);
     const { files } = await composer.sharedAttachments(
@@ -324,7 +325,10 @@ export function createDraftMigration(dependencies: Dependencies) {
   };
 }
 
-const conflict = () => new SharedDraftError('draft_conflict', 409);
+const conflict = (stored?: SharedDraftRecord) => new SharedDraftError('draft_conflict', 409, stored);
+
+const mayLeaveThere = (error: unknown) =>
+  error instanceof SharedDraftError && isRecord(error.current) && isUnderway(error.current);
 
 /**
  * Only this computer knew the id of a new draft: what others have written there, they have written on its copy. Nothing

@@ -114,6 +114,16 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
   }
 
   return {
+    /** Fails when another device has changed the draft, sent it or put it on its way. */
+    async revisionToWriteOn({ id, revision = 0 }: DraftInput): Promise<number> {
+      const { session, profile } = await open();
+      if (id === undefined) return 0;
+      const there = sharedId(profile, session, id);
+      const latest = await session.client.latestOwnRevision(there, revision);
+      await editedDraft(session, there, latest);
+      return latest;
+    },
+
     async saveDraft(input: DraftInput): Promise<PublicDraft> {
       const { session, profile } = await open();
       const { client } = session;
