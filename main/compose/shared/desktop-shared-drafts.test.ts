@@ -243,24 +243,35 @@ test('what is typed while a large file is on its way is stored at once, and leav
   expect((await here.state()).drafts).toEqual([]);
 });
 
-test('who writes on a letter that the service will send after all is asked before sending it as well', async () => {
-  const here = startComputer();
-  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
-  await here.state();
-  service.next('POST /v1/shared-drafts/{id}/schedule', lost);
-  service.next('GET /v1/shared-drafts/schedule', unreachable());
-  const sendAt = new Date(Date.now() + HOUR).toISOString();
-  await expect(here.scheduleDraft({ id, sendAt, revision: 1 })).rejects.toMatchObject({
-    code: 'SYNC_NETWORK',
-  });
-  here.line.later = 'unreached';
-  const edit = { ...letter, id, text: 'Дописано', attachmentIds: [] };
-  await here.saveDraft({ ...edit, shared: true, revision: 1 });
-  here.line.later = 'fine';
-  const sending = here.sendMessage({ ...edit, draftId: id });
-  await expect(sending).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
-  expect(here.sendMessageHere).not.toHaveBeenCalled();
-});
+test.each(['asked before it is sent as well', 'not sent when it is deleted'])(
+  'a letter whose schedule was stored without an answer is %s',
+  async (end) => {
+    const here = startComputer();
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+    await here.state();
+    service.next('POST /v1/shared-drafts/{id}/schedule', lost);
+    service.next('GET /v1/shared-drafts/schedule', unreachable());
+    const sendAt = new Date(Date.now() + HOUR).toISOString();
+    await expect(here.scheduleDraft({ id, sendAt, revision: 1 })).rejects.toMatchObject({
+      code: 'SYNC_NETWORK',
+    });
+    here.line.later = 'unreached';
+    const edit = { ...letter, id, text: 'Дописано', attachmentIds: [] };
+    await here.saveDraft({ ...edit, shared: true, revision: 1 });
+    here.line.later = 'fine';
+    if (end === 'not sent when it is deleted') {
+      await here.deleteDraft(id);
+      await vi.waitFor(async () => expect((await here.profile.load()).leftCopies).toEqual([]));
+      later(2 * HOUR);
+      await here.state();
+      expect(service.sentMail).toEqual([]);
+      return;
+    }
+    const sending = here.sendMessage({ ...edit, draftId: id });
+    await expect(sending).rejects.toMatchObject({ code: 'mail_delivery_unconfirmed' });
+    expect(here.sendMessageHere).not.toHaveBeenCalled();
+  },
+);
 
 test('a save whose answer was lost is no conflict', async () => {
   const here = startComputer();

@@ -50,6 +50,8 @@ export function createDraftClient(dependencies: Dependencies) {
   const namedFiles = new Map<string, DraftAttachmentRef>();
   /** Saves that may have been stored though no answer came, by draft. */
   const unanswered = new Map<string, { baseRevision: number; ciphertext: string }>();
+  /** The same of schedules: their operations by draft. */
+  const unansweredSchedules = new Map<string, string>();
 
   const askRecord = async (...question: Parameters<AskDrafts>): Promise<JsonRecord> => {
     const answer = await ask(...question);
@@ -222,9 +224,24 @@ export function createDraftClient(dependencies: Dependencies) {
         if (isRefusal(error)) throw error;
         const { schedules } = await listSchedules().catch(() => ({ schedules: [] }));
         const schedule = schedules.find((job) => job.operationId === operationId && job.draftId === draft.id);
-        if (!schedule) throw error;
+        if (!schedule) {
+          unansweredSchedules.set(draft.id, operationId);
+          throw error;
+        }
         return { draft: await get(draft.id), schedule };
       }
+    },
+
+    /** The draft once a schedule is taken back that was made here though no answer came. */
+    async withoutUnanswered(draft: SharedDraftRecord): Promise<SharedDraftRecord> {
+      const operationId = unansweredSchedules.get(draft.id);
+      if (draft.state !== 'scheduled' || !operationId) return draft;
+      const { schedules } = await listSchedules();
+      const job = schedules.find((entry) => entry.operationId === operationId);
+      if (job?.state !== 'pending') return draft;
+      const { scheduleRevision } = job;
+      const change = { baseRevision: draft.revision, operationId, scheduleRevision };
+      return (await openScheduled('DELETE', draft.id, change)).draft;
     },
 
     async reschedule(id: string, sendAt: string, change: ScheduleChange): Promise<ScheduledDraft> {

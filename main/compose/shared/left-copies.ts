@@ -30,9 +30,12 @@ export function createLeftCopies({ load, mutate, accountsChanged }: Dependencies
 
   async function remove(session: DraftSession, copy: LeftCopy, connectionId: string): Promise<void> {
     try {
-      const stored = await session.client.get(idOnService(session.userId, connectionId, copy));
+      const { client, userId } = session;
+      const stored = await client.withoutUnanswered(
+        await client.get(idOnService(userId, connectionId, copy)),
+      );
       if (!isOwnCopy(copy, stored)) return;
-      noteChange(session, await session.client.remove(stored.id, stored.revision));
+      noteChange(session, await client.remove(stored.id, stored.revision));
       accountsChanged();
     } catch (error) {
       const isSettled = isMissing(error) || (error instanceof SharedDraftError && error.status === 409);
