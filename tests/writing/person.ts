@@ -178,7 +178,10 @@ export function createPerson(scheduledThere: () => string[]) {
     if (letter.left > 0 || scheduledThere().some((text) => letterOf(text) === letter)) return true;
     const profiles = await Promise.all([...letter.writers].map(({ profile }) => profile.load()));
     return profiles.some(({ scheduledMail = [] }) =>
-      scheduledMail.some(({ status, subject }) => status !== 'sent' && letterOf(subject) === letter),
+      scheduledMail.some(
+        ({ status, subject, cloudTransfer }) =>
+          status !== 'sent' && !cloudTransfer && letterOf(subject) === letter,
+      ),
     );
   }
 
