@@ -41,11 +41,19 @@ async function scripted(
   return Object.assign(server, { context });
 }
 
-test('Yandex gets a token as XOAUTH2 in one line, whatever it announces', async () => {
-  await using server = await scripted({ CAPABILITY: '* CAPABILITY IMAP4rev1 AUTH=OAUTHBEARER\n$ OK' });
-  await withClient(server.context, yandex, async () => {});
-  const signIn = Buffer.from('user=anna@yandex.ru\x01auth=Bearer token\x01\x01').toString('base64');
-  expect(server.commands).toContain(`AUTHENTICATE XOAUTH2 ${signIn}`);
+test.each([
+  [
+    'a token as XOAUTH2, whatever it announces',
+    yandex,
+    'OAUTHBEARER',
+    'XOAUTH2',
+    'user=anna@yandex.ru\x01auth=Bearer token\x01\x01',
+  ],
+  ['a password', withPassword, 'PLAIN SASL-IR', 'PLAIN', '\0anna\0secret'],
+])('the server gets %s in one line', async (_, account, announced, method, signIn) => {
+  await using server = await scripted({ CAPABILITY: `* CAPABILITY IMAP4rev1 AUTH=${announced}\n$ OK` });
+  await withClient(server.context, account, async () => {});
+  expect(server.commands).toContain(`AUTHENTICATE ${method} ${Buffer.from(signIn).toString('base64')}`);
 });
 
 test('a token that the sync service lent goes back to it when the server refuses it', async () => {

@@ -18,7 +18,14 @@ import type { Namespace, OpenMailbox } from './imap-client.ts';
 import { connectionLost, imapFailure } from './imap-failure.ts';
 import { withoutForbiddenMarks } from './message-marks.ts';
 
-type Token = { type: 'ATOM' | 'SEQUENCE'; value: string; section?: Argument[]; partial?: number[] };
+type Token = {
+  type: 'ATOM' | 'SEQUENCE';
+  value: string;
+  section?: Argument[];
+  partial?: number[];
+  /** Errors don't tell it. */
+  sensitive?: true;
+};
 export type Argument = string | Token | Argument[];
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
 type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
@@ -76,6 +83,7 @@ export class ImapSession extends Connection {
   #sentBeforePause: ReadonlySet<string> = new Set();
   #answeredTag = '';
   readonly #alwaysXoauth2: boolean;
+  readonly #plainSignIn: string | undefined;
   readonly #progressTimeout: number;
   readonly #silenceTimeout: number;
   #uploadedBytes = 0;
@@ -99,6 +107,8 @@ export class ImapSession extends Connection {
     this.#progressTimeout = settings.progressTimeout;
     this.#silenceTimeout = settings.socketTimeout;
     this.#alwaysXoauth2 = provider === 'yandex' && 'accessToken' in settings.auth;
+    const { auth } = settings;
+    if ('pass' in auth) this.#plainSignIn = Buffer.from(`\0${auth.user}\0${auth.pass}`).toString('base64');
     // The next command fails with it. Without a listener it would end the program.
     this.on('error', () => {});
   }
@@ -124,11 +134,15 @@ export class ImapSession extends Connection {
     const wanted = !this.canMoveExactly && this.capabilities.has('IMAP4rev2') ? ['IMAP4rev2'] : [];
     // With it a server tells whether anything in a folder has changed.
     if (this.capabilities.has('CONDSTORE')) wanted.push('CONDSTORE');
-    await Promise.all([
+    const isTold = Promise.all([
       // Some servers let nobody open a folder before the program has named itself.
       this.capabilities.has('ID') && this.run('ID', this.clientInfo),
       wanted.length > 0 && this.run('ENABLE', wanted),
     ]);
+    // The newer revision writes the names of folders in another way. All else can be asked for at once.
+    if (wanted.includes('IMAP4rev2')) await isTold;
+    // The next command fails with it.
+    else isTold.catch(() => {});
     // With it the library counts seconds where a search names whole days.
     this.capabilities.delete('WITHIN');
     this.usable = true;
@@ -173,7 +187,8 @@ export class ImapSession extends Connection {
     this.#runningCommands += 1;
     if (this.socket) this.socket.setTimeout(this.#silenceTimeout);
     if (OPENS_OR_LEAVES.test(name)) this.examined = undefined;
-    const completed = super.exec(name, NAMES_FOLDERS.test(name) ? args.map(quoted) : args, options);
+    const sent = name === 'AUTHENTICATE' ? this.#withPassword(args) : args;
+    const completed = super.exec(name, NAMES_FOLDERS.test(name) ? sent.map(quoted) : sent, options);
     this.#sendAhead();
     if (this.#runningCommands === 1) this.#watchProgress();
     const end = () => {
@@ -308,6 +323,14 @@ export class ImapSession extends Connection {
     }
     const { prefix = '', delimiter } = answer;
     return { prefix, ...(delimiter !== undefined && { delimiter: delimiter ?? '' }) };
+  }
+
+  /** The library waits until the server asks for the password. Most servers take it at once. */
+  #withPassword(args: Argument[]): Argument[] {
+    const [method] = args;
+    const isPlain = typeof method === 'object' && 'value' in method && method.value === 'PLAIN';
+    const isTaken = isPlain && this.#plainSignIn && this.capabilities.has('SASL-IR');
+    return isTaken ? [...args, { ...atom(this.#plainSignIn), sensitive: true }] : args;
   }
 
   /** Yandex takes a token only this way, whatever it announces before the sign-in. */
