@@ -45,10 +45,10 @@ async function bareCommands({ host, port }: Dovecot, { email, password }: MailUs
   const commands = [
     `AUTHENTICATE PLAIN ${Buffer.from(`\0${email}\0${password}`).toString('base64')}`,
     'ID ("name" "script")',
+    'ENABLE CONDSTORE',
     'SELECT Big',
     `FETCH ${MESSAGES - 60}:${MESSAGES} (UID FLAGS BODYSTRUCTURE INTERNALDATE RFC822.SIZE ${headers.join(' ')})`,
     `UID FETCH ${newest} (UID BODY.PEEK[1]<0.2048>)`,
-    'LOGOUT',
   ];
   const socket = connect({ host, port });
   await once(socket, 'data');

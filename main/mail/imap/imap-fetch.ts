@@ -92,10 +92,19 @@ function collector(command: 'FETCH' | 'UID FETCH', range: string, messages: Map<
   };
 }
 
+/** The library takes long to read the names of header fields, and keeps only the last text of them. */
 async function readRow(response: ImapResponse, mailbox: MailboxObject): Promise<FetchedMessage> {
-  const row = await formatMessageResponse(response, mailbox);
-  const headers = headerSections(response);
-  return headers ? { ...row, headers } : row;
+  const [kind = null, items] = response.attributes ?? [];
+  if (!Array.isArray(items)) return formatMessageResponse(response, mailbox);
+  const headers: Buffer[] = [];
+  const others: ImapAttribute[] = [];
+  for (let index = 0; index < items.length; index += 2) {
+    const [name = null, item = null] = items.slice(index, index + 2);
+    if (name?.section?.[0]?.value !== 'HEADER.FIELDS') others.push(name, item);
+    else if (item?.value) headers.push(Buffer.from(item.value as string | Buffer), LINE_END);
+  }
+  const row = await formatMessageResponse({ ...response, attributes: [kind, others] }, mailbox);
+  return headers.length > 0 ? { ...row, headers: Buffer.concat(headers) } : row;
 }
 
 /** Gives the sequence numbers of messages whose description could not be read. */
@@ -188,17 +197,6 @@ function itemNames(session: ImapSession, items: FetchItems): Argument[] {
 function body(section: Argument[], piece?: Piece): Argument {
   const partial = piece && { partial: [piece.start ?? 0, piece.maxLength] };
   return { ...atom('BODY.PEEK'), section, ...partial };
-}
-
-function headerSections({ attributes }: ImapResponse): Buffer | undefined {
-  const items = attributes?.[1];
-  if (!Array.isArray(items)) return undefined;
-  const found = items.flatMap((item: ImapAttribute, index) => {
-    const isHeader = item?.section?.[0]?.value === 'HEADER.FIELDS';
-    const value = isHeader ? items[index + 1]?.value : undefined;
-    return value ? [Buffer.from(value as string | Buffer), LINE_END] : [];
-  });
-  return found.length > 0 ? Buffer.concat(found) : undefined;
 }
 
 function inRange(range: string): (number: number) => boolean {
