@@ -17,7 +17,8 @@ export type CarriedCopy = {
 /** Notes that the copy of one account is the copy of the other, which has its place now. */
 export function carryCopy(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const carried = profile.carriedCopies?.[before.id];
-  const earlier = carried && isCarriedTo(before, carried) ? carried.names : [];
+  // Another way to sign in to it makes it no other mailbox.
+  const earlier = carried && matchesMailboxIdentity(before, carried.mark.mailboxId) ? carried.names : [];
   const names = [...new Set([...earlier, ...mailboxNames(before), ...mailboxNames(after)])];
   const leavesGmail = isManagedGmail(before) && !isManagedGmail(after);
   profile.carriedCopies = {

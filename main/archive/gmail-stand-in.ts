@@ -54,6 +54,8 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
       if (!carriedCopies?.[id]?.gmail) return;
       // Nobody may see it while it is being deleted, and a crash must not leave the rest for ever.
       if (!(await noteGmail(id, 'left over'))) return;
+      // Should the mailbox go back to the Gmail interface meanwhile, what is left of the copy is compared letter by letter.
+      await gmailArchive.setSyncCheckpoint(id, null);
       await gmailArchive.removeAccount(id);
       await noteGmail(id, undefined);
     },

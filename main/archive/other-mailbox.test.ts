@@ -23,5 +23,6 @@ test('opened letters stay with their mailbox and are not shown to somebody else 
   await change(shared(), shared(mailboxIdentity(anna)));
   expect(forgotten).toEqual([]);
   await change(shared(mailboxIdentity(anna)), { ...anna, username: 'boris' });
-  expect(forgotten).toEqual([anna.id]);
+  await change(shared(), { ...anna, username: 'boris' });
+  expect(forgotten).toEqual([anna.id, anna.id]);
 });

@@ -10,9 +10,10 @@ export function forgetOtherMailboxes(offlineMail: Pick<OfflineMail, 'removeAccou
     const now = new Map(after.accounts.map((account) => [account.id, account]));
     const others = before.accounts.filter((account) => {
       const present = now.get(account.id);
-      // Of some mailboxes the sync service doesn't tell which they are.
-      const areNamed = present && [account, present].every((one) => mailboxNames(one).length > 0);
-      return areNamed && !isSameMailbox(account, present);
+      if (!present) return false;
+      // Of some mailboxes the sync service doesn't tell which they are. Who signs in here afterwards may be somebody else.
+      const areNamed = [account, present].every((one) => mailboxNames(one).length > 0);
+      return (areNamed || !present.cloudConnection) && !isSameMailbox(account, present);
     });
     return runEach(
       others.map(

@@ -7,6 +7,7 @@ import { createProfileInMemory, type ProfileInMemory } from '../../tests/profile
 import { openTestArchive, putLetter, type TestArchive } from '../../tests/test-archive.ts';
 import { testMessage } from '../../tests/test-message.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
+import { createGmailStandIn } from '../archive/gmail-stand-in.ts';
 import { createLocalArchive } from '../archive/local-archive.ts';
 import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
@@ -61,8 +62,8 @@ async function profileAfter([first, ...others]: MailAccount[], changes: Partial<
     await profile.mutate((document) => {
       const [before] = document.accounts;
       document.accounts = [account];
-      // Who only edits a mailbox that signs in here takes nothing over.
-      if (before && (before.cloudConnection || account.cloudConnection)) {
+      // Nothing is taken over while nobody else signs in.
+      if (before && Boolean(before.cloudConnection) !== Boolean(account.cloudConnection)) {
         carryMailbox(document, before, account);
       }
     });
@@ -104,6 +105,11 @@ test.each<{ who: string; accounts: [MailAccount, ...MailAccount[]]; listed: unkn
     who: 'it is handed over, taken back and connected anew',
     accounts: [managed(), direct(), managed({ id: 'c2', methodEpoch: 1 })],
     listed: [{ ...letter, methodEpoch: 1 }],
+  },
+  {
+    who: 'the service had changed its way to sign in after it was connected anew',
+    accounts: [managed(), direct(), managed({ id: 'c2' }), managed({ id: 'c2', methodEpoch: 1 }), direct()],
+    listed: [letter],
   },
   {
     who: 'somebody else at the same server has this address now',
@@ -241,6 +247,17 @@ test('letters that were read over the Gmail interface stand in for the mail serv
   expect(downloaded).toEqual([3]);
   await vi.waitUntil(async () => (await listed(archive))?.length === 3);
   expect(await gmail.archive.getFolders('a')).toBeNull();
+});
+
+test('a copy that was half deleted when the mailbox went back to the Gmail interface is compared anew', async () => {
+  const profile = await profileAfter([overGmail, overImap]);
+  await gmail.archive.setSyncCheckpoint('a', { phase: 'history' });
+  const removeAccount = async () => {
+    throw new UserError('Файл занят.');
+  };
+  const standIn = createGmailStandIn({ ...profile, gmailArchive: { ...gmail.archive, removeAccount } });
+  await expect(standIn.end(overImap)).rejects.toThrow('Файл занят.');
+  expect(await gmail.archive.getSyncCheckpoint('a')).toBeNull();
 });
 
 test.each([

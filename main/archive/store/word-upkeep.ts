@@ -24,8 +24,9 @@ export function createWordUpkeep(space: DiskSpace, isClosed: () => boolean, begi
       if (freeBytes !== null && freeBytes < MIN_FREE_BYTES) return;
       const started = performance.now();
       const without = await ask('lettersWithoutWords');
-      if (without.length === 0 || isClosed()) return;
-      await ask('addLetterWords', without, await letters.readWords(without));
+      if (isClosed()) return;
+      if (without.length > 0) await ask('addLetterWords', without, await letters.readWords(without));
+      else if (!(await ask('joinLetterWords'))) return;
       await delay((performance.now() - started) * REST_AFTER_STEP);
     }
   }

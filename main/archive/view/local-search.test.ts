@@ -108,6 +108,27 @@ test('an archive of an earlier version finds all at once, and soon without openi
   );
 });
 
+test('the words of deleted letters give their room back, while those of the others are still found', async () => {
+  await using test = await openTestArchive({ wordsAfterMs: 0 });
+  const { archive } = test;
+  for (let first = 0; first < 240; first += 24) {
+    const letters = Array.from({ length: 24 }, (_, index) =>
+      secretLetter(`word${first + index}`, first + index),
+    );
+    await archive.putAll(letters);
+  }
+  const isKept = (uid: number) => uid % 12 === 1;
+  const uids = Array.from({ length: 240 }, (_, index) => index + 1);
+  await archive.applyMessageChanges(uids.filter((uid) => !isKept(uid)).map((uid) => testMessage(uid)));
+  using database = new DatabaseSync(join(test.directory, 'archive.sqlite'));
+  const packs = () => database.prepare('SELECT id FROM word_packs').all().length;
+  expect(packs()).toBe(10);
+  const reopened = await test.reopen();
+  expect(await found(reopened, 'word12')).toEqual([121, 13]);
+  await vi.waitFor(() => expect(packs()).toBe(2), 5_000);
+  expect(await found(reopened, 'word12')).toEqual([121, 13]);
+});
+
 test('filters of another version are made anew, also beside a letter whose record is damaged', async () => {
   await using test = await openTestArchive({ wordsAfterMs: 0 });
   await test.archive.putAll(SECRETS.map(secretLetter));

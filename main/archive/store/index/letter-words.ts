@@ -3,7 +3,7 @@ import type { StoredLetter } from '../letters/letter-reading.ts';
 import { ANY_WORD, addWords, type WordFilter } from '../letters/word-filter.ts';
 import type { IndexDatabase } from './index-database.ts';
 import { type MessageRow, openMessage } from './message-record.ts';
-import { type LetterWords, readPack, writeWords } from './word-packs.ts';
+import { joinPacks, type LetterWords, readPack, writeWords } from './word-packs.ts';
 
 /** So few that whoever lists mail meanwhile hardly waits. */
 const MADE_UP_TOGETHER = 64;
@@ -11,6 +11,9 @@ const MADE_UP_TOGETHER = 64;
 export function letterWordOperations(index: IndexDatabase) {
   const { sql } = index;
   return {
+    /** Gives back some of the room of deleted letters. False when there is hardly any. */
+    joinLetterWords: (): boolean => index.words.ensure() && index.quickTransaction(() => joinPacks(index)),
+
     /** Some of the letters that no search can rule out yet. */
     lettersWithoutWords(): StoredLetter[] {
       if (!index.words.ensure()) return [];

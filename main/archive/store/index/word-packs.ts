@@ -7,6 +7,9 @@ export type LetterWords = { message: number; filter: WordFilter };
 
 /** The filters of so many letters are sealed together, because to open them one by one takes several times as long. */
 const FULL_PACK = 24;
+/** So few letters are no longer worth a pack of their own. */
+const HARDLY_USED = FULL_PACK / 3;
+const JOINED_TOGETHER = 8;
 const IDENTITY = 'velmora-mail/archive/word-pack/v1';
 /** Before each filter stand its message and its length. */
 const HEAD_BYTES = 8;
@@ -26,14 +29,30 @@ export function writeWords(index: IndexDatabase, letters: readonly LetterWords[]
   }
 }
 
-/** What is in the newest pack as long as there is room in it. */
 function lastPack(index: IndexDatabase): LetterWords[] {
-  const rows = index.sql.all`
-    SELECT message, pack FROM letter_words WHERE pack = (SELECT MAX(id) FROM word_packs)`;
-  const [row] = rows;
-  if (!row || rows.length >= FULL_PACK) return [];
+  const newest = index.sql.get`SELECT id FROM word_packs ORDER BY id DESC LIMIT 1`;
+  return newest ? leftIn(index, newest.id as number) : [];
+}
+
+/** The filters of the letters that a pack still has, as long as there is room in it. */
+function leftIn(index: IndexDatabase, pack: number): LetterWords[] {
+  const rows = index.sql.all`SELECT message FROM letter_words WHERE pack = ${pack}`;
+  if (rows.length === 0 || rows.length >= FULL_PACK) return [];
   const messages = new Set(rows.map(({ message }) => message));
-  return readPack(index, row.pack as number).filter(({ message }) => messages.has(message));
+  return readPack(index, pack).filter(({ message }) => messages.has(message));
+}
+
+/**
+ * Joins some packs that hardly hold anything but filters of deleted letters, in the transaction of its caller. False when
+ * there are none.
+ */
+export function joinPacks(index: IndexDatabase): boolean {
+  const rows = index.sql.all`
+    SELECT pack FROM letter_words WHERE pack IS NOT NULL
+    GROUP BY pack HAVING COUNT(*) <= ${HARDLY_USED} LIMIT ${JOINED_TOGETHER}`;
+  const letters = rows.length > 1 ? rows.flatMap(({ pack }) => leftIn(index, pack as number)) : [];
+  writeWords(index, letters);
+  return letters.length > 0;
 }
 
 /** The filters of a pack. */
