@@ -4,9 +4,8 @@ import type { MessageRef } from '../../shared/mail/message.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { repeatRead } from '../kit/repeated-reads.ts';
-import { readArchivedText } from '../mail/letter/parse-mail.ts';
+import { sourcePreview } from '../mail/letter/source-preview.ts';
 import { MAX_MESSAGE_BYTES } from '../mail/mail-limits.ts';
-import { previewOf } from '../mail/mail-preview.ts';
 import type {
   ArchiveMailboxWindow,
   FolderRestorer,
@@ -110,9 +109,7 @@ export function createGatewayMail(ask: Gateway): GatewayMail {
         async download(uid, accept, { summary } = {}) {
           const source = await download(account, { folder: path, uidValidity, uid }, signal);
           // The service lists letters for the archive without their beginnings.
-          if (summary?.preview === '') {
-            summary.preview = previewOf(await readArchivedText(source).catch(() => ''));
-          }
+          if (summary?.preview === '') summary.preview = await sourcePreview(source);
           return accept(Readable.from([source]), source.length);
         },
       });

@@ -1,12 +1,10 @@
 import type { MessageSummary } from '../../../shared/mail/message.ts';
+import { BEGINNING_BYTES, sourcePreview } from '../../mail/letter/source-preview.ts';
 import type { MailArchiveAccess } from '../store/mail-archive-access.ts';
-
-/** Of a letter, enough for its preview in most cases. */
-const BEGINNING_BYTES = 64 * 1024;
 
 type Archive = Pick<MailArchiveAccess, 'openRaw' | 'applyMessageChanges'>;
 
-/** Letters that the sync service has fetched are stored without a preview. They get one when they are listed. */
+/** Earlier versions stored what the sync service fetched without a preview. Such letters get one when they are listed. */
 export function createMissingPreviews(archive: Archive) {
   /** Many letters have no text at all. */
   const read = new Set<string>();
@@ -33,10 +31,5 @@ async function readPreview(archive: Archive, summary: MessageSummary): Promise<s
     size += piece.length;
     if (size >= BEGINNING_BYTES) break;
   }
-  // Loaded with the first such letter: the start of the program has no time for it.
-  const [{ readArchivedText }, { previewOf }] = await Promise.all([
-    import('../../mail/letter/parse-mail.ts'),
-    import('../../mail/mail-preview.ts'),
-  ]);
-  return previewOf(await readArchivedText(Buffer.concat(beginning)));
+  return sourcePreview(Buffer.concat(beginning));
 }
