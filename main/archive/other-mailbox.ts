@@ -15,12 +15,7 @@ export function forgetOtherMailboxes(offlineMail: Pick<OfflineMail, 'removeAccou
       const areNamed = [account, present].every((one) => mailboxNames(one).length > 0);
       return (areNamed || !present.cloudConnection) && !isSameMailbox(account, present);
     });
-    return runEach(
-      others.map(
-        ({ id }) =>
-          () =>
-            offlineMail.removeAccount(id),
-      ),
-    );
+    const removal = (id: string) => () => offlineMail.removeAccount(id);
+    return runEach(others.map(({ id }) => removal(id)));
   };
 }

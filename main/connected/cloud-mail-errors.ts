@@ -15,7 +15,7 @@ export const methodChanged = () =>
 const INVALID_OPERATION = 'Некорректные параметры работы с почтой.';
 
 /** What the mail gateway answers, under the codes that the mail servers on this computer fail with, too. */
-export const GATEWAY_ERRORS: Readonly<Record<string, string>> = {
+const GATEWAY_ERRORS: Readonly<Record<string, string>> = {
   VALIDATION: INVALID_OPERATION,
   NOT_FOUND: 'Письмо или вложение больше недоступно.',
   TOO_LARGE: 'Письмо или вложение превышает допустимый размер.',
@@ -34,7 +34,7 @@ export const GATEWAY_ERRORS: Readonly<Record<string, string>> = {
 };
 
 /** Why a queued change can't be done. */
-export const MUTATION_ERRORS: Readonly<Record<string, string>> = {
+const MUTATION_ERRORS: Readonly<Record<string, string>> = {
   ...GATEWAY_ERRORS,
   mail_invalid_operation: INVALID_OPERATION,
   mail_connection_not_found: 'Подключение к почте недоступно в этом профиле.',

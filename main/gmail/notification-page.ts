@@ -13,7 +13,7 @@ const RECORDS_PER_PAGE = 25;
 const FIELDS = 'historyId,nextPageToken,history(id,messagesAdded(message(id)))';
 
 /** Gmail has no highest UID to go on from. All up to `historyId` has been told. */
-export type GmailNotificationCursor = InboxPosition & {
+type GmailNotificationCursor = InboxPosition & {
   historyId: string;
   /** While one look takes several pages: where it began, and its next page. */
   startHistoryId?: string;

@@ -32,21 +32,21 @@ export async function collectThread(client: ImapClient, source: ThreadSource): P
 
   const folders = await client.listFolders().catch(() => undefined);
   const paths = folders ? threadFolders(folders, sourceFolder) : [sourceFolder];
+  const searchedPaths = paths.slice(0, MAX_FOLDERS);
   const search = new ThreadSearch(source, folders ?? []);
   search.isPartial = !folders || paths.length > MAX_FOLDERS;
   search.begin(summary);
   for (let round = 0; round < MAX_SEARCH_ROUNDS; round += 1) {
     const wanted = search.nextIds();
-    if (wanted.length === 0) continue;
+    if (wanted.length === 0) break;
     const searched = new Set<string>();
     const searchAlong = async (folder: string) => {
       const view = client.view();
       await search.searchFolder(view, folder, wanted).catch(() => {});
       if (view.isOpen) searched.add(folder);
     };
-    const folders = paths.slice(0, MAX_FOLDERS);
-    await Promise.all(folders.map(searchAlong));
-    for (const folder of folders) {
+    await Promise.all(searchedPaths.map(searchAlong));
+    for (const folder of searchedPaths) {
       if (searched.has(folder)) continue;
       await search.searchFolder(client, folder, wanted).catch(() => {
         search.isPartial = true;

@@ -18,7 +18,7 @@ const killed = () => {
 };
 
 /** What becomes of a request to the sync service. */
-export const LINE = {
+const LINE = {
   fine: (answer) => answer(),
   lost,
   unreached: unreachable(),

@@ -86,20 +86,18 @@ export function createMailArchiveSync(options: Options): MailArchiveSync {
       }
       let isForeign = false;
       const hasMore = await scanFolder({
-        ...{
-          archive,
-          mail,
-          account,
-          path,
-          signal,
-          retriesFailures,
-          wanted,
-          listed,
-          wasTouched,
-          onFetched,
-          myTurn,
-          onChange,
-        },
+        archive,
+        mail,
+        account,
+        path,
+        signal,
+        retriesFailures,
+        wanted,
+        listed,
+        wasTouched,
+        onFetched,
+        myTurn,
+        onChange,
         onForeignCopy() {
           isForeign = true;
           makeCatalogDue(account.id);

@@ -14,7 +14,7 @@ const LIMIT_PATIENCE_MS = 60_000;
 /** A connection that was silent for longer may have ended without a word: in the router, or while the computer slept. */
 const TRUSTED_MS = 10_000;
 
-export type SignIn = {
+type SignIn = {
   /** Says which server, user and password it is. */
   identity: string;
   create(): ImapClient;
@@ -29,7 +29,7 @@ type Resting = {
   isReady: Promise<boolean>;
   timer: NodeJS.Timeout;
 };
-export type Lent = {
+type Lent = {
   client: ImapClient;
   /** It has served others before, and may have been lost since. */
   wasKept: boolean;

@@ -164,13 +164,13 @@ export function mergeLocalAccounts(
 
 /** The incoming account as it is stored here: a sign-in that this computer holds goes on. */
 export function preserveLocalOAuthGrant(incoming: MailAccount, local: MailAccount | undefined): MailAccount {
-  const isSameMailbox = local?.provider === incoming.provider && addressOf(local) === addressOf(incoming);
+  const hasSameAddress = local !== undefined && addressOf(local) === addressOf(incoming);
+  const isSameMailbox = hasSameAddress && local.provider === incoming.provider;
   // A sign-in through a browser doesn't travel: the password that opens the mailbox here would give way to nothing.
   const losesSignIn = isSameMailbox && Boolean(local?.password && incoming.oauth);
   // Disconnected for all devices, and since then opened with a password by another computer.
-  if (local?.cloudConnection?.status === 'disconnected' && addressOf(local) === addressOf(incoming)) {
-    if (incoming.password) return incoming;
-  }
+  if (local?.cloudConnection?.status === 'disconnected' && hasSameAddress && incoming.password)
+    return incoming;
   if (local?.cloudConnection || (local && losesSignIn)) {
     if (!isSameMailbox) return local;
     const { emoji, color, ...kept } = local;
