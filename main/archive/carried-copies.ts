@@ -66,11 +66,11 @@ export function isCarriedTo(account: MailAccount, { mark }: CarriedCopy): boolea
   return methodEpoch === mark.methodEpoch && matchesMailboxIdentity(account, mark.mailboxId);
 }
 
-function marked<Record extends CopyMark>(
-  record: Record,
+function marked<Marked extends CopyMark>(
+  record: Marked,
   { mark, names }: { mark: CopyMark; names: ReadonlySet<string> },
-): Record {
+): Marked {
   if (!names.has(record.mailboxId)) return record;
   const { methodEpoch: _, ...kept } = record;
-  return { ...kept, ...mark } as Record;
+  return { ...kept, ...mark } as Marked;
 }

@@ -2,17 +2,8 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isFolderPath, isUid, isUidValidity } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { invalidResponse } from './cloud-mail-errors.ts';
-import {
-  flag,
-  listOf,
-  members,
-  receivedLetter,
-  receivedSummary,
-  recordOf,
-  text,
-  texts,
-  wholeNumber,
-} from './received-letters.ts';
+import { receivedLetter, receivedSummary } from './received-letters.ts';
+import { flag, listOf, members, recordOf, text, texts, wholeNumber } from './reply-values.ts';
 
 type Receive = (result: unknown, accountId: string) => unknown;
 
@@ -130,11 +121,11 @@ const summaries = (value: unknown, accountId: string) =>
   listOf(value).flatMap((letter) => receivedSummary(letter, accountId) ?? []);
 
 function page(value: unknown, accountId: string): JsonRecord {
-  const { messages, next, observed } = recordOf(value);
+  const { messages, next, observed, inboxUnread } = recordOf(value);
   return {
     ...members(value, { reset: flag, hasMore: flag, total: wholeNumber }),
     messages: summaries(messages, accountId),
-    inboxUnread: wholeNumber(recordOf(value).inboxUnread) ?? null,
+    inboxUnread: wholeNumber(inboxUnread) ?? null,
     ...(next !== undefined && { next: position(next) }),
     ...(Array.isArray(observed) && { observed: observed.flatMap((seen) => observedLetter(seen, accountId)) }),
   };

@@ -9,34 +9,7 @@ import {
 } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import { listedMessageId } from '../mail/listed-message-id.ts';
-import { invalidResponse } from './cloud-mail-errors.ts';
-
-export function listOf(value: unknown): unknown[] {
-  if (!Array.isArray(value)) throw invalidResponse();
-  return value;
-}
-
-export function recordOf(value: unknown): JsonRecord {
-  if (!isRecord(value)) throw invalidResponse();
-  return value;
-}
-
-export const text = (value: unknown) => (typeof value === 'string' ? value : '');
-export const texts = (value: unknown) =>
-  Array.isArray(value) ? value.filter((entry) => typeof entry === 'string') : [];
-export const flag = (value: unknown) => value === true;
-export const wholeNumber = (value: unknown) =>
-  Number.isSafeInteger(value) && Number(value) >= 0 ? Number(value) : undefined;
-
-/** These members of a record, as far as they are there and can be read. */
-export function members(value: unknown, readers: Record<string, (member: unknown) => unknown>): JsonRecord {
-  const record = isRecord(value) ? value : {};
-  const read = Object.entries(readers).map(([name, reader]) => [
-    name,
-    record[name] === undefined ? undefined : reader(record[name]),
-  ]);
-  return Object.fromEntries(read.filter(([, member]) => member !== undefined));
-}
+import { flag, members, recordOf, text, texts, wholeNumber } from './reply-values.ts';
 
 function address(value: unknown): MailAddress {
   const { name, address: mailbox } = isRecord(value) ? value : {};
@@ -84,8 +57,8 @@ export function receivedSummary(value: unknown, accountId: string): MessageSumma
 export function receivedLetter(value: unknown, accountId: string): JsonRecord | undefined {
   const summary = receivedSummary(value, accountId);
   if (!summary) return undefined;
-  const { attachments, replyTo, references, inReplyTo, document, documentAppearance, ...letter } =
-    recordOf(value);
+  const letter = recordOf(value);
+  const { attachments, document, documentAppearance } = letter;
   return {
     ...summary,
     ...(Array.isArray(document) && { document: document.flatMap((node) => documentNode(node)) }),
@@ -93,9 +66,9 @@ export function receivedLetter(value: unknown, accountId: string): JsonRecord | 
       documentAppearance: members(documentAppearance, { html: attributes, body: attributes, styles: texts }),
     }),
     text: text(letter.text),
-    replyTo: addresses(replyTo),
-    references: texts(references),
-    inReplyTo: text(inReplyTo),
+    replyTo: addresses(letter.replyTo),
+    references: texts(letter.references),
+    inReplyTo: text(letter.inReplyTo),
     attachments: (Array.isArray(attachments) ? attachments : []).flatMap(attachmentInfo),
   };
 }

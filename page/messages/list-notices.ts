@@ -34,15 +34,13 @@ export function listNotices(state: WorkspaceState, { accounts }: WorkspaceView):
     if (waiting.length === 0) return [];
     const remarks =
       waiting.length === 1 ? waiting : waiting.map((one) => ({ ...one, message: SHARED_TEXTS[remedy] }));
-    return [
-      { text: inOneBreath(remarks), remedy, accounts: waiting.flatMap(({ account }) => account ?? []) },
-    ];
+    return [{ text: noticeText(remarks), remedy, accounts: waiting.flatMap(({ account }) => account ?? []) }];
   });
 
   // Of a mailbox that waits for its sign-in nobody expects more than what is stored.
   const isWaiting = (id: string) => signIns.some((notice) => notice.accounts.some((one) => one.id === id));
   const copies = copiesToTell(state).filter((id) => !isWaiting(id));
-  const text = inOneBreath([
+  const text = noticeText([
     ...failures.filter(({ remedy }) => remedy === 'retry'),
     ...copies.map((id) => ({
       address: accountOf(id)?.email ?? 'Аккаунт',
@@ -58,7 +56,7 @@ function remedyFor(account: PublicMailAccount | undefined, isSignedIn: boolean):
 }
 
 /** A line for each thing that is said, however many accounts it is said of. */
-function inOneBreath(remarks: readonly Remark[]): string {
+function noticeText(remarks: readonly Remark[]): string {
   const lines = [...Map.groupBy(remarks, ({ message }) => message)].map(([message, same]) => {
     const addresses = same.flatMap(({ address }) => address ?? []);
     const who =

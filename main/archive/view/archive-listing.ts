@@ -121,7 +121,9 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       const known = isManagedGmail(account) ? undefined : await storedFolders(account);
       if (known) return known;
       try {
-        return await remoteMail.listFolders(account, signal);
+        const folders = await remoteMail.listFolders(account, signal);
+        // The version is for the downloader alone.
+        return folders.map(({ version: _, ...folder }) => folder);
       } catch (error) {
         const stored = await storedFolders(account, true);
         if (stored) return stored;
