@@ -41,7 +41,7 @@ export async function openTestArchive(options: Options = {}): Promise<TestArchiv
     },
     async [Symbol.asyncDispose]() {
       await test.archive.close();
-      await rm(directory, { recursive: true, force: true });
+      for (const ending of ['', '.damaged']) await rm(directory + ending, { recursive: true, force: true });
     },
   };
   return test;

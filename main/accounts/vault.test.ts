@@ -2,8 +2,10 @@ import { spawnSync } from 'node:child_process';
 import { mkdtemp, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { setTimeout as wait } from 'node:timers/promises';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { contentUnreadable } from '../shell/desktop-failures.ts';
 import { validateAccount } from './mail-account.ts';
 import { createVault } from './vault.ts';
 
@@ -71,7 +73,6 @@ test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
   ['overwritten in the middle', (sealed) => Buffer.from(sealed).fill(0x5a, 40, 60)],
   ['cut off', (sealed) => sealed.subarray(0, 50)],
   ['empty', () => Buffer.alloc(0)],
-  ['far too large', () => Buffer.alloc(2_000_001)],
 ])('of a file that is %s only the last write is lost', async (_, harm) => {
   const first = createVault({ path, secrets, keepsFormer: true });
   for (const note of ['first', 'second', 'third']) await first.write({ accounts: [account('a')], note });
@@ -86,6 +87,45 @@ test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
   expect(await createVault({ path, secrets }).read()).toEqual({ accounts: [], note: 'fourth' });
   await vault.clear();
   expect(await readdir(join(path, '..'))).toEqual([]);
+});
+
+test('what a newer version has written is neither replaced nor put aside', async () => {
+  const vault = createVault({ path, secrets, keepsFormer: true, givesWay: true });
+  await vault.write({ accounts: [account('a')] });
+  await vault.write({ accounts: [] });
+  const newer = await secrets.encrypt(Buffer.from('{"accounts":[{"id":"b","provider":"of tomorrow"}]}'));
+  await writeFile(path, newer);
+  await expect(vault.read()).rejects.toMatchObject({ code: 'LOCAL_DECRYPT_FAILED' });
+  expect((await readFile(path)).equals(newer)).toBe(true);
+});
+
+test('a file that fails to open once is sound', async () => {
+  const first = createVault({ path, secrets, keepsFormer: true });
+  for (const note of ['first', 'second']) await first.write({ accounts: [], note });
+  const decrypt = vi.fn(secrets.decrypt).mockRejectedValueOnce(contentUnreadable());
+  const vault = createVault({ path, secrets: { ...secrets, decrypt }, keepsFormer: true });
+  expect(await vault.read()).toMatchObject({ note: 'second' });
+});
+
+test('a change that is stored while somebody still reads the damaged file stays', async () => {
+  const first = createVault({ path, secrets, keepsFormer: true });
+  for (const note of ['first', 'second']) await first.write({ accounts: [], note });
+  await writeFile(path, 'damaged');
+  const { promise: isOpened, resolve } = Promise.withResolvers<void>();
+  let delay = 100;
+  async function decrypt(sealed: Buffer): Promise<Buffer> {
+    const content = await secrets.decrypt(sealed);
+    resolve();
+    await wait(delay);
+    return content;
+  }
+  const vault = createVault({ path, secrets: { ...secrets, decrypt }, keepsFormer: true });
+  const reading = vault.read();
+  await isOpened;
+  delay = 0;
+  await vault.write({ accounts: [], note: 'third' });
+  await reading;
+  expect(await vault.read()).toMatchObject({ note: 'third' });
 });
 
 test('a damaged file that may give way is told of once, and kept aside', async () => {

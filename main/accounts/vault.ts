@@ -3,10 +3,11 @@ import { errorCode } from '../../shared/user-error.ts';
 import { createFormerFile } from '../kit/former-file.ts';
 import type { KnownTexts } from '../kit/json-document.ts';
 import { createSealedFile, type MissingProtection, type SealedFile } from '../kit/sealed-file.ts';
+import { createSerialQueue } from '../kit/serial-queue.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { MAX_VAULT_BYTES, parseVaultBytes, type VaultData, vaultBytes, vaultError } from './vault-data.ts';
 
-/** A document in a file that only this user's session can read. Callers queue their own writes. */
+/** A document in a file that only this user's session can read. Callers queue their own changes. */
 export type Vault = {
   exists(): Promise<boolean>;
   /** The document; one without accounts when there is no file. */
@@ -49,6 +50,8 @@ export function createVault({
       unreadable,
     });
   const file = sealedAt(path);
+  /** Who reads a damaged file replaces it, and must not meet a new one there. */
+  const inTurn = createSerialQueue();
 
   async function documentIn(file: SealedFile): Promise<VaultData | undefined> {
     const content = await file.read();
@@ -59,40 +62,51 @@ export function createVault({
     }
   }
 
+  async function read(): Promise<VaultData> {
+    const look = () => documentIn(file).catch(damageIn);
+    let found = await look();
+    // A network drive may have failed for a moment only.
+    if (found && 'damage' in found) found = await look();
+    if (found && !('damage' in found)) return found;
+    // To the program it looks as if it had been killed before its last write.
+    const before = await documentIn(sealedAt(former.path)).catch(damageIn);
+    if (before && !('damage' in before)) {
+      await former.restore();
+      return before;
+    }
+    if (!found) return { accounts: [] };
+    if (givesWay) await former.putAside();
+    throw found.damage;
+  }
+
+  async function write(document: VaultData): Promise<{ ok: true }> {
+    const content = await vaultBytes(document, maxBytes, known);
+    await file.requireProtection();
+    if (keepsFormer) await former.keep();
+    await file.write(content);
+    return { ok: true };
+  }
+
   return {
     exists: file.exists,
-    async read() {
-      const found = await documentIn(file).catch(damageIn);
-      if (found && !('damage' in found)) return found;
-      // To the program it looks as if it had been killed before its last write.
-      const before = await documentIn(sealedAt(former.path)).catch(damageIn);
-      if (before && !('damage' in before)) {
-        await former.restore();
-        return before;
-      }
-      if (!found) return { accounts: [] };
-      if (givesWay) await former.putAside();
-      throw found.damage;
-    },
-    async write(document) {
-      const content = await vaultBytes(document, maxBytes, known);
-      await file.requireProtection();
-      if (keepsFormer) await former.keep();
-      await file.write(content);
-      return { ok: true };
-    },
-    async clear() {
-      await file.remove();
-      await former.remove();
-    },
+    read: () => inTurn(read),
+    write: (document) => inTurn(() => write(document)),
+    clear: () =>
+      inTurn(async () => {
+        // In this order: what is left of it would come back.
+        await former.remove();
+        await file.remove();
+      }),
   };
 }
 
-/** A file that is only held by another program for a moment, or a locked keyring, says nothing about the content. */
+/**
+ * Only what can't be read or opened is damaged. A file that is held by another program and a locked keyring say nothing
+ * about the content, and what opens but makes no sense here was written by a newer version of the program.
+ */
 function damageIn(error: unknown): { damage: unknown } {
   const cause = error instanceof Error ? error.cause : undefined;
-  const isHeld = cause instanceof Error && 'syscall' in cause && errorCode(cause) !== 'EIO';
-  if (isHeld || errorCode(error) === 'ENCRYPTION_UNAVAILABLE') throw error;
+  if (!['CONTENT_UNREADABLE', 'EIO'].includes(errorCode(cause) ?? '')) throw error;
   return { damage: error };
 }
 

@@ -10,7 +10,7 @@ import { missingProtection } from '../kit/sealed-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
 import { isGmailId } from './gmail-values.ts';
-import { indexDamaged } from './index-damage.ts';
+import { indexDamaged, isIndexDamage } from './index-damage.ts';
 import { readProgress } from './index-progress.ts';
 
 const KEY_BYTES = 32;
@@ -62,6 +62,11 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
   if (isKept) await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const progress = isKept ? await readProgress(path) : undefined;
   const database = new DatabaseSync(path);
+  async function close(): Promise<void> {
+    const noteClosed = progress?.count(database);
+    database.close();
+    await noteClosed?.();
+  }
   try {
     database.exec(SCHEMA);
     const isNew = !database.prepare('SELECT id FROM gmail_index_key').get();
@@ -71,14 +76,12 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
     await progress?.noteOpened(database);
     return {
       mailbox: (account) => mailboxNumbers(database, statements, key, account),
-      async close() {
-        const noteClosed = progress?.count(database);
-        database.close();
-        await noteClosed?.();
-      },
+      close,
     };
   } catch (error) {
-    database.close();
+    // Closing takes the log away, which a sound index would then seem to lack.
+    if (isIndexDamage(error)) database.close();
+    else await close();
     throw error;
   }
 }

@@ -34,7 +34,11 @@ export async function readProgress(path: string) {
   }
 
   return {
-    isBehind: (database: DatabaseSync) => countOf(database) < known || (needsLog !== undefined && !hasLog),
+    isBehind(database: DatabaseSync): boolean {
+      const count = countOf(database);
+      // Who is killed while closing may have no log any more, but has counted on.
+      return count < known || (count === known && needsLog !== undefined && !hasLog);
+    },
     noteOpened: (database: DatabaseSync) => count(database, true)(),
     count,
   };

@@ -4,6 +4,7 @@ import { afterAll, expect, test } from 'vitest';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
 import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
+import { keyringUnavailable } from '../shell/desktop-failures.ts';
 import { createLastingIndex } from './lasting-index.ts';
 
 const folder = temporaryFolder('gmail-damage');
@@ -15,13 +16,30 @@ const letters = Array.from({ length: 300 }, (_, index) => `letter-${index}`);
 async function usedIndex(name: string) {
   const path = join(folder.path, name, 'index.sqlite');
   const secrets = createSecretsInMemory();
-  const openAt = (path: string) => createLastingIndex(path, secrets);
+  const openAt = (path: string, keyring = secrets) => createLastingIndex(path, keyring);
   const open = () => openAt(path);
   const index = open();
   const { epoch, assign } = await index.numbersOf(account);
   assign(letters);
-  return { path, open, openAt, index, epoch };
+  return { path, open, openAt, index, epoch, secrets };
 }
+
+test('neither a kill while it closes nor a locked keyring after a kill costs the numbers', async () => {
+  const { path, open, openAt, index, epoch, secrets } = await usedIndex('closing');
+  for (const ending of ['', '-wal', '.progress']) await copyFile(path + ending, `${path}.killed${ending}`);
+  await index.close();
+  await copyFile(`${path}.killed.progress`, `${path}.progress`);
+  const reopened = open();
+  expect((await reopened.numbersOf(account)).epoch).toBe(epoch);
+  await reopened.close();
+
+  const decrypt = () => Promise.reject(keyringUnavailable(undefined));
+  const locked = openAt(`${path}.killed`, { ...secrets, decrypt });
+  await expect(locked.numbersOf(account)).rejects.toMatchObject({ code: 'ENCRYPTION_UNAVAILABLE' });
+  const unlocked = openAt(`${path}.killed`);
+  expect((await unlocked.numbersOf(account)).epoch).toBe(epoch);
+  await unlocked.close();
+});
 
 async function fill(path: string, from: number, value: number) {
   const content = await readFile(path);

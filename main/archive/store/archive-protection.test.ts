@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile, rm, truncate, writeFile } from 'node:fs/promises';
+import { copyFile, readdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { buffer } from 'node:stream/consumers';
@@ -6,6 +6,7 @@ import { expect, test } from 'vitest';
 import { createSecretsInMemory } from '../../../tests/secrets-in-memory.ts';
 import { openTestArchive, putLetter, type TestArchive } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
+import { createMailArchive } from './create-mail-archive.ts';
 import type { MailArchive } from './mail-archive.ts';
 
 const letter = testMessage(1);
@@ -141,6 +142,21 @@ test.each<[string, (test: TestArchive) => Promise<void>]>([
   expect(await read(await test.reopen())).toEqual(await read(test.archive));
 });
 
+test('an archive whose key lies in another keyring comes back with it', async () => {
+  await using test = await openTestArchive();
+  await putLetter(test.archive, letter);
+  const stored = await read(test.archive);
+  await test.archive.close();
+  const aside = `${test.directory}.damaged`;
+  const { directory } = test;
+  const elsewhere = createMailArchive({ directory, secrets: createSecretsInMemory() });
+  expect(await elsewhere.count('a')).toBe(0);
+  await elsewhere.close();
+  await rm(directory, { recursive: true });
+  await rename(aside, directory);
+  expect(await read(await test.reopen())).toEqual(stored);
+});
+
 test('an index that is damaged while it is used gives way to a new one, too', async () => {
   await using test = await openTestArchive();
   for (let uid = 1; uid <= 40; uid++) await putLetter(test.archive, testMessage(uid));
@@ -150,7 +166,8 @@ test('an index that is damaged while it is used gives way to a new one, too', as
   await writeFile(indexOf(test.directory), content.fill(0x5a, 4096 * 30));
   const archive = await test.reopen();
   const listed = async () => (await archive.listPage('a', 'INBOX', '7')).messages;
-  expect(await listed().catch(listed)).toEqual([]);
+  // Only what is damaged again after a new opening is given up.
+  expect(await listed().catch(listed).catch(listed)).toEqual([]);
   await putLetter(archive, letter);
   expect(await listed()).toHaveLength(1);
 });

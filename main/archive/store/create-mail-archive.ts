@@ -37,6 +37,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   let closing: Promise<void> | undefined;
   /** What is to be done before an archive whose index is damaged can be opened anew. */
   let renewal: (() => Promise<void>) | undefined;
+  /** The index was damaged when it was read. It may be the memory or a network drive that has failed for a moment. */
+  let isDoubtful = false;
 
   const blobs = join(directory, 'blobs');
   const files = createMessageFiles(blobs);
@@ -75,7 +77,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
             running.cancel(() => true);
             await archive.close().catch(() => {});
             await running.settled();
-            await removeArchive(directory);
+            if (isDoubtful) await removeArchive(directory);
+            isDoubtful = !isDoubtful;
             renewal = undefined;
           };
           forget();

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { removeFile } from '../../kit/held-files.ts';
+import { moveFolder, removeFile } from '../../kit/held-files.ts';
 import { missingProtection } from '../../kit/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveCorrupt, isDamagedDatabase } from './archive-error.ts';
@@ -35,16 +35,26 @@ const KEY_BYTES = 32;
 
 /**
  * Opens the archive of a directory, or makes a new one where there is none. Without its index and its key nobody can read
- * an archive ever again, but the servers have all its mail: it makes room for a new one.
+ * an archive ever again, but the servers have all its mail: it makes room for a new one. A key that does not open may only
+ * lie in another keyring, of another desktop for example: that archive is kept beside the new one.
  */
-export async function openArchive(options: Options): Promise<IndexClient & OpenArchive> {
+export async function openArchive(options: Options, isSecondTry = false): Promise<IndexClient & OpenArchive> {
   try {
     return await openStored(options);
   } catch (error) {
-    if (!['ARCHIVE_CORRUPT', 'CONTENT_UNREADABLE'].includes(errorCode(error) ?? '')) throw error;
-    await removeArchive(options.directory);
+    const code = errorCode(error) ?? '';
+    if (!['ARCHIVE_CORRUPT', 'CONTENT_UNREADABLE'].includes(code)) throw error;
+    // A network drive may have failed for a moment only.
+    if (!isSecondTry) return openArchive(options, true);
+    await (code === 'ARCHIVE_CORRUPT' ? removeArchive : putAside)(options.directory);
     return openStored(options);
   }
+}
+
+async function putAside(directory: string): Promise<void> {
+  const aside = `${directory}.damaged`;
+  await rm(aside, { recursive: true, force: true, maxRetries: 5 });
+  await moveFolder(directory, aside);
 }
 
 /** The index first: files without one are known to be of no use. */
