@@ -13,6 +13,7 @@ import { createOfflineMail } from './archive/store/offline-mail.ts';
 import type { createChangeEvents } from './bridge/page-events.ts';
 import { MAX_CACHE_BYTES } from './calendar/google/google-calendar-cache.ts';
 import { createDraftAttachmentStore } from './compose/drafts/draft-attachments.ts';
+import { doubtDueLetters } from './compose/schedule/scheduled-mail.ts';
 import { type Controller, createController } from './controller.ts';
 import { buildSettings } from './kit/build-settings.ts';
 import { RESOURCES } from './kit/program-root.ts';
@@ -42,6 +43,7 @@ export async function buildController(dependencies: Dependencies): Promise<Contr
       secrets: shell.secrets,
       maxBytes: ACCOUNTS_VAULT_BYTES,
       keepsFormer: true,
+      adaptFormer: doubtDueLetters,
     }),
     draftAttachments: createDraftAttachmentStore(inProfile('draft-attachments')),
     archive: createMailArchive({ directory: inProfile('mail-archive'), secrets: shell.secrets }),

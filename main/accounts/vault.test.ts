@@ -8,6 +8,7 @@ import { createSecretsInMemory } from '../../tests/secrets-in-memory.ts';
 import { contentUnreadable } from '../shell/desktop-failures.ts';
 import { validateAccount } from './mail-account.ts';
 import { createVault } from './vault.ts';
+import type { VaultData } from './vault-data.ts';
 
 const isWindows = process.platform === 'win32';
 let directory: string;
@@ -80,8 +81,11 @@ test.each<[string, (sealed: Buffer) => Buffer | undefined]>([
   if (damaged) await writeFile(path, damaged);
   else await rm(path);
 
-  const vault = createVault({ path, secrets, keepsFormer: true });
-  expect(await vault.read()).toEqual({ accounts: [account('a')], note: 'second' });
+  const adaptFormer = (document: VaultData) => void Object.assign(document, { isAdapted: true });
+  const vault = createVault({ path, secrets, keepsFormer: true, adaptFormer });
+  const restored = { accounts: [account('a')], note: 'second', isAdapted: true };
+  expect(await vault.read()).toEqual(restored);
+  expect(await createVault({ path, secrets }).read()).toEqual(restored);
   if (damaged) expect((await readFile(`${path}.damaged`)).equals(damaged)).toBe(true);
   await vault.write({ accounts: [], note: 'fourth' });
   expect(await createVault({ path, secrets }).read()).toEqual({ accounts: [], note: 'fourth' });

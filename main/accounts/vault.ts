@@ -26,6 +26,8 @@ type Dependencies = {
   maxBytes?: number;
   /** For what nobody else has: of a damaged file only the last write is lost. */
   keepsFormer?: boolean;
+  /** Makes a former document fit for what may have been done since. */
+  adaptFormer?: (document: VaultData) => void;
   /** A damaged file is told of once and put aside, so that its owner can begin anew. */
   givesWay?: boolean;
 };
@@ -35,6 +37,7 @@ export function createVault({
   secrets,
   maxBytes = MAX_VAULT_BYTES,
   keepsFormer,
+  adaptFormer,
   givesWay,
 }: Dependencies): Vault {
   if (!isAbsolute(path)) throw vaultError('Нужен абсолютный путь хранилища');
@@ -71,7 +74,9 @@ export function createVault({
     // To the program it looks as if it had been killed before its last write.
     const before = await documentIn(sealedAt(former.path)).catch(damageIn);
     if (before && !('damage' in before)) {
-      await former.restore();
+      adaptFormer?.(before);
+      await former.keepDamaged();
+      await file.write(await vaultBytes(before, maxBytes, known));
       return before;
     }
     if (!found) return { accounts: [] };

@@ -1,6 +1,5 @@
-import { link, readFile } from 'node:fs/promises';
+import { link } from 'node:fs/promises';
 import { moveOver, removeFile } from './held-files.ts';
-import { replaceFile } from './replace-file.ts';
 
 /**
  * What a file was before its last write, in the same folder. It costs no writing: the content just keeps a name when the
@@ -19,12 +18,8 @@ export function createFormerFile(path: string) {
     path: former,
     /** To be called before the file is replaced. Some drives know only one name for a file, and do without. */
     keep: () => rename(former).catch(() => {}),
-    /** Brings the former content back, and keeps a damaged one for whoever can make something of it. */
-    async restore(): Promise<void> {
-      const content = await readFile(former);
-      await rename(damaged).catch(() => {});
-      await replaceFile(path, content);
-    },
+    /** To be called before a damaged file is replaced: somebody may still make something of it. */
+    keepDamaged: () => rename(damaged).catch(() => {}),
     /** Leaves no file in its place. */
     putAside: () => moveOver(path, damaged),
     async remove(): Promise<void> {

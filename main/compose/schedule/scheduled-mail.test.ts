@@ -1,10 +1,10 @@
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import type { SendMessageInput } from '../../../shared/compose/draft.ts';
 import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
 import { createProfileInMemory, type ProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { createScheduledMail } from './scheduled-mail.ts';
+import { createScheduledMail, doubtDueLetters } from './scheduled-mail.ts';
 
 const HOUR = 3_600_000;
 let store: ProfileInMemory;
@@ -69,6 +69,21 @@ test('who ends the program while a letter is taken from the schedule finds it se
   schedule = start();
   await schedule.tick();
   expect(await states()).toEqual(['a sent']);
+});
+
+test('a letter that was due when the profile lost its last change is not sent by itself', async () => {
+  time = Date.now();
+  await add('a', 1);
+  await add('b', 3);
+  time += 2 * HOUR;
+  vi.useFakeTimers({ now: time, toFake: ['Date'] });
+  onTestFinished(() => void vi.useRealTimers());
+  await store.mutate(doubtDueLetters);
+  await schedule.tick();
+  time += 2 * HOUR;
+  await schedule.tick();
+  expect(sent).toEqual(['b']);
+  expect((await states()).sort()).toEqual(['a attention', 'b sent']);
 });
 
 test('a letter that was on its way when the program ended is never sent by itself again', async () => {

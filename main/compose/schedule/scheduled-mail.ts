@@ -270,6 +270,14 @@ export function createScheduledMail(dependencies: Dependencies) {
   };
 }
 
+/** For a profile whose last change is lost, which may have been that a letter is being sent. */
+export function doubtDueLetters({ scheduledMail = [] }: ProfileDocument): void {
+  for (const item of scheduledMail) {
+    const isDue = Date.parse(item.sendAt) <= Date.now();
+    if (item.status === 'pending' && !item.cloudTransfer && isDue) item.status = 'sending';
+  }
+}
+
 export function publicSchedule(profile: ProfileDocument): ScheduledMailView[] {
   return (profile.scheduledMail ?? []).map(({ senderDisplayName, cloudTransfer, ...item }) => ({
     ...item,
