@@ -5,9 +5,10 @@ import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
-import { scriptedBridge } from '../testing/scripted-bridge.ts';
+import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { shownText } from '../testing/shown-letter.ts';
 import { listedMessage } from '../testing/simulated-mailbox.ts';
+import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 import { MailWorkspace } from './mail-workspace.tsx';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
@@ -314,6 +315,22 @@ test('in a narrow window the keyboard is back in the list after a dialog that th
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument();
   await userEvent.keyboard('{ArrowDown}');
   await expect.element(row(3)).toHaveFocus();
+});
+
+test('every button above an archived letter is in sight in the narrowest pane', async () => {
+  await page.viewport(1440, 900);
+  const snapshot = { ...initialStateSnapshot, accounts: [testAccount], localMailReminders: true as const };
+  const archived = listedMessage(3, { folder: 'Archive', folderRole: '\\Archive' });
+  await open({ getState: async () => snapshot }, [archived]);
+  await row(3).click();
+  await expect.element(button('Вернуть во входящие')).toBeVisible();
+  await expect.element(button('Напомнить позже')).toBeVisible();
+  const pane = document.querySelector<HTMLElement>('.reading-pane');
+  // What is left for it at 125% in the smallest window.
+  if (pane) pane.style.maxWidth = '300px';
+  const toolbar = page.getByRole('toolbar', { name: 'Действия с письмом' }).element();
+  expect(toolbar.clientWidth).toBe(300);
+  expect(toolbar.scrollWidth).toBe(300);
 });
 
 test('a list of thousands is drawn where it is looked at, and the arrow keys go on from their row', async () => {
