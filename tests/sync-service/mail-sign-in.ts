@@ -1,7 +1,7 @@
 import { isRevision, isText, MalformedRequest, oneOf, Refusal, readForm } from '../stand-ins/forms.ts';
 import type { Consents } from './browser-consent.ts';
 import type { Call, Chapter } from './chapter.ts';
-import { connectionOf, connectMailbox, knownConnection, mayReplace } from './connections.ts';
+import { connectionOf, connectMailbox, knownConnection, mailConnections, mayReplace } from './connections.ts';
 import { CLIENT_IDS, type MailSettings, verifyLogin } from './mail-settings.ts';
 import { newToken, perUser, type User } from './users.ts';
 
@@ -40,7 +40,7 @@ export function mailSignInChapter({ now, origin, consents, settings }: Dependenc
       if (!settings.providers.includes(provider)) throw new Refusal(404, 'mail_provider_unknown');
       if (settings.enrollmentPaused) throw new Refusal(409, 'mail_enrollment_paused');
       const previous = form.connectionId && knownConnection(user, form.connectionId, form.methodEpoch);
-      const email = (previous ? previous.email : form.email) || anyMailbox(provider);
+      const email = (previous ? previous.email : form.email) || anyMailbox(user, provider);
       const id = newToken();
       const attempt: Attempt = { provider, email, mailbox, expiresAt: now() + ATTEMPT_MS, status: 'pending' };
       mailAttempts(user).set(id, attempt);
@@ -60,9 +60,10 @@ export function mailSignInChapter({ now, origin, consents, settings }: Dependenc
   }
 
   /** The mailbox that the browser is signed in to when nobody has said which one. */
-  const anyMailbox = (provider: Provider) =>
-    [...settings.mailboxes.values()].find((mailbox) => mailbox.provider === provider)?.email ??
-    `somebody@${provider}.example`;
+  const anyMailbox = (user: User, provider: Provider) =>
+    [...settings.mailboxes.values(), ...mailConnections(user).values()].find(
+      (mailbox) => mailbox.provider === provider,
+    )?.email ?? `somebody@${provider}.example`;
 
   function attemptOf(user: User, id = ''): Attempt {
     const attempt = mailAttempts(user).get(id);
