@@ -317,6 +317,15 @@ test('in a narrow window the keyboard is back in the list after a dialog that th
   await expect.element(row(3)).toHaveFocus();
 });
 
+test('a letter that was listed without a preview has one once it is read', async () => {
+  await page.viewport(1440, 900);
+  await open({}, [listedMessage(3, { preview: '' })]);
+  await expect.element(page.getByText('Откройте письмо, чтобы прочитать')).toBeVisible();
+  await row(3).click();
+  await expect.element(page.getByText('Откройте письмо, чтобы прочитать')).not.toBeInTheDocument();
+  await expect.element(row(3).getByText('Текст')).toBeVisible();
+});
+
 test('every button above an archived letter is in sight in the narrowest pane', async () => {
   await page.viewport(1440, 900);
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], localMailReminders: true as const };

@@ -66,6 +66,8 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
       patchListedMessage(summary ?? answer, {
         read: message.read,
         ...(answer.attachments.length > 0 && { hasAttachments: true }),
+        // A row without a preview asks to open the letter.
+        ...(!summary?.preview && answer.preview && { preview: answer.preview }),
       });
       return true;
     } catch (failure) {
@@ -79,7 +81,7 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
   /** Shows a confirmed change in the list, in every listed copy of the e-mail when they stand side by side. */
   function patchListedMessage(
     message: MessageSummary,
-    changes: FlagChanges & { hasAttachments?: true },
+    changes: FlagChanges & { hasAttachments?: true; preview?: string },
   ): void {
     const key = messageKey(message);
     const copies = workspace.view().listMode === 'folder' && message.emailId !== undefined;
