@@ -25,10 +25,6 @@ export function StartScreen() {
       <p>
         Ваши письма остались на месте. Если система просит пароль связки ключей, введите его и&nbsp;повторите.
       </p>
-      <p>
-        Не помогает и новый запуск? Переименуйте файл accounts.vault в папке данных «Velmora&nbsp;Mail», и
-        почту можно будет подключить заново.
-      </p>
       <button
         type="button"
         className="button primary"
