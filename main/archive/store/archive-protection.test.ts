@@ -130,17 +130,25 @@ test.each<[string, (test: TestArchive) => Promise<void>]>([
     ({ directory }) => writeFile(indexOf(directory), 'a letter'.repeat(99)),
   ],
   ['whose index is cut off', ({ directory }) => truncate(indexOf(directory), 20_000)],
-])('an archive %s gives way to a new one: nobody could ever read it', async (_, harm) => {
-  await using test = await openTestArchive();
-  await putLetter(test.archive, letter);
-  await test.archive.close();
-  await harm(test);
-  const archive = await test.reopen();
-  expect(await archive.count('a').catch(() => archive.count('a'))).toBe(0);
-  expect(await test.messageFiles()).toEqual([]);
-  await putLetter(archive, letter);
-  expect(await read(await test.reopen())).toEqual(await read(test.archive));
-});
+])(
+  'an archive %s gives way to a new one, and stays beside it until an account is removed',
+  async (_, harm) => {
+    await using test = await openTestArchive();
+    await putLetter(test.archive, letter);
+    await test.archive.close();
+    await harm(test);
+    const archive = await test.reopen();
+    expect(await archive.count('a').catch(() => archive.count('a'))).toBe(0);
+    expect(await test.messageFiles()).toEqual([]);
+    await putLetter(archive, letter);
+    expect(await read(await test.reopen())).toEqual(await read(test.archive));
+
+    const aside = `${test.directory}.damaged`;
+    expect(await readdir(join(aside, 'blobs'))).not.toEqual([]);
+    await test.archive.removeAccount('b');
+    await expect(readdir(aside)).rejects.toThrow('ENOENT');
+  },
+);
 
 test('an archive whose key lies in another keyring comes back with it', async () => {
   await using test = await openTestArchive();

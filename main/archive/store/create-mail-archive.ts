@@ -13,7 +13,7 @@ import { createMessageFiles } from './message-files.ts';
 import { gatherPage } from './message-listing.ts';
 import { createMessageStreams } from './message-streams.ts';
 import { createMessageWrites } from './message-writes.ts';
-import { type OpenArchive, openArchive, removeArchive } from './open-archive.ts';
+import { type OpenArchive, openArchive, putAside, removeAside } from './open-archive.ts';
 import { createRunningWrites } from './running-writes.ts';
 import { createStagedFiles } from './staged-files.ts';
 import { createStoredMessageChanges } from './stored-message-changes.ts';
@@ -77,7 +77,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
             running.cancel(() => true);
             await archive.close().catch(() => {});
             await running.settled();
-            if (isDoubtful) await removeArchive(directory);
+            if (isDoubtful) await putAside(directory);
             isDoubtful = !isDoubtful;
             renewal = undefined;
           };
@@ -132,6 +132,8 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     return { byAccount, freeBytes, totalBytes: parts.reduce((total, bytes) => total + bytes, 0) };
   }
 
+  const changes = createStoredMessageChanges({ ready, running, collectGarbage });
+
   return {
     async ensureAvailable() {
       await ready();
@@ -150,7 +152,12 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     areStored: async (refs) => (await ready()).areStored(refs),
     put: createMessageWrites({ ...writing, noteWordless: words.plan }),
     putAll: createBatchWrites({ ...writing, noteStored: upkeep.noteStored }),
-    ...createStoredMessageChanges({ ready, running, collectGarbage }),
+    ...changes,
+    async removeAccount(accountId) {
+      // An archive that was put aside may have its mail, too.
+      await removeAside(directory);
+      return changes.removeAccount(accountId);
+    },
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
       const uids = refs.map(({ uid }) => uid);
       return ask('markScanSeen', accountId, path, uidValidity, scan, uids);

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
-import { moveFolder, removeFile } from '../../kit/held-files.ts';
+import { moveFolder } from '../../kit/held-files.ts';
 import { missingProtection } from '../../kit/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
 import { archiveCorrupt, isDamagedDatabase } from './archive-error.ts';
@@ -34,34 +34,32 @@ type Options = {
 const KEY_BYTES = 32;
 
 /**
- * Opens the archive of a directory, or makes a new one where there is none. Without its index and its key nobody can read
- * an archive ever again, but the servers have all its mail: it makes room for a new one. A key that does not open may only
- * lie in another keyring, of another desktop for example: that archive is kept beside the new one.
+ * Opens the archive of a directory, or makes a new one where there is none. One that can't be read makes room for a new one,
+ * but stays beside it: its key may only lie in another keyring, and it may have mail that no server has any more.
  */
 export async function openArchive(options: Options, isSecondTry = false): Promise<IndexClient & OpenArchive> {
   try {
     return await openStored(options);
   } catch (error) {
-    const code = errorCode(error) ?? '';
-    if (!['ARCHIVE_CORRUPT', 'CONTENT_UNREADABLE'].includes(code)) throw error;
+    if (!['ARCHIVE_CORRUPT', 'CONTENT_UNREADABLE'].includes(errorCode(error) ?? '')) throw error;
     // A network drive may have failed for a moment only.
     if (!isSecondTry) return openArchive(options, true);
-    await (code === 'ARCHIVE_CORRUPT' ? removeArchive : putAside)(options.directory);
+    await putAside(options.directory);
     return openStored(options);
   }
 }
 
-async function putAside(directory: string): Promise<void> {
-  const aside = `${directory}.damaged`;
-  await rm(aside, { recursive: true, force: true, maxRetries: 5 });
-  await moveFolder(directory, aside);
+/** Of several only the last is kept. */
+export async function putAside(directory: string): Promise<void> {
+  await removeAside(directory);
+  await moveFolder(directory, asideOf(directory));
 }
 
-/** The index first: files without one are known to be of no use. */
-export async function removeArchive(directory: string): Promise<void> {
-  for (const ending of ['', '-wal', '-shm']) await removeFile(join(directory, `archive.sqlite${ending}`));
-  await rm(join(directory, 'blobs'), { recursive: true, force: true, maxRetries: 5 });
+export async function removeAside(directory: string): Promise<void> {
+  await rm(asideOf(directory), { recursive: true, force: true, maxRetries: 5 });
 }
+
+const asideOf = (directory: string) => `${directory}.damaged`;
 
 async function openStored(options: Options): Promise<IndexClient & OpenArchive> {
   const { directory, blobs, secrets, isDateOrdered, onLost, onDamage } = options;
