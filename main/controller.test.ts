@@ -25,7 +25,7 @@ function controllerOn(
   const vaultAt = (name: string) =>
     createVault({ path: join(directory, `${name}.vault`), secrets: createSecretsInMemory() });
   return createController({
-    vault: { read, write, exists, clear: async () => {} },
+    vault: { read, write, exists, clear: async () => {}, removeDamaged: async () => {} },
     draftAttachments: createDraftAttachmentStore(join(directory, 'draft-attachments')),
     archive,
     gmailArchive: createMailArchive({

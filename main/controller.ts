@@ -286,7 +286,7 @@ export function createController(options: ControllerOptions): Controller {
     load,
     mutate,
     signIns: [mailOAuth, microsoftOAuth],
-    localCopies: [archiveSync, offlineMail],
+    localCopies: [archiveSync, offlineMail, { removeAccount: vault.removeDamaged }],
   });
 
   let isStopped = false;

@@ -132,7 +132,7 @@ test('a change that is stored while somebody still reads the damaged file stays'
   expect(await vault.read()).toMatchObject({ note: 'third' });
 });
 
-test('a damaged file that may give way is told of once, and kept aside', async () => {
+test('a damaged file that may give way is told of once, and kept aside until that is removed', async () => {
   const vault = createVault({ path, secrets, givesWay: true });
   await vault.write({ accounts: [] });
   const damaged = (await readFile(path)).subarray(1);
@@ -140,6 +140,8 @@ test('a damaged file that may give way is told of once, and kept aside', async (
   await expect(vault.read()).rejects.toMatchObject({ code: 'LOCAL_DECRYPT_FAILED' });
   expect(await vault.read()).toEqual({ accounts: [] });
   expect((await readFile(`${path}.damaged`)).equals(damaged)).toBe(true);
+  await vault.removeDamaged();
+  expect(await readdir(join(path, '..'))).toEqual([]);
 });
 
 test.each([

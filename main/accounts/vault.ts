@@ -18,6 +18,8 @@ export type Vault = {
    */
   write(document: VaultData): Promise<{ ok: true }>;
   clear(): Promise<void>;
+  /** Removes the damaged file that was put aside, where there is one: whoever opens it finds all that was in it. */
+  removeDamaged(): Promise<void>;
 };
 
 type Dependencies = {
@@ -102,6 +104,7 @@ export function createVault({
         await former.remove();
         await file.remove();
       }),
+    removeDamaged: () => inTurn(former.removeDamaged),
   };
 }
 

@@ -22,6 +22,7 @@ export function createFormerFile(path: string) {
     keepDamaged: () => rename(damaged).catch(() => {}),
     /** Leaves no file in its place. */
     putAside: () => moveOver(path, damaged),
+    removeDamaged: () => removeFile(damaged),
     async remove(): Promise<void> {
       await removeFile(former);
       await removeFile(damaged);

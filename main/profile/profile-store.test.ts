@@ -27,6 +27,7 @@ function vaultWith(document: Partial<ProfileDocument> = {}) {
     },
     exists: async () => true,
     clear: async () => {},
+    removeDamaged: async () => {},
   };
   return vault satisfies Vault;
 }

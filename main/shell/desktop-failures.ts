@@ -1,9 +1,10 @@
 import { errorCode, UserError } from '../../shared/user-error.ts';
 
+export const isDiskFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
+
 /** What the user reads when the desktop can't do its part, on every platform. */
 export function profileUnusable(directory: string, cause: unknown): UserError {
-  const isFull = ['ENOSPC', 'EDQUOT'].includes(errorCode(cause) ?? '');
-  const text = isFull
+  const text = isDiskFull(cause)
     ? `На диске закончилось место: ${directory}. Освободите его и запустите программу снова.`
     : `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`;
   return new UserError(text, { cause });

@@ -10,6 +10,7 @@ import { callBridge, startProgram } from '../../tools/sandbox/window-access.ts';
 import { startOwned, temporaryFolder } from '../owned-process.ts';
 import { startVirtualDisplay } from '../virtual-display.ts';
 
+const MAIN = join(import.meta.dirname, '../../main/main.ts');
 const folder = temporaryFolder('profiles');
 let display: Awaited<ReturnType<typeof startVirtualDisplay>>;
 
@@ -24,7 +25,7 @@ afterAll(async () => {
 
 function start(profile: string, env: NodeJS.ProcessEnv = { DISPLAY: display.name }) {
   const environment = { ...process.env, VELMORA_PROFILE: join(folder.path, profile), ...env };
-  return startOwned(process.execPath, [join(import.meta.dirname, '../../main/main.ts')], environment);
+  return startOwned(process.execPath, [MAIN], environment);
 }
 
 /** What xdotool says about the windows on the display, line by line. */
@@ -105,6 +106,23 @@ test('another profile runs beside the first; a second start with the same one br
   expect(await first.ended).toEqual([0, null]);
   other.kill('SIGKILL');
   await vi.waitUntil(async () => (await countWindows()) === 0);
+});
+
+test('the window also opens when the disk is full', async () => {
+  const full = join(folder.path, 'full');
+  await mkdir(full);
+  // The small disk is gone with the program.
+  const fill = 'mount -t tmpfs -o size=64k tmpfs "$0" && cat /dev/zero > "$0/mail"; exec "$@"';
+  const program = startOwned(
+    'unshare',
+    ['--mount', '--map-root-user', 'sh', '-c', fill, full, process.execPath, MAIN],
+    { ...process.env, DISPLAY: display.name, TMPDIR: full, VELMORA_PROFILE: join(full, 'profile') },
+  );
+  onTestFinished(program.stop);
+  await vi.waitUntil(async () => (await countWindows()) === 1);
+  program.kill('SIGTERM');
+  expect(await program.ended).toEqual([0, null]);
+  expect(program.errors()).not.toContain('Velmora Mail:');
 });
 
 test('without a screen the program says so and names the way to try it', async () => {

@@ -3,6 +3,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 export const DAMAGED_RECORD = 'Не удалось проверить данные локального архива.';
 export const DAMAGED_MESSAGE_RECORD = 'Некорректные данные письма в архиве.';
 const SQLITE_FULL = 13;
+const SQLITE_READONLY = 8;
 const SQLITE_CORRUPT = 11;
 const SQLITE_NOTADB = 26;
 
@@ -56,3 +57,5 @@ export function sqliteCode(error: unknown): number | undefined {
 export function isDamagedDatabase(error: unknown): boolean {
   return [SQLITE_CORRUPT, SQLITE_NOTADB].includes(sqliteCode(error) ?? 0);
 }
+
+export const isReadOnly = (error: unknown): boolean => sqliteCode(error) === SQLITE_READONLY;

@@ -1,4 +1,5 @@
-import { copyFile, readdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
+import { execFileSync, spawnSync } from 'node:child_process';
+import { chmod, copyFile, readdir, readFile, rename, rm, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { buffer } from 'node:stream/consumers';
@@ -178,6 +179,42 @@ test('an index that is damaged while it is used gives way to a new one, too', as
   expect(await listed().catch(listed).catch(listed)).toEqual([]);
   await putLetter(archive, letter);
   expect(await listed()).toHaveLength(1);
+});
+
+test('an archive that could only be read takes letters again as soon as it may be written to', async () => {
+  await using test = await openTestArchive();
+  await putLetter(test.archive, letter);
+  await test.archive.close();
+  const index = indexOf(test.directory);
+  // A mode doesn't keep root from writing.
+  const protect = async (isProtected: boolean) =>
+    process.getuid?.() === 0
+      ? execFileSync('chattr', [isProtected ? '+i' : '-i', index])
+      : chmod(index, isProtected ? 0o400 : 0o600);
+  await protect(true);
+  const archive = await test.reopen();
+  const other = testMessage(2);
+  try {
+    expect(await read(archive)).not.toBeNull();
+    await expect(putLetter(archive, other)).rejects.toThrow();
+  } finally {
+    await protect(false);
+  }
+  const isStored = () => putLetter(archive, other).catch(() => false);
+  expect((await isStored()) || (await isStored())).toBe(true);
+});
+
+test.skipIf(process.platform !== 'linux')('on a full disk stored letters can still be read', async () => {
+  await using test = await openTestArchive();
+  // The small disk is gone with the program.
+  const onSmallDisk = 'mount -t tmpfs -o size=2M tmpfs "$TMPDIR"; exec "$@"';
+  const program = [process.execPath, join(import.meta.dirname, '../../../tests/read-on-full-disk.ts')];
+  const { stdout, stderr } = spawnSync(
+    'unshare',
+    ['--mount', '--map-root-user', 'sh', '-c', onSmallDisk, 'sh', ...program],
+    { encoding: 'utf8', env: { ...process.env, TMPDIR: test.directory } },
+  );
+  expect(stdout + stderr).toContain('Subject: Смета');
 });
 
 test('without real encryption nothing is stored, and after closing nothing is answered', async () => {

@@ -69,20 +69,26 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     const options = { directory, blobs, secrets, isDateOrdered: orderByDate, onLost: forget };
     try {
       await renewal?.();
+      const renew = (prepare = async () => {}) => {
+        // What is under way fails, as if the thread had ended.
+        renewal ??= async () => {
+          running.cancel(() => true);
+          await archive.close().catch(() => {});
+          await running.settled();
+          await prepare();
+          renewal = undefined;
+        };
+        forget();
+      };
       const archive = await openArchive({
         ...options,
-        onDamage() {
-          // Some damage shows only when a letter is looked for. What is under way fails, as if the thread had ended.
-          renewal ??= async () => {
-            running.cancel(() => true);
-            await archive.close().catch(() => {});
-            await running.settled();
+        // Some damage shows only when a letter is looked for.
+        onDamage: () =>
+          renew(async () => {
             if (isDoubtful) await putAside(directory);
             isDoubtful = !isDoubtful;
-            renewal = undefined;
-          };
-          forget();
-        },
+          }),
+        onWritable: renew,
       });
       collectGarbage(archive).catch(() => {});
       words.plan(archive);

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
-import { mkdir, readdir, rm } from 'node:fs/promises';
+import { access, chmod, constants, mkdir, readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { moveFolder } from '../../kit/held-files.ts';
 import { missingProtection } from '../../kit/sealed-file.ts';
 import type { SecretStore } from '../../shell/desktop-shell.ts';
-import { archiveCorrupt, isDamagedDatabase } from './archive-error.ts';
+import { archiveCorrupt, isDamagedDatabase, isReadOnly } from './archive-error.ts';
 import { type ArchiveKeys, deriveKeys } from './archive-keys.ts';
 import { type AskIndex, type IndexClient, startIndex } from './index/index-client.ts';
 import { createLetters, type Letters } from './letters/letters.ts';
@@ -30,6 +30,8 @@ type Options = {
   onLost: () => void;
   /** The index can no longer be relied on, whatever is asked. */
   onDamage: () => void;
+  /** The index was opened when nobody could write to it, and now somebody can. */
+  onWritable: () => void;
 };
 const KEY_BYTES = 32;
 
@@ -62,7 +64,7 @@ export async function removeAside(directory: string): Promise<void> {
 const asideOf = (directory: string) => `${directory}.damaged`;
 
 async function openStored(options: Options): Promise<IndexClient & OpenArchive> {
-  const { directory, blobs, secrets, isDateOrdered, onLost, onDamage } = options;
+  const { directory, blobs, secrets, isDateOrdered, onLost, onDamage, onWritable } = options;
   if (await missingProtection(secrets)) {
     throw new UserError('Шифрование локального архива недоступно.', {
       code: 'ARCHIVE_ENCRYPTION_UNAVAILABLE',
@@ -70,7 +72,10 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
   }
   await mkdir(directory, { recursive: true, mode: 0o700 });
   let letters: Letters | undefined;
-  const index = startIndex({ path: join(directory, 'archive.sqlite'), isDateOrdered }, () => {
+  const path = join(directory, 'archive.sqlite');
+  // The database makes these as protected as it is itself, and they would stay so when it no longer is.
+  await Promise.allSettled(['-wal', '-shm'].map((ending) => chmod(path + ending, 0o600)));
+  const index = startIndex({ path, isDateOrdered }, () => {
     // Left alone, its thread would keep the program from ending.
     letters?.close();
     onLost();
@@ -85,8 +90,9 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
       await index.close();
     };
     const ask: AskIndex = (name, ...args) =>
-      index.ask(name, ...args).catch((error) => {
+      index.ask(name, ...args).catch(async (error) => {
         if (isDamagedDatabase(error)) onDamage();
+        if (isReadOnly(error) && (await areWritable([directory, path]))) onWritable();
         throw error;
       });
     const areStored = (refs: readonly ArchivedRef[]) => ask('areStored', blobs, refs);
@@ -96,6 +102,12 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
     throw error;
   }
 }
+
+const areWritable = (paths: string[]) =>
+  Promise.all(paths.map((path) => access(path, constants.W_OK))).then(
+    () => true,
+    () => false,
+  );
 
 /** Mail whose key is lost is never joined by mail under a new key. */
 async function createKey(ask: AskIndex, blobs: string, secrets: SecretStore): Promise<Uint8Array> {

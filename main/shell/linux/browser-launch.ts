@@ -1,8 +1,9 @@
-import { mkdir, mkdtemp, readdir, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, readdir, rm, statfs, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { profileUnusable } from '../desktop-failures.ts';
+import { isDiskFull, profileUnusable } from '../desktop-failures.ts';
 import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
 
@@ -51,6 +52,8 @@ const PERMISSIONS = [
 const BLOCK = 2;
 
 const FOLDER_PREFIX = 'browser-';
+/** Three times what it writes. */
+const BROWSER_BYTES = 4 * 1024 * 1024;
 /** Also a slow disk has read the browser by then. */
 const START_TIMEOUT = 60_000;
 
@@ -70,11 +73,14 @@ export async function launchBrowser(
     );
   }
   const path = findChromium(options.env);
-  const folder = await prepareFolder(options.directory, options.zoom ?? 1).catch((cause: unknown) => {
+  const place = await findPlace(options);
+  const folder = await prepareFolder(place, options.zoom ?? 1).catch((cause: unknown) => {
     throw profileUnusable(options.directory, cause);
   });
   const env = {
     ...options.env,
+    // On a full disk the browser would end for want of a few bytes there.
+    ...(place !== options.directory && { TMPDIR: place }),
     // Here the browser takes its own texts, such as the form of a date field, from the environment alone.
     LANGUAGE: 'ru',
     // A page that crashes would leave its memory, and in it the open letter, in the user's own browser folder. The
@@ -144,14 +150,32 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
   ];
 }
 
+/** On a full disk mail can still be read: there the browser's few files lie in memory. */
+async function findPlace({ directory, env }: BrowserOptions): Promise<string> {
+  await removeLeftFolders(directory);
+  const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
+  return haveRoom.includes(false) ? (env.XDG_RUNTIME_DIR ?? '/dev/shm') : directory;
+}
+
+async function removeLeftFolders(directory: string): Promise<void> {
+  const names = await readdir(directory).catch(() => []);
+  const left = names.filter((name) => name.startsWith(FOLDER_PREFIX));
+  await Promise.allSettled(left.map((name) => rm(join(directory, name), { recursive: true, force: true })));
+}
+
+async function hasRoom(directory: string): Promise<boolean> {
+  try {
+    await mkdir(directory, { recursive: true, mode: 0o700 });
+    const { bavail, bsize } = await statfs(directory);
+    return bavail * bsize >= BROWSER_BYTES;
+  } catch (error) {
+    return !isDiskFull(error);
+  }
+}
+
 /** Every start gets a folder of its own: a killed start may leave a locked one behind. */
 async function prepareFolder(directory: string, zoom: number): Promise<string> {
   await mkdir(directory, { recursive: true, mode: 0o700 });
-  for (const name of await readdir(directory)) {
-    if (name.startsWith(FOLDER_PREFIX)) {
-      await rm(join(directory, name), { recursive: true, force: true }).catch(() => {});
-    }
-  }
   const folder = await mkdtemp(join(directory, FOLDER_PREFIX));
   await mkdir(join(folder, 'Default'));
   // Zoom levels are steps of 20 percent on a logarithmic scale.

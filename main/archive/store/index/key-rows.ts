@@ -1,4 +1,4 @@
-import { isDiskFull } from '../archive-error.ts';
+import { isDiskFull, isReadOnly } from '../archive-error.ts';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import type { IndexDatabase } from './index-database.ts';
 
@@ -24,8 +24,8 @@ export function keyOperations(index: IndexDatabase) {
           sql.run`DELETE FROM staging`;
         });
       } catch (error) {
-        // Mail can still be read on a full disk. The next start tries again.
-        if (!isDiskFull(error)) throw error;
+        // Mail can still be read on a full or protected disk. The next opening tries again.
+        if (!isDiskFull(error) && !isReadOnly(error)) throw error;
       }
     },
   };
