@@ -65,7 +65,15 @@ export function createLocalArchive(dependencies: Dependencies) {
     isManagedGmail: async (accountId) => hasManagedGmail(await load(), accountId),
   });
   return {
-    sync,
+    sync: {
+      ...sync,
+      async removeAccount(accountId: string) {
+        await sync.removeAccount(accountId);
+        // It may have letters of other mailboxes that no server has any more.
+        if (hasMailboxes(await load())) return;
+        await Promise.all([imapArchive, gmailArchive].map((archive) => archive.removeUnreadable()));
+      },
+    },
     mail: createMailArchiveView({ archive, sync, remoteMail: userFirst.askedMail, onChange: archiveChanged }),
 
     /** The stored folders of the account's mailbox; empty when there are none. */
@@ -80,6 +88,13 @@ export function createLocalArchive(dependencies: Dependencies) {
       await Promise.allSettled([imapArchive.close(), gmailArchive.close()]);
     },
   };
+}
+
+/** Also those of another user of this computer, whose profile is parked. */
+function hasMailboxes({ accounts, savedSyncProfiles = {} }: ProfileDocument): boolean {
+  return (
+    accounts.length > 0 || Object.values(savedSyncProfiles).some((parked) => parked.accounts?.length > 0)
+  );
 }
 
 function hasManagedGmail(profile: ProfileDocument | undefined, accountId: string): boolean {

@@ -132,7 +132,7 @@ test.each<[string, (test: TestArchive) => Promise<void>]>([
   ],
   ['whose index is cut off', ({ directory }) => truncate(indexOf(directory), 20_000)],
 ])(
-  'an archive %s gives way to a new one, and stays beside it until an account is removed',
+  'an archive %s gives way to a new one, and stays beside it until nobody needs its mail',
   async (_, harm) => {
     await using test = await openTestArchive();
     await putLetter(test.archive, letter);
@@ -145,8 +145,9 @@ test.each<[string, (test: TestArchive) => Promise<void>]>([
     expect(await read(await test.reopen())).toEqual(await read(test.archive));
 
     const aside = `${test.directory}.damaged`;
-    expect(await readdir(join(aside, 'blobs'))).not.toEqual([]);
     await test.archive.removeAccount('b');
+    expect(await readdir(join(aside, 'blobs'))).not.toEqual([]);
+    await test.archive.removeUnreadable();
     await expect(readdir(aside)).rejects.toThrow('ENOENT');
   },
 );

@@ -159,11 +159,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
     put: createMessageWrites({ ...writing, noteWordless: words.plan }),
     putAll: createBatchWrites({ ...writing, noteStored: upkeep.noteStored }),
     ...changes,
-    async removeAccount(accountId) {
-      // An archive that was put aside may have its mail, too.
-      await removeAside(directory);
-      return changes.removeAccount(accountId);
-    },
+    removeUnreadable: () => removeAside(directory),
     async markScanSeen(accountId, path, uidValidity, scan, refs) {
       const uids = refs.map(({ uid }) => uid);
       return ask('markScanSeen', accountId, path, uidValidity, scan, uids);
