@@ -1,7 +1,7 @@
 import { ArchiveRestore, ArrowRightLeft, RefreshCw, Rows3, X } from 'lucide-react';
 import { useRef } from 'react';
 import { IconButton } from '../kit/icon-button.tsx';
-import { connectionText, listTitle, listTotal } from '../model/list-texts.ts';
+import { connectionText, isSendingChanges, listTitle, listTotal } from '../model/list-texts.ts';
 import { isSelecting } from '../model/selection.ts';
 import { ListFilters, SearchField, SearchScope } from '../search/search-field.tsx';
 import { LANDMARKS } from '../workspace/landmarks.ts';
@@ -22,8 +22,7 @@ export function MessageListPane() {
   const connection = connectionText(state, view);
   const notices = listNotices(state, view);
   const failed = notices.some(({ remedy }) => remedy === 'retry');
-  const working =
-    !state.demo && (state.snapshot.mailMutations.pending > 0 || feed.loading || feed.refreshing);
+  const working = !state.demo && (isSendingChanges(state) || feed.loading || feed.refreshing);
   return (
     <section
       id="message-list-pane"

@@ -69,7 +69,8 @@ function listOrigin(state: WorkspaceState, view: WorkspaceView): string {
 export function connectionText(state: WorkspaceState, view: WorkspaceView): string {
   const { feed, demo, scope, snapshot } = state;
   if (demo) return 'Демонстрационные письма';
-  if (snapshot.mailMutations.pending > 0) return 'Изменения сохранены локально. Синхронизация с почтой…';
+  if (isSendingChanges(state)) return 'Изменения сохранены локально. Синхронизация с почтой…';
+  if (snapshot.mailMutations.pending > 0) return 'Изменения сохранены локально.';
   const failed = view.messages.length > 0 ? 'Часть почты недоступна' : 'Не удалось получить письма';
   if (isFeedFailing(state)) return failed;
   if (feed.loading) return 'Подключаемся к серверу';
@@ -78,6 +79,13 @@ export function connectionText(state: WorkspaceState, view: WorkspaceView): stri
   if (feed.offlineAccounts.length > 0) return failed;
   if (scope.groupId && view.accountsInView.length === 0) return 'Нет подключённых аккаунтов в группе';
   return view.accounts.length > 0 ? 'Письма через защищённое соединение' : 'Аккаунт ещё не подключён';
+}
+
+/** Whether changes are on their way to a server. Those of mailboxes that nobody is signed in to only wait. */
+export function isSendingChanges({ snapshot: { accounts, mailMutations } }: WorkspaceState): boolean {
+  const { pending, waitingAccounts = [] } = mailMutations;
+  const onlyWaits = (id: string) => accounts.some((account) => account.id === id && account.isReleased);
+  return pending > 0 && !(waitingAccounts.length > 0 && waitingAccounts.every(onlyWaits));
 }
 
 /** Whether the listing has something to say of its accounts. */
