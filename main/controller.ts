@@ -53,6 +53,7 @@ import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
 import { createSyncConnectivity } from './sync/connectivity.ts';
 import { changeUnasked } from './sync/own-changes.ts';
+import { noticingReturn } from './sync/service-return.ts';
 import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
@@ -142,10 +143,11 @@ export function createController(options: ControllerOptions): Controller {
 
   const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openAddress });
+  const serviceFetch = noticingReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
   const cloudMail = createCloudMail({
     load,
     mutate,
-    fetchImpl,
+    fetchImpl: serviceFetch,
     syncOrigin,
     accountsChanged,
     openExternal: openAddress,
@@ -339,7 +341,7 @@ export function createController(options: ControllerOptions): Controller {
       ...googleCalendar.operations,
       ...automation.operations,
       ...accountSync.operations,
-      ...createSyncConnectivity({ fetch: fetchImpl, syncOrigin }),
+      ...createSyncConnectivity({ fetch: serviceFetch, syncOrigin }),
       ...createConnectedOperations({
         load,
         cloudMail,

@@ -8,6 +8,7 @@ import { createSyncService, type SyncService } from '../../tests/sync-service/sy
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createAccountSync } from './account-sync.ts';
+import { noticingReturn } from './service-return.ts';
 
 const EMAIL = 'anna@example.org';
 const PASSWORD = 'очень длинный пароль';
@@ -175,6 +176,26 @@ test('the pause after a failure holds, but no longer than it was meant to when t
   vi.setSystemTime(Date.now() - 86_400_000);
   await first.syncMailboxChanges();
   expect(await status()).toBe('ready');
+});
+
+test('what the service did not answer is tried again as soon as it answers anything', async () => {
+  const { first } = await twoComputers();
+  const returns: Promise<void>[] = [];
+  const ask = noticingReturn(service.fetch, () => returns.push(first.serviceReturned()));
+  const address = `${service.origin}/health`;
+  const status = async () => (await first.publicState()).auto?.status;
+  for (const trouble of [unreachable(), refused(503, {})]) {
+    service.next('GET /v1/vault', unreachable());
+    service.next('GET /health', trouble);
+    await first.sync();
+    await ask(address).catch(() => {});
+    expect(await status()).toBe('error');
+    await ask(address);
+    await Promise.all(returns);
+    expect(await status()).toBe('ready');
+  }
+  await ask(address);
+  expect(returns).toHaveLength(2);
 });
 
 test('a registration whose answer is lost still ends signed in', async () => {

@@ -124,6 +124,7 @@ export function createAccountSync(dependencies: Dependencies) {
     clearSession: keeper.clearSession,
     startAutomaticSync: automatic.startAutomaticSync,
     syncMailboxChanges: automatic.syncMailboxChanges,
+    serviceReturned: automatic.serviceReturned,
     /** For the poll of announcements. */
     request: transport.request,
     authGeneration: () => context.counters.authGeneration,

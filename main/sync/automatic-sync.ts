@@ -1,5 +1,6 @@
 import type { OperationTable } from '../../shared/bridge/operations.ts';
 import { UserError } from '../../shared/user-error.ts';
+import { changeIf } from '../profile/change-if.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { baselinesOf, firstBaselines, keepBaselines } from './kept-baselines.ts';
 import type { AutomaticRuns } from './save-session.ts';
@@ -89,6 +90,19 @@ export function createAutomaticSync(dependencies: Dependencies) {
       const timer = setTimeout(resolve, MAILBOX_SYNC_WAIT_MS).unref();
       await Promise.race([done, waited]);
       clearTimeout(timer);
+    },
+
+    /** The service answers again: what it didn't answer need not wait for the end of its pause. */
+    async serviceReturned(): Promise<void> {
+      await runs.settled();
+      const hasFailed = await changeIf(mutate, ({ sync }) => {
+        if (sync?.auto?.status !== 'error') return false;
+        delete sync.auto.retryAt;
+        // Should the line break once more, the pauses begin with the shortest.
+        delete sync.auto.failures;
+        return true;
+      });
+      if (hasFailed) await runAuto();
     },
 
     operations: {
