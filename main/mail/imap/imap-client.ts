@@ -112,6 +112,8 @@ export type ImapClient = {
   append(path: string, message: Uint8Array, flags: string[]): Promise<void>;
   /** Calls back for every message that left the open folder. Returns the function that ends it. */
   onExpunge(listener: () => void): () => void;
+  /** Calls back when the other side ends the connection. Returns the function that ends it. */
+  onHangUp(listener: () => void): () => void;
 };
 
 /** How long a server may take to say goodbye. The work is done by then. */
@@ -219,6 +221,14 @@ export function createImapClient(settings: ImapSettings, provider: MailProviderK
       const { session } = connection;
       session.on('expunge', listener);
       return () => session.off('expunge', listener);
+    },
+    onHangUp(listener) {
+      const { session } = connection;
+      const onClose = () => {
+        if (!session.isGivenUp) listener();
+      };
+      session.on('close', onClose);
+      return () => session.off('close', onClose);
     },
   };
   return client;

@@ -1,3 +1,4 @@
+import { BorneSilence } from './borne-silence.ts';
 import type { ImapClient } from './imap-client.ts';
 import { isConnectionLimit } from './imap-failure.ts';
 
@@ -23,11 +24,12 @@ type SignIn = {
 type Resting = {
   client: ImapClient;
   identity: string;
-  /** By the wall clock, which goes on while the computer sleeps. */
+  /** When it was used last, by the wall clock, which goes on while the computer sleeps. */
   since: number;
   /** Whether it can serve another operation. */
   isReady: Promise<boolean>;
-  timer: NodeJS.Timeout;
+  /** Nothing more happens to it here. */
+  stopWatching(): void;
 };
 type Lent = {
   client: ImapClient;
@@ -64,6 +66,7 @@ class MailboxConnections {
   /** Those that are in use, and those that rest. */
   readonly #connections = new Set<ImapClient>();
   #most = USUAL_CONNECTIONS;
+  readonly #borneSilence = new BorneSilence();
   /** The server has refused one more. */
   #isLimited = false;
   #hasEnded = false;
@@ -109,8 +112,8 @@ class MailboxConnections {
   }
 
   closeResting(): void {
-    for (const { client, timer } of this.#resting.splice(0)) {
-      clearTimeout(timer);
+    for (const { client, stopWatching } of this.#resting.splice(0)) {
+      stopWatching();
       void this.#close(client);
     }
   }
@@ -120,8 +123,8 @@ class MailboxConnections {
       // The last one that was used is the likeliest to be there still, and the others may end.
       const kept = this.#resting.pop();
       if (!kept) return undefined;
-      const { client, since, isReady, timer } = kept;
-      clearTimeout(timer);
+      const { client, since, isReady, stopWatching } = kept;
+      stopWatching();
       const isTrusted = Math.abs(Date.now() - since) < TRUSTED_MS;
       const isUsable =
         kept.identity === identity &&
@@ -164,21 +167,42 @@ class MailboxConnections {
         void this.#close(client);
         return;
       }
-      const isReady = client.leaveFolder();
-      const timer = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
-      const kept: Resting = { client, identity, since: Date.now(), isReady, timer };
-      this.#resting.push(kept);
-      void isReady.then((isUsable) => isUsable || this.#drop(kept));
+      this.#rest(client, identity);
       this.#wakeNext();
     };
     return { client, wasKept, giveBack };
+  }
+
+  #rest(client: ImapClient, identity: string): void {
+    const isReady = client.leaveFolder();
+    const began = Date.now();
+    const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
+    const { pauseMs } = this.#borneSilence;
+    const signs = pauseMs && setInterval(() => void this.#giveSign(kept), pauseMs).unref();
+    const stopListening = client.onHangUp(() => {
+      this.#borneSilence.noteHangUp(began, kept.since);
+      this.#drop(kept);
+    });
+    const stopWatching = () => {
+      clearTimeout(end);
+      clearInterval(signs);
+      stopListening();
+    };
+    const kept: Resting = { client, identity, since: began, isReady, stopWatching };
+    this.#resting.push(kept);
+    void isReady.then((isUsable) => isUsable || this.#drop(kept));
+  }
+
+  async #giveSign(kept: Resting): Promise<void> {
+    if (await kept.client.answers()) kept.since = Date.now();
+    else this.#drop(kept);
   }
 
   #drop(kept: Resting): void {
     const index = this.#resting.indexOf(kept);
     if (index === -1) return;
     this.#resting.splice(index, 1);
-    clearTimeout(kept.timer);
+    kept.stopWatching();
     void this.#close(kept.client);
   }
 

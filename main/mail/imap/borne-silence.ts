@@ -1,0 +1,25 @@
+/** More signs of life than that cost more than the sign-ins they spare. */
+const SHORTEST_PAUSE_MS = 3_000;
+
+/**
+ * How long a server bears a connection that asks nothing. It should be half an hour. Some hang up after seconds, and would
+ * have a sign-in for every look at the mailbox.
+ */
+export class BorneSilence {
+  /** A sign of life so often keeps the connection; undefined where none is needed. */
+  pauseMs: number | undefined;
+  #last: { hungUpAt: number; silenceMs: number } | undefined;
+
+  /** `began`: when the connection was left alone; `lastHeard`: when it asked something last. */
+  noteHangUp(began: number, lastHeard: number): void {
+    const now = Date.now();
+    const silenceMs = now - lastHeard;
+    const before = this.#last;
+    this.#last = { hungUpAt: now, silenceMs };
+    // A line that breaks ends connections too, but not two in a row after the same time.
+    if (!before || began < before.hungUpAt) return;
+    if (Math.abs(silenceMs - before.silenceMs) > 0.1 * silenceMs) return;
+    const pauseMs = 0.7 * Math.min(silenceMs, before.silenceMs);
+    this.pauseMs = pauseMs < SHORTEST_PAUSE_MS ? undefined : pauseMs;
+  }
+}
