@@ -30,6 +30,11 @@ export function isKnownTo(account: MailAccount, place: MessagePlace): boolean {
   return hasStableUids(account) === uidValidity.length > UID_VALIDITY_DIGITS;
 }
 
+/** Names the same message for the queue, but no message of a mail server: there it is looked for by its Message-ID. */
+export function foreignValidity(uidValidity = ''): string {
+  return uidValidity === PROVISIONAL ? PROVISIONAL : uidValidity.padStart(UID_VALIDITY_DIGITS + 1, '0');
+}
+
 export function unknownPlace(): UserError {
   return new UserError('Почтовый сервер не подтвердил новый адрес письма. Обновите папку.', {
     code: 'MAIL_MUTATION_REFERENCE',

@@ -2,7 +2,7 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
-import { createPlaceFinder, isKnownTo, unknownPlace } from './message-places.ts';
+import { createPlaceFinder, isKnown, isKnownTo, unknownPlace } from './message-places.ts';
 import { jobsOf } from './queued-jobs.ts';
 import { findMessages, type ServerCheck } from './server-check.ts';
 
@@ -32,18 +32,21 @@ export async function readyJob(
   const position = jobs.findIndex(({ id }) => id === job.id);
   const findPlace = createPlaceFinder(jobs.slice(0, position));
   const places: MessagePlace[] = job.messages.map(({ source }) => findPlace(source));
-  const isKnown = (place: MessagePlace) => isKnownTo(account, place);
+  const isHere = (place: MessagePlace) => isKnownTo(account, place);
   await findLost(server, account, job.messages, places);
 
-  const first = places.find(isKnown);
+  const first = places.find(isHere);
   if (!first) {
     const wereLookedFor = job.messages.every(({ summary }) => summary?.messageId);
+    // Of a mailbox that was read in another way nobody knows whether they have left their folder.
+    const isForeign = places.some(isKnown);
     // Like known messages that have left their folder, these are no failure of a bulk action.
-    if (wereLookedFor && job.operation === 'batchMessages') return { job, uids: places.map(() => 'gone') };
+    if (wereLookedFor && !isForeign && job.operation === 'batchMessages')
+      return { job, uids: places.map(() => 'gone') };
     throw unknownPlace();
   }
   const uids = places.map((place) => {
-    if (!isKnown(place)) return 'gone';
+    if (!isHere(place)) return 'gone';
     return place.folder === first.folder && place.uidValidity === first.uidValidity ? place.uid : 'elsewhere';
   });
   const presentUids = uids.filter((uid) => typeof uid === 'number');

@@ -262,6 +262,8 @@ test('a copy that was half deleted when the mailbox went back to the Gmail inter
 
 test.each([
   { before: managed({ methodEpoch: 2 }), after: direct(), uid: 1 },
+  // Another server may give the same numbers to other letters.
+  { before: managed(), after: direct({ imap: server('new') }), uid: 77 },
   { before: overGmail, after: overImap, uid: 77 },
   { before: overImap, after: overGmail, uid: 77 },
 ])('waiting changes reach the server once when $after.email is connected otherwise', async (change) => {
@@ -302,4 +304,33 @@ test.each([
     ['updateFlags', { ...present, uid, starred: true }],
     ['batchMessages', { ...present, uids: [uid], action: 'trash' }],
   ]);
+});
+
+test.each([
+  { reason: 'the login is that of somebody else', username: 'boris', inbox: [testMessage(77)] },
+  { reason: 'the new server does not have the letter', username: 'anna', inbox: [] },
+])('a waiting change is told as lost when $reason', async ({ username, inbox }) => {
+  const [before, after] = [managed(), direct({ imap: server('new'), username })];
+  const queueOf = (profile: ProfileInMemory) =>
+    createMailMutationQueue({
+      ...profile,
+      execute: async () => ({ ok: true }),
+      ...{ describeError: String, changed() {}, folderSettled() {} },
+      server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
+    });
+  const earlier = createProfileInMemory({ accounts: [before] });
+  const queue = queueOf(earlier);
+  await queue.stop();
+  const trash = { folder: 'INBOX', uidValidity: '7', uids: [1], action: 'trash' as const };
+  const summaries = new Map([[1, testMessage(1)]]);
+  await queue.queueMessages(before, 'batchMessages', trash, { summaries, target: 'Корзина' });
+  const { mailMutations = [] } = await earlier.load();
+  const profile = await profileAfter([before, after], { mailMutations });
+  const carried = queueOf(profile);
+  carried.wake();
+  const status = async () => carried.status(await profile.load());
+  await vi.waitFor(async () =>
+    expect(await status()).toMatchObject({ pending: 0, failed: 1, accountId: 'a' }),
+  );
+  await carried.stop();
 });
