@@ -1,4 +1,5 @@
 import type { CloudMailCapabilities } from '../shared/connected/capabilities.ts';
+import type { LocalArchive } from './archive/local-archive.ts';
 import { mailError } from './kit/mail-error.ts';
 import { createPeriodicLoop } from './kit/periodic-loop.ts';
 import type { MailProvider } from './mail/mail-provider.ts';
@@ -36,6 +37,7 @@ type Dependencies = ProfileStore & {
   mailbox: Pick<ReturnType<typeof createMailbox>, 'queue' | 'notificationMail' | 'markUnread'>;
   /** Fails when a message is no longer there. */
   resolveMessage: MailProvider['resolveMailReminder'];
+  findPresentPlace: LocalArchive['findPresentPlace'];
   gmailReminders: GmailReminders;
   /** What the sync service offers to a session. */
   capabilities(session: SyncSession): CloudMailCapabilities;
@@ -49,7 +51,8 @@ type Dependencies = ProfileStore & {
 
 /** Mail that looks after itself: rules, notices, reminders and translation. */
 export function createAutomation(dependencies: Dependencies) {
-  const { load, mutate, mailbox, resolveMessage, gmailReminders, capabilities } = dependencies;
+  const { load, mutate, mailbox, resolveMessage, findPresentPlace, gmailReminders, capabilities } =
+    dependencies;
   const { accountSync, desktop, syncOrigin: origin, fetchImpl } = dependencies;
   const { tellsReleasesAfter: version } = dependencies;
   const { queue } = mailbox;
@@ -87,6 +90,7 @@ export function createAutomation(dependencies: Dependencies) {
       mutate,
       markUnread: mailbox.markUnread,
       resolve: resolveMessage,
+      findPresentPlace,
     }),
     cloud: createDesktopMailReminders({
       load,

@@ -277,6 +277,7 @@ export function createController(options: ControllerOptions): Controller {
     fetchImpl,
     syncOrigin,
     resolveMessage: remoteMail.resolveMailReminder,
+    findPresentPlace: localArchive.findPresentPlace,
     gmailReminders: gmail.reminders,
     capabilities: cloudMail.capabilities,
     accountSync,

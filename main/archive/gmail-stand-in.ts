@@ -6,7 +6,7 @@ import { isCarriedTo } from './carried-copies.ts';
 import type { MailArchive } from './store/mail-archive.ts';
 
 type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & { gmailArchive: MailArchive };
-type StoredLetter = { stream: Readable; size: number };
+export type StoredLetter = { stream: Readable; size: number };
 
 /** Whether the mailbox still has a copy from when it was read over the Gmail interface, and none that is whole since. */
 export function hasStandIn({ accounts, carriedCopies }: ProfileDocument, accountId: string): boolean {
@@ -63,6 +63,6 @@ export function createGmailStandIn({ load, mutate, gmailArchive }: Dependencies)
 }
 
 /** IMAP tells the number in decimal digits. */
-function gmailId(emailId: string): string | undefined {
+export function gmailId(emailId = ''): string | undefined {
   return /^\d+$/.test(emailId) ? BigInt(emailId).toString(16) : undefined;
 }

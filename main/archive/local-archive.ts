@@ -7,6 +7,7 @@ import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { withCarriedCopies } from './carried-copies.ts';
 import { createMailArchiveSync } from './download/mail-archive-sync.ts';
+import { createFormerImapCopy } from './former-imap-copy.ts';
 import { createGmailArchiveSync } from './gmail/gmail-archive-sync.ts';
 import { createGmailStandIn, hasStandIn } from './gmail-stand-in.ts';
 import { createJointSync } from './joint-sync.ts';
@@ -35,6 +36,7 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 export function createLocalArchive(dependencies: Dependencies) {
   const { load, mutate, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
   const imapArchive = withCarriedCopies(dependencies.archive, load);
+  const formerCopy = createFormerImapCopy(dependencies.archive, gmail);
   const userFirst = createUserFirst(remoteMail);
   const shared = {
     myTurn: userFirst.myTurn,
@@ -51,6 +53,7 @@ export function createLocalArchive(dependencies: Dependencies) {
     gmail: createGmailArchiveSync({
       ...{ ...shared, archive: gmailArchive, mail: gmail },
       loadAccounts: async () => (await load()).accounts.filter(isManagedGmail),
+      otherCopy: formerCopy,
     }),
     isManagedGmail: (accountId) => hasManagedGmail(current(), accountId),
     hasStandIn(accountId) {
@@ -81,6 +84,7 @@ export function createLocalArchive(dependencies: Dependencies) {
       return ((await localCatalog({ archive, sync }, account)) ?? []).map(archivedFolder);
     },
     summary: (ref: MessageRef) => archive.get(ref),
+    findPresentPlace: formerCopy.findPresentPlace,
 
     async stop(): Promise<void> {
       await sync.stop();

@@ -18,8 +18,8 @@ export function carryMailbox(profile: ProfileDocument, before: MailAccount, afte
   }
   carryCopy(profile, before, after);
   carryQueuedChanges(profile, before, after);
-  // Over its own interface Gmail has other UIDs.
-  if (isManagedGmail(before) === isManagedGmail(after)) carryReminders(profile, before, after);
+  // Letters that were read over the Gmail interface can't be found by their numbers there.
+  if (isManagedGmail(after) || !isManagedGmail(before)) carryReminders(profile, before, after);
 }
 
 /** Whether the login is that of the address. With another one the letters may be somebody else's. */

@@ -41,6 +41,10 @@ beforeEach(() => {
       marked.push(uid);
       return { ok: true };
     },
+    async findPresentPlace(_, { folder, uid }) {
+      if (failure) throw failure;
+      return { folder, uid: uid + 50, uidValidity: '9223372036854775809' };
+    },
     now: () => time,
   });
 });
@@ -201,6 +205,25 @@ test('a reminder still comes when the sync service signs in to its mailbox by th
   expect(marked).toEqual([1]);
   expect(await reminders.operations.openMailReminder({ syncOwner: ':local', id: id(1) })).toEqual(message(1));
   await expect(add(2, 1)).rejects.toThrow(code('stale'));
+});
+
+test('a reminder finds its letter under the number that Gmail gives it once the sync service signs in', async () => {
+  const own = validateAccount({ id: 'a', provider: 'gmail', email: 'anna@gmail.com', password: 'x' });
+  await store.mutate(({ accounts }) => void accounts.splice(0, 1, own));
+  await add(1, 1);
+  await store.mutate((profile) => {
+    const kind = { provider: 'gmail', email: own.email, status: 'connected', revision: 1 } as const;
+    const connection = { ...kind, id: id(7), clientId: 'c' };
+    expect(applyConnection(profile, connection, 'anna', { preferred: own })?.cloudConnection).toBeDefined();
+  });
+  time += 2 * HOUR;
+  failure = new Error('no connection');
+  await poll();
+  expect(await states()).toEqual(['pending 1']);
+  failure = undefined;
+  time += 60_000;
+  await poll();
+  expect(marked).toEqual([51]);
 });
 
 test('a reminder stays with its letter when that is moved and its folder renamed', async () => {

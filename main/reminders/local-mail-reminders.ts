@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
+import type { MessagePlace } from '../../shared/mail/message.ts';
 import { isRecord, type JsonRecord } from '../../shared/records.ts';
 import {
   mailReminderCreation,
@@ -10,6 +11,7 @@ import {
 } from '../../shared/reminders/reminder-checks.ts';
 import { mailReminderError } from '../../shared/reminders/reminder-errors.ts';
 import { errorCode } from '../../shared/user-error.ts';
+import { isKnownTo } from '../changes/message-places.ts';
 import { isMoving, reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
 import { isFinal } from '../changes/retry.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
@@ -40,6 +42,12 @@ type Dependencies = ProfileStore & {
   /** Fails when the message is no longer there. */
   resolve(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<unknown>;
   markUnread(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<{ ok: boolean }>;
+  /** Where a letter is that the mailbox had under another number before it was read in another way. */
+  findPresentPlace(
+    account: MailAccount,
+    ref: ReminderPlace,
+    signal: AbortSignal,
+  ): Promise<MessagePlace | undefined>;
   now?(): number;
 };
 
@@ -49,6 +57,7 @@ export function createLocalMailReminders({
   mutate,
   resolve,
   markUnread,
+  findPresentPlace,
   now = Date.now,
 }: Dependencies) {
   const processing = new Set<string>();
@@ -142,6 +151,34 @@ export function createLocalMailReminders({
     return message;
   }
 
+  /** The place is looked up as soon as possible: what knows the letter under its old number is deleted after a while. */
+  async function followToNewNumbers({ isCurrent }: ReminderPoll): Promise<void> {
+    const profile = await load();
+    for (const entry of remindersOf(profile)) {
+      const { id, locator, revision } = entry;
+      const account = findValidAccount(profile, entry);
+      if (!isCurrent() || !account || isKnownTo(account, locator) || isPaused(entry)) continue;
+      try {
+        const signal = AbortSignal.timeout(SERVER_MS);
+        const place = await findPresentPlace(account, placeOf(profile, entry), signal);
+        if (!place?.uidValidity) continue;
+        const { folder, uid, uidValidity } = place;
+        await mutate((changed) => {
+          const stored = entryOf(changed, id);
+          if (sameMessage(stored.locator, locator))
+            Object.assign(stored.locator, { folder, uid, uidValidity });
+        });
+      } catch {
+        retries.set(id, { revision, at: now() + RETRY_MS });
+      }
+    }
+  }
+
+  function isPaused({ id, revision }: StoredReminder): boolean {
+    const retry = retries.get(id);
+    return retry?.revision === revision && !isPauseOver(retry.at, RETRY_MS, now());
+  }
+
   /** Notices that quiet hours have held back. Marked as shown before they are, so that none comes twice. */
   async function showDeferred({ notify, isCurrent, canNotify }: ReminderPoll): Promise<void> {
     const awaits = (profile: ProfileDocument) =>
@@ -168,12 +205,11 @@ export function createLocalMailReminders({
 
   return {
     async poll(options: ReminderPoll): Promise<void> {
+      await followToNewNumbers(options);
       const time = now();
       const due = remindersOf(await load())
-        .filter(({ id, revision, status, dueAt }) => {
-          const retry = retries.get(id);
-          const isPaused = retry?.revision === revision && !isPauseOver(retry.at, RETRY_MS, time);
-          return status === 'pending' && Date.parse(dueAt) <= time && !isPaused;
+        .filter((entry) => {
+          return entry.status === 'pending' && Date.parse(entry.dueAt) <= time && !isPaused(entry);
         })
         .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt));
       // A server that doesn't answer takes its time for each letter, in which those of other mailboxes would wait.

@@ -18,6 +18,7 @@ test('a reminder that falls due while the program ends is announced by the next 
       mutate,
       resolve: async () => {},
       markUnread: async () => ({ ok: true }),
+      findPresentPlace: async () => undefined,
       now: () => time,
     }),
     cloud: createDesktopMailReminders({

@@ -4,9 +4,13 @@ import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { openGmail } from '../../../tests/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
 import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
-import { openTestArchive } from '../../../tests/test-archive.ts';
+import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
+import { testMessage } from '../../../tests/test-message.ts';
+import { createFormerImapCopy } from '../former-imap-copy.ts';
+import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
+import { overImap } from '../store/mailbox-identity.ts';
 import { createGmailArchiveSync } from './gmail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
@@ -31,13 +35,14 @@ async function openComputer() {
   return {
     ...gmail,
     ...{ stored, free, accounts },
-    start(archive = stored.archive) {
+    start(archive = stored.archive, otherCopy?: ReturnType<typeof createFormerImapCopy>) {
       const sync = createGmailArchiveSync({
         archive,
         mail: gmail.archiveSource,
         loadAccounts: async () => accounts,
         describeError: (error) => (error as Error).message,
         unitsPerMinute: Number.POSITIVE_INFINITY,
+        ...(otherCopy && { otherCopy }),
       });
       running.push({ [Symbol.asyncDispose]: () => sync.stop() });
       sync.start();
@@ -302,4 +307,44 @@ test('a full disk, a pause and a limit of Gmail stop the download until they are
   await whole(sync);
   const [{ error } = {}] = (await sync.status()).accounts;
   expect(error).toBeUndefined();
+});
+
+test('a mailbox that this computer has read over IMAP takes its letters from that copy, which then goes', async () => {
+  const computer = await openComputer();
+  const { mailbox, account } = computer;
+  const texts = letters(8).map(({ subject }, index) =>
+    plainLetter({ subject, more: [`Message-ID: <${index}@velmora.test>`] }),
+  );
+  const all = mailbox.fill(texts.map((source) => ({ source, labelIds: ['INBOX'] })));
+  const former = await openTestArchive();
+  running.push(former);
+  const { id: accountId } = account;
+  const mark = copyMark(overImap(account));
+  await former.archive.replaceFolders(accountId, [
+    { path: 'INBOX', name: 'INBOX', specialUse: null, ...mark },
+  ]);
+  const state = { ...mark, uidValidity: '7', backfillTo: 0, ready: true, failed: [] };
+  await former.archive.setFolder(accountId, 'INBOX', state);
+  for (const [index, { id }] of all.slice(0, 5).entries()) {
+    const emailId = BigInt(`0x${id}`).toString();
+    const messageId = `<${index}@velmora.test>`;
+    await putLetter(former.archive, testMessage(index + 1, { accountId, emailId, messageId }), texts[index]);
+  }
+  const scopes = [{ path: 'INBOX', uidValidity: '7' }];
+  await vi.waitUntil(
+    async () => !(await former.archive.findLinked(accountId, ['<0@velmora.test>'], scopes)).partial,
+  );
+
+  const copy = createFormerImapCopy(former.archive, computer.archiveSource);
+  const first = { accountId, folder: 'INBOX', uidValidity: '7', uid: 1 };
+  expect(await copy.findPresentPlace(account, first)).toMatchObject({
+    folder: 'INBOX',
+    emailId: all[0]?.id,
+  });
+  const sync = computer.start(undefined, copy);
+  await vi.waitUntil(async () => (await former.archive.getFolders(accountId)) === null);
+  expect(downloads(computer)).toBe(3);
+  expect(await former.archive.count(accountId)).toBe(0);
+  await whole(sync);
+  await expectSame(computer);
 });

@@ -9,6 +9,7 @@ import {
   newDownloadJob,
   REFRESH_MS,
 } from '../download/download-scheduler.ts';
+import { type FailedMessage, isCompleteFolder } from '../store/archive-folder-state.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { mailboxIdentity } from '../store/mailbox-identity.ts';
@@ -23,11 +24,25 @@ type Options = DownloadOptions & {
   mail: GmailArchiveSource;
   /** What the download of one mailbox may ask of Gmail. */
   unitsPerMinute?: number;
+  otherCopy?: OtherCopy;
+};
+/** A copy of the same mailbox that came here by another way. */
+type OtherCopy = {
+  lettersOf(account: MailAccount): GmailStep['find'];
+  /** It is no longer needed once this one is whole. */
+  endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void>;
 };
 
 /** Downloads the connected Gmail mailboxes in the background, one small step of one mailbox at a time. */
 export function createGmailArchiveSync(options: Options): MailArchiveWorker {
-  const { archive, loadAccounts, describeError, onChange = () => {}, myTurn = async () => {} } = options;
+  const {
+    archive,
+    loadAccounts,
+    describeError,
+    onChange = () => {},
+    myTurn = async () => {},
+    otherCopy,
+  } = options;
   const quota = createGmailQuota(options.mail, options.unitsPerMinute);
   const jobs = new Map<string, GmailArchiveJob>();
   const scheduler = createDownloadScheduler<GmailArchiveJob>({
@@ -47,6 +62,8 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       job.isUnderWay = false;
       job.isUnderWay = await runGmailStep(stepOf(job, account, signal));
       job.failures = 0;
+      // It is tried again after the next step.
+      if (!job.isUnderWay) await otherCopy?.endAfter(account, () => isWhole(account)).catch(() => {});
       const restMs = quota.restUntil(account.id) - performance.now();
       return job.isUnderWay ? Math.max(CONTINUE_MS, restMs) : REFRESH_MS;
     },
@@ -87,6 +104,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       ...{ account, job, signal, myTurn, onChange },
       archive: checkedArchive(archive, check),
       mail: quota.mail,
+      find: otherCopy?.lettersOf(account),
       async getCatalog() {
         const { generation } = job;
         const catalog = await quota.mail.archiveCatalog(account, signal);
@@ -99,6 +117,18 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       },
       isCatalogInvalidated: () => invalidated.has(account.id),
     };
+  }
+
+  async function isWhole({ id }: MailAccount): Promise<boolean> {
+    const folders = (await archive.getFolders(id)) ?? [];
+    const states = await Promise.all(folders.map(({ path }) => archive.getFolder(id, path)));
+    const current = (await loadAccounts()).find((account) => account.id === id);
+    return (
+      current !== undefined &&
+      isConnected(current) &&
+      // Letters that are too large are in no copy.
+      states.every((state) => state && isCompleteFolder({ ...state, failed: state.failed.filter(mayArrive) }))
+    );
   }
 
   const wake: MailArchiveWorker['wake'] = (accountId, _path, how = {}) => {
@@ -149,5 +179,6 @@ function copyOf(archive: MailArchive, account: MailAccount): MailArchive {
   return { ...archive, getFolders, count };
 }
 
+const mayArrive = ({ emailId }: FailedMessage) => emailId !== undefined;
 const isConnected = (account: MailAccount) =>
   isManagedGmail(account) && account.cloudConnection?.status === 'connected';

@@ -4,6 +4,7 @@ import { errorCode, UserError } from '../../../shared/user-error.ts';
 import type { GmailMessageInspection } from '../../gmail/archive-source.ts';
 import { intactRecord } from '../download/intact-record.ts';
 import { withKnownPreview } from '../download/known-preview.ts';
+import type { StoredLetter } from '../gmail-stand-in.ts';
 import type { FailedMessage } from '../store/archive-folder-state.ts';
 import type { GmailArchiveCheckpoint } from './gmail-checkpoint.ts';
 import type { GmailStep } from './gmail-step.ts';
@@ -24,7 +25,7 @@ type Change = { isReady?: boolean; failure?: FailedMessage };
 
 /** The stored letters of one mailbox, each under every folder that it is in. */
 export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheckpoint) {
-  const { archive, mail, account, job, signal, myTurn } = step;
+  const { archive, mail, account, job, signal, myTurn, find } = step;
   const { epoch, mailboxId, labels } = checkpoint;
   const scanId = 'scanId' in checkpoint ? checkpoint.scanId : undefined;
   const knownFolders = [
@@ -56,8 +57,18 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
       .map((folder) => ({ accountId: account.id, folder, uid: summary.uid, uidValidity: epoch }));
     const areStored = await archive.areStored(others);
     const other = others.find((_, index) => areStored[index]);
+    return other !== undefined && take(summary, () => archive.openRawWithSize(other));
+  }
+
+  async function takeFromOtherCopy(summary: MessageSummary): Promise<boolean> {
+    // Gmail has the letter, whatever is wrong with the other copy.
+    return take(summary, async () => (await find?.(summary).catch(() => null)) ?? null);
+  }
+
+  /** False when there is no such letter, or none that can be read. */
+  async function take(summary: MessageSummary, open: () => Promise<StoredLetter | null>): Promise<boolean> {
     try {
-      const copy = other && (await archive.openRawWithSize(other));
+      const copy = await open();
       if (!copy) return false;
       const source = copy.stream;
       await archive
@@ -102,7 +113,7 @@ export function createGmailCopies(step: GmailStep, checkpoint: GmailArchiveCheck
     let hasChanged = true;
     if (isStored) {
       hasChanged = await archive.patch(summary, withKnownPreview(summary));
-    } else if (!(await takeFromOtherFolder(summary))) {
+    } else if (!((await takeFromOtherFolder(summary)) || (await takeFromOtherCopy(summary)))) {
       const outcome = await download(summary);
       if (outcome === 'gone') return false;
       if (outcome !== 'stored') return updateFolder(folder, uid, { failure: outcome });

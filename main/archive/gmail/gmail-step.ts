@@ -1,6 +1,8 @@
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import type { MessageSummary } from '../../../shared/mail/message.ts';
 import type { GmailArchiveCatalog, GmailArchiveSource } from '../../gmail/archive-source.ts';
 import type { DownloadJob } from '../download/download-scheduler.ts';
+import type { StoredLetter } from '../gmail-stand-in.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
 
 /** What there is to do for one mailbox. To try its failures again, the whole mailbox is compared anew. */
@@ -21,6 +23,8 @@ export type GmailStep = {
   account: MailAccount;
   job: GmailArchiveJob;
   signal: AbortSignal;
+  /** The letter from another copy of the same mailbox; null when only Gmail has it. */
+  find?: ((listed: MessageSummary) => Promise<StoredLetter | null>) | undefined;
   getCatalog: () => Promise<GmailArchiveCatalog>;
   /** Something has changed the folders. */
   isCatalogInvalidated: () => boolean;

@@ -1,0 +1,66 @@
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
+import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import type { GmailArchiveSource } from '../gmail/archive-source.ts';
+import { gmailId, type StoredLetter } from './gmail-stand-in.ts';
+import type { MailArchive } from './store/mail-archive.ts';
+import { matchesMailboxIdentity, overImap } from './store/mailbox-identity.ts';
+
+type PlacesAtGmail = Pick<GmailArchiveSource, 'archiveCatalog' | 'archiveInspect'>;
+
+/**
+ * The copy of a Gmail mailbox from when this computer signed in to it over IMAP. Since the sync service lends the sign-in,
+ * another copy is made, with the numbers of Gmail's own interface. It takes the letters from the old one.
+ */
+export function createFormerImapCopy(imapArchive: MailArchive, gmail: PlacesAtGmail) {
+  async function statesOf(account: MailAccount) {
+    const folders = (await imapArchive.getFolders(account.id)) ?? [];
+    const isOwn = folders.every(({ mailboxId }) => matchesMailboxIdentity(overImap(account), mailboxId));
+    if (!isOwn) return [];
+    const states = await Promise.all(
+      folders.map(async ({ path }) => ({ path, state: await imapArchive.getFolder(account.id, path) })),
+    );
+    return states.flatMap(({ path, state }) => (state ? [{ path, state }] : []));
+  }
+
+  return {
+    /** Gives the function that answers a letter, as Gmail lists it, if it is stored. */
+    lettersOf(account: MailAccount): (listed: MessageSummary) => Promise<StoredLetter | null> {
+      let states: ReturnType<typeof statesOf> | undefined;
+      return async ({ messageId, emailId }) => {
+        states ??= statesOf(account);
+        const scopes = (await states).map(({ path, state: { uidValidity } }) => ({ path, uidValidity }));
+        if (!messageId || emailId === undefined || scopes.length === 0) return null;
+        const { messages } = await imapArchive.findLinked(account.id, [messageId], scopes);
+        const same = messages.find((message) => gmailId(message.emailId) === emailId);
+        return same ? imapArchive.openRawWithSize(same) : null;
+      };
+    },
+
+    /** Where Gmail has a letter now that is stored under the place it had over IMAP. */
+    async findPresentPlace(
+      account: MailAccount,
+      former: MessageRef,
+      signal?: AbortSignal,
+    ): Promise<MessageSummary | undefined> {
+      const stored = isManagedGmail(account) ? await imapArchive.get(former) : null;
+      const emailId = gmailId(stored?.emailId);
+      if (emailId === undefined) return undefined;
+      const { labels } = await gmail.archiveCatalog(account, signal);
+      const [letter] = await gmail.archiveInspect(account, { ids: [emailId], labels }, signal);
+      const places = letter?.messages ?? [];
+      return places.find(({ folder }) => folder === former.folder) ?? places[0];
+    },
+
+    /** The new copy may be whole. */
+    async endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void> {
+      const { id } = account;
+      const states = await statesOf(account);
+      if (states.length === 0 || !(await isWhole())) return;
+      // Should the program end before the rest is deleted, nobody takes that for the whole mailbox.
+      for (const { path, state } of states) {
+        await imapArchive.setFolder(id, path, { ...state, uidValidity: '0', ready: false });
+      }
+      await imapArchive.removeAccount(id);
+    },
+  };
+}
