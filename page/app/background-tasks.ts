@@ -7,6 +7,7 @@ import { savedFolder } from '../messages/saved-folder-task.ts';
 import { noticeClicks } from '../notices/notice-clicks-task.ts';
 import { reminderNotices } from '../reminders/reminder-notices-task.ts';
 import { searchCommit } from '../search/search-commit-task.ts';
+import { serviceReturn } from '../sync/service-return-task.ts';
 import type { Task } from '../workspace/task.ts';
 import type { Workspace } from '../workspace/workspace.ts';
 import { accountChanges } from './account-changes-task.ts';
@@ -21,6 +22,7 @@ const TASKS: Task[] = [
   folderList,
   unreadCounts,
   connectivity,
+  serviceReturn,
   sharedDrafts,
   savedFolder,
   searchCommit,
