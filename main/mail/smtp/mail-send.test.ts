@@ -150,7 +150,7 @@ test.concurrent.each([
   ['TLS', 'hang', 'этап «шифрование». Не удалось установить STARTTLS.'],
   ['MAIL', 'hang', UNFINISHED],
   ['DATA', 'hang', UNFINISHED],
-  ['DATA', 'stop reading', IN_DOUBT],
+  ['DATA', 'stop reading', UNFINISHED],
   ['.', 'hang', IN_DOUBT],
   ['.', 'flood', IN_DOUBT],
 ] as const)('a server that gets stuck is given up ("%s": %s)', async (moment, trouble, text) => {
@@ -258,7 +258,7 @@ test('one refused recipient does not keep the letter from the others', async () 
 
 test.each<[Partial<OutgoingMessage>, string]>([
   [{ to: '' }, 'Добавьте получателя'],
-  [{ to: 'boris@velmora.test,' }, 'Некорректное поле: email'],
+  [{ to: 'boris@velmora.test, ' }, 'Укажите корректный email после «boris@velmora.test»'],
   [{ to: 'boris@velmora.test, Анна <anna>' }, 'Укажите корректный email вместо «Анна <anna>»'],
   [{ subject: 'a\r\nBcc: all@velmora.test' }, 'Некорректное поле: subject'],
   [{ inReplyTo: '<1@x>\r\nBcc: a@b.ru' }, 'Некорректное поле: inReplyTo'],

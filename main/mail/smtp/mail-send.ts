@@ -41,6 +41,9 @@ async function deliver(
   { raw, messageId, recipients }: OutgoingLetter,
   signal?: AbortSignal,
 ): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
+  /** The letter flows to the server. */
+  let hasBegun = false;
+  /** The server may have all of it. A part is no letter. */
   let isHandedOver = false;
   const connecting = new AbortController();
   // What the server may have is waited for.
@@ -56,9 +59,14 @@ async function deliver(
       const open = message.createReadStream.bind(message);
       // The letter flows only after the server has asked for it.
       message.createReadStream = () =>
-        open().once('resume', () => {
-          isHandedOver = true;
-        });
+        open()
+          .once('resume', () => {
+            hasBegun = true;
+          })
+          // The mark that ends a letter is sent only after this.
+          .once('end', () => {
+            isHandedOver = true;
+          });
       done();
     });
     try {
@@ -78,7 +86,7 @@ async function deliver(
     }
     if (error instanceof UnreachedServer || errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
     if (!noteAccessFailure(context, account, token, error)) {
-      throw smtpSendError(account, error, isHandedOver);
+      throw smtpSendError(account, error, isHandedOver, hasBegun);
     }
     const message = 'SMTP отклонил вход. Velmora обновляет доступ. Повторите отправку после обновления.';
     throw new UserError(message, { code: 'MAIL_CLOUD_AUTH_REJECTED', cause: error });

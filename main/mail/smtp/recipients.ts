@@ -12,10 +12,15 @@ export function recipients(value: unknown, field: string, required = false): str
   const entries: unknown[] = Array.isArray(value) ? value : String(value).split(/[,;]/);
   if (entries.length > MAX_RECIPIENTS) return fail('Не более 100 получателей');
   if (required && entries.length === 0) return fail(`Не заполнено поле ${field}`);
-  return entries.map((entry) => recipient(isRecord(entry) ? entry.address : entry));
+  const addresses = entries.map((entry) => (isRecord(entry) ? entry.address : entry));
+  return addresses.map((address, index) => recipient(address, addresses[index - 1]));
 }
 
-function recipient(value: unknown): string {
+function recipient(value: unknown, before: unknown): string {
+  // After a comma that nothing follows.
+  if (typeof value === 'string' && value.trim() === '' && typeof before === 'string') {
+    return fail(`Укажите корректный email после «${before.trim()}»`);
+  }
   const address = cleanString(value, 'email', 320);
   if (isMailAddress(address)) return address;
   // Among many addresses nobody finds the wrong one.

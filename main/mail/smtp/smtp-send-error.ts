@@ -7,21 +7,27 @@ import type { DirectAccount } from '../mail-connection.ts';
 
 type Stage = { stage: string; reason: string };
 
-/** The letter may have arrived: the server took it, or part of it, and never answered. */
+/** The letter may have arrived: the server has had all of it, and never answered. */
 export class UnconfirmedDelivery extends UserError {}
 
 /**
  * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
- * password. `isHandedOver` is true once the letter itself was on its way to the server, and absent when nobody knows.
+ * password. `isHandedOver` is true once the whole letter was on its way to the server, and absent when nobody knows.
+ * `hasBegun`: a server that breaks off in the middle may do so each time, and nobody sends it a large letter for ever.
  */
-export function smtpSendError(account: DirectAccount, error: unknown, isHandedOver?: boolean): UserError {
+export function smtpSendError(
+  account: DirectAccount,
+  error: unknown,
+  isHandedOver?: boolean,
+  hasBegun = isHandedOver,
+): UserError {
   const { smtp } = account;
   const failure = readFailure(error);
   const failed = failedStage(account, failure, isHandedOver);
   const { stage, reason } = failed;
   const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
-  const isUnreached = isHandedOver === false && isLostLine(failure);
+  const isUnreached = hasBegun === false && isLostLine(failure);
   const Failure =
     failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : isUnreached ? UnreachedServer : UserError;
   return new Failure(message, { code: 'MAIL_SMTP_SEND', cause: error });
