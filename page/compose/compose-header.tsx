@@ -53,15 +53,7 @@ export function ComposeHeader(props: Props) {
       </label>
       <div className="header-row" data-focus-first={!isAddressed || undefined}>
         <span>Кому</span>
-        <RecipientInput
-          label="Кому"
-          placeholder="Адрес получателя, через запятую для нескольких"
-          required
-          value={draft.to}
-          suggestions={suggestions}
-          disabled={disabled}
-          onChange={(to) => edit({ to })}
-        />
+        {/* Seen after the field, but reached before it: the recipients lead straight to the subject. */}
         {addressBook && (
           <IconButton
             label="Выбрать получателей из адресной книги"
@@ -83,6 +75,15 @@ export function ComposeHeader(props: Props) {
         >
           {showsCopies ? 'Скрыть копии' : 'Копия / скрытая'}
         </button>
+        <RecipientInput
+          label="Кому"
+          placeholder="Адрес получателя, через запятую для нескольких"
+          required
+          value={draft.to}
+          suggestions={suggestions}
+          disabled={disabled}
+          onChange={(to) => edit({ to })}
+        />
       </div>
       {showsCopies && (
         <>

@@ -116,7 +116,7 @@ test('what a new user types on the first day arrives as it was typed, and nowher
   await click(button(/^Написать/));
   await opened();
   await type(studio.email);
-  await press('Tab', 'Tab');
+  await press('Tab');
   await type('Завтра');
   await press('Tab');
   await type('До встречи');

@@ -121,8 +121,7 @@ test('the keyboard alone writes a letter, sends it and answers one', async () =>
 
   await page.getByRole('button', { name: /^Написать/ }).press('Enter');
   await page.getByRole('dialog').waitFor();
-  // From the recipient over the copies and the subject to the text.
-  await typeFields('studio@example.test', '', 'Монтаж', 'Осталось:\n/список\nсвет\nАнна');
+  await typeFields('studio@example.test', 'Монтаж', 'Осталось:\n/список\nсвет\nАнна');
   await person.press('Control+Home');
   await person.press('Shift+Tab');
   await person.press('Enter');
