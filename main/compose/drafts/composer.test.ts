@@ -50,6 +50,7 @@ function startProgram() {
     },
     dialogs: { open: async () => [join(folder, 'smeta.txt')] },
     attachmentStore: createDraftAttachmentStore(join(folder, 'store')),
+    accountsChanged: () => {},
     mail: {
       readAttachments: async () => [
         { filename: 'plan.pdf', contentType: 'application/pdf', size: 4, contentBase64: 'JVBERg==' },
@@ -234,6 +235,27 @@ test('a copy that the Sent folder could not take is kept over restarts until it 
   program.start();
   await expect.poll(async () => (await profile.load()).unfiledCopies).toEqual([]);
   expect(filed()).toEqual([true]);
+});
+
+test('a lost copy of a sent letter is told once, and holds up no other', async () => {
+  const sendCopy = (messageId: string) => {
+    deliver = async () => ({ ...DELIVERED, copy: { messageId, source: Buffer.from(messageId) } });
+    return startProgram().sendMessage(letter);
+  };
+  sentFolder = null;
+  await sendCopy('<1@x>');
+  const [lost] = await filesInStore();
+  await sendCopy('<2@x>');
+  await rm(join(folder, 'store', lost ?? ''));
+  sentFolder = [];
+  startProgram().start();
+  await expect.poll(async () => (await profile.load()).unfiledCopies).toEqual([]);
+  expect(sentFolder).toMatchObject([{ messageId: '<2@x>' }]);
+  expect((await profile.load()).mailMutationFailure).toEqual({
+    accountId: account.id,
+    count: 1,
+    error: expect.stringContaining('Письмо отправлено, но копию в «Отправленные» сохранить не удалось.'),
+  });
 });
 
 test('the draft stays while there is neither a copy on the server nor room for one here', async () => {

@@ -46,15 +46,17 @@ type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'>;
   dialogs: Pick<FileDialogs, 'open'>;
   attachmentStore: DraftAttachmentStore;
+  accountsChanged: (accountId: string) => void;
   now?: () => Date;
 };
 
 /** Owns the drafts of this computer: their text, their attachments and their way out. */
 export function createComposer(dependencies: Dependencies) {
-  const { load, mutate, mail, dialogs, attachmentStore, now = () => new Date() } = dependencies;
+  const { load, mutate, mail, dialogs, attachmentStore, accountsChanged } = dependencies;
+  const { now = () => new Date() } = dependencies;
   const picks = createPickedAttachments(dialogs);
   const attachments = createLetterAttachments({ mail, picks, attachmentStore });
-  const sentCopies = createSentCopies({ load, mutate, mail, attachments });
+  const sentCopies = createSentCopies({ load, mutate, mail, attachments, changed: accountsChanged });
   const sending = createLetterSending({ load, mutate, mail, picks, attachments, sentCopies, saveDraft, now });
 
   /** `begun` is what a draft of the sync service was like that is written on here. */

@@ -19,11 +19,9 @@ import {
   unconfirmedSending,
 } from '../drafts/stored-draft.ts';
 import { clearContents, type LetterAttachments, readContents } from './letter-attachments.ts';
-import type { SentCopies } from './sent-copies.ts';
+import { NO_SENT_COPY, type SentCopies } from './sent-copies.ts';
 
 const GONE = 'Черновик уже отправляется, отправлен или удалён. Обновите список черновиков.';
-const NO_SENT_COPY =
-  'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
 const NOT_REMOVED = 'Черновик не удалился. Повторная отправка не требуется.';
 
 /** A send that the schedule has started. */

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
+import { isHeld } from '../../kit/held-files.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -16,6 +17,9 @@ import {
 const FIRST_PAUSE = 15_000;
 const LONGEST_PAUSE = 300_000;
 
+export const NO_SENT_COPY =
+  'Письмо отправлено, но копию в «Отправленные» сохранить не удалось. Повторная отправка не требуется.';
+
 /**
  * A delivered letter that the Sent folder lacks. Its source lies encrypted among the files of the drafts, cut into
  * pieces that are no larger than theirs.
@@ -25,12 +29,14 @@ export type UnfiledCopy = { accountId: string; messageId: string; attachments: D
 type Dependencies = ProfileStore & {
   mail: Pick<MailProvider, 'fileSentCopy'>;
   attachments: LetterAttachments;
+  /** The page is to ask for the state anew. */
+  changed: (accountId: string) => void;
 };
 
 export type SentCopies = ReturnType<typeof createSentCopies>;
 
 /** Keeps every sent letter until the server has its copy: its draft is gone by then. */
-export function createSentCopies({ load, mutate, mail, attachments }: Dependencies) {
+export function createSentCopies({ load, mutate, mail, attachments, changed }: Dependencies) {
   const stopping = new AbortController();
   /** Filed by whoever has just sent them. */
   const atHand = new Set<string>();
@@ -46,12 +52,24 @@ export function createSentCopies({ load, mutate, mail, attachments }: Dependenci
     }).catch(retry);
   }
 
+  /** Nothing can bring a lost file back. The user learns once that this letter will be missing. */
+  async function giveUp({ accountId, messageId }: UnfiledCopy): Promise<void> {
+    await mutate((profile) => {
+      profile.unfiledCopies = profile.unfiledCopies?.filter((copy) => copy.messageId !== messageId) ?? [];
+      const { count: others = 0 } = profile.mailMutationFailure ?? {};
+      profile.mailMutationFailure = { accountId, count: others + 1, error: NO_SENT_COPY };
+    });
+    changed(accountId);
+  }
+
   async function fileKept(account: MailAccount): Promise<void> {
     const profile = await load();
     for (const kept of profile.unfiledCopies ?? []) {
       if (kept.accountId !== account.id || atHand.has(kept.messageId)) continue;
-      const pieces = await readContents(attachments.ofDraft(kept, profile)).catch(() => []);
-      if (pieces.length === 0) continue;
+      const pieces = await readContents(attachments.ofDraft(kept, profile)).catch(async (error: unknown) => {
+        if (!mayBeReadLater(error)) await giveUp(kept);
+      });
+      if (!pieces) continue;
       const source = Buffer.concat(pieces.map(({ bytes }) => bytes));
       clearContents(pieces);
       try {
@@ -118,6 +136,10 @@ export function createSentCopies({ load, mutate, mail, attachments }: Dependenci
     },
   };
 }
+
+/** Another program only holds the file for a moment. */
+const mayBeReadLater = (error: unknown): boolean =>
+  isHeld(error) || (error instanceof Error && mayBeReadLater(error.cause));
 
 function inPieces(source: Buffer): LetterAttachment[] {
   const count = Math.ceil(source.length / MAX_ATTACHMENT_BYTES);
