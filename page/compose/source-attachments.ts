@@ -38,6 +38,8 @@ export function createSourceAttachments(message: FormattedMessage, session: Comp
     async attach(): Promise<ComposeDraftState | undefined> {
       const choice = forward();
       if (!choice) return undefined;
+      // The files may take minutes to come. What was typed just now is not kept waiting.
+      await session.save();
       const before = session.get().draft.attachments.length;
       const saved = await session.save({ forward: choice });
       const added = saved.attachments.slice(before).map(({ id }) => id);

@@ -8,6 +8,7 @@ import { mailConnections } from '../../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
 import { testDraft } from '../../../tests/test-draft.ts';
 import { createWritingComputer, EMAIL } from '../../../tests/writing/writing-computer.ts';
+import type { OutgoingMessage } from '../../mail/mail-provider.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 
 const HOUR = 60 * 60 * 1000;
@@ -599,6 +600,57 @@ test.each([
   const [row] = await here.listScheduledMail();
   expect(row).toMatchObject({ status: 'attention', note: expect.stringContaining('требует проверки') });
   await here.cancelScheduledMail('one');
+});
+
+test.each([
+  { there: 'sends it', status: 'attention', leaves: 0 },
+  { there: 'goes on writing', status: 'attention', leaves: 0 },
+  { there: 'does nothing', status: 'sent', leaves: 1 },
+])(
+  'a letter that falls due while this computer is offline, and another one $there',
+  async ({ there, status, leaves }) => {
+    const [here, other] = [startComputer(), startComputer()];
+    const file = await here.pickFile('смета');
+    const edit = { ...letter, attachmentIds: [file], shared: true };
+    const { id } = await here.saveDraft({ ...edit, revision: 0 });
+    here.files.clear();
+    here.line.later = 'unreached';
+    await here.saveDraft({ ...edit, id, text: 'В поезде', revision: 1 });
+    await here.scheduleDraft({ id, sendAt: new Date(Date.now() + HOUR).toISOString() });
+    if (there === 'sends it') await other.sendMessage({ ...letter, draftId: id, revision: 1 });
+    if (there === 'goes on writing') await other.saveDraft({ ...edit, id, text: 'Там', revision: 1 });
+
+    later(2 * HOUR);
+    await here.tick();
+    expect(await here.listScheduledMail()).toMatchObject([{ status: 'pending' }]);
+    here.line.later = 'fine';
+    here.sendMessageHere.mockResolvedValue({ accepted: [letter.to], rejected: [] });
+    later(HOUR);
+    await here.tick();
+    expect(await here.listScheduledMail()).toMatchObject([{ status }]);
+    expect(here.sendMessageHere).toHaveBeenCalledTimes(leaves);
+    if (leaves > 0) {
+      const [[sent]] = here.sendMessageHere.mock.calls as [[OutgoingMessage]];
+      expect(sent).toMatchObject({ text: 'В поезде', attachments: [{ filename: 'smeta.txt' }] });
+      later(HOUR);
+      expect((await other.state()).drafts).toEqual([]);
+    }
+  },
+);
+
+test('a letter that another device has sent from its half-moved copy is not sent here as well', async () => {
+  const [here, other] = [startComputer({ drafts: [testDraft('one')] }), startComputer()];
+  service.next('PUT /v1/shared-drafts/{id}', lost);
+  service.next('GET /v1/shared-drafts/{id}', refused(404));
+  service.next('GET /v1/shared-drafts/{id}', unreachable());
+  await afterMoves(here);
+  const [copy] = (await other.state()).drafts;
+  await other.sendMessage({ ...letter, draftId: copy?.id ?? '', revision: 1 });
+  await expect(here.sendMessage({ ...letter, draftId: 'one' })).rejects.toMatchObject({
+    code: 'draft_conflict',
+  });
+  expect(here.sendMessageHere).not.toHaveBeenCalled();
+  expect(service.sentMail).toHaveLength(1);
 });
 
 test('a full disk hides no drafts while a letter is to be given back', async () => {

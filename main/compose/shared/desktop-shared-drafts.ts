@@ -24,6 +24,7 @@ import { createDraftMigration } from './draft-migration.ts';
 import { createDraftRecovery } from './draft-recovery.ts';
 import { createDraftSessions, type DraftSession, readServiceFile } from './draft-session.ts';
 import { createDraftTurns } from './draft-turns.ts';
+import { createDueDrafts } from './due-drafts.ts';
 import { createLeftCopies } from './left-copies.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
@@ -76,6 +77,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   const turns = createDraftTurns();
   const migration = createDraftMigration({ load, mutate, composer, turns, accountsChanged });
   const leftCopies = createLeftCopies({ load, mutate, accountsChanged });
+  const dueDrafts = createDueDrafts({ load, mutate, sessions, composer });
   let announced: Promise<void> | undefined;
   /** Nobody may look at the drafts for hours after the connection has come back. */
   const laterMoves = createPeriodicLoop(async () => {
@@ -135,8 +137,8 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   async function saveShared(input: DraftInput): Promise<PublicDraft> {
-    // Until the service has them, nothing that is typed would be stored anywhere.
-    const isLarge = composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
+    // Until the service has them, nothing that is typed would be stored anywhere. What is forwarded may be large.
+    const isLarge = Boolean(input.forward) || composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
     try {
       if (isLarge && !input.copyFrom) {
         const kept = await keepHere({ ...input, revision: await shared.revisionToWriteOn(input) });
@@ -165,10 +167,16 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     if (!session || !draftId) return undefined;
     // Its files may be on their way just now.
     const begun = () => turns.local(draftId, storedDraft);
-    if (!(await begun())?.continues) return undefined;
+    const isThere = (draft: StoredDraft | undefined) => draft?.continues ?? draft?.copies;
+    if (!isThere(await begun())) return undefined;
     await sessions.refresh(session);
     const draft = await begun();
-    return draft && session.enabled ? migration.moveNow(draft.id, session) : undefined;
+    if (!draft || !session.enabled) return undefined;
+    return migration.moveNow(draft.id, session).catch((error: unknown) => {
+      // All that it needs is here, and the mail server may still be reached.
+      if (!draft.continues && isOutOfReach(error)) return undefined;
+      throw error;
+    });
   }
 
   /** The letter has left. That nobody will be suggested next time is no failure of it. */
@@ -197,6 +205,9 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
   }
 
   return {
+    /** Before a letter leaves at its time. */
+    claimDue: dueDrafts.claim,
+
     /** A file of a draft that was begun on the service, which this computer does not have. */
     async fetchFile(file: Pick<DraftAttachmentRef, 'id' | 'size'>): Promise<Buffer | undefined> {
       const profile = await load();
