@@ -25,8 +25,7 @@ import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
 export type JobDependencies = ProfileStore & {
   execute: ExecuteMutation;
   describeError: (error: unknown) => string;
-  /** The state and the listings are no longer what the page shows. */
-  /** Of this account something is different now. */
+  /** Of this account the state or a listing is no longer what the page shows. */
   changed: (accountId: string) => void;
   /** After the server has carried out a change of folders. */
   folderSettled: () => void;

@@ -51,7 +51,7 @@ test.each([
       openings += 1;
       return mail.withArchiveMailbox(...folder);
     };
-    const scan = async () => {
+    const scan = async (wasTouched = false) => {
       const listed = (await mail.listFolders(account)).find((folder) => folder.path === path)?.version;
       openings = 0;
       const { signal } = new AbortController();
@@ -65,6 +65,7 @@ test.each([
         path,
         signal,
         listed,
+        wasTouched,
         ...wishes,
         ...told,
       };
@@ -90,6 +91,12 @@ test.each([
     await archive.setFolder(account.id, path, { ...latest, auditAfter: 0 } as ImapFolderState);
     const looked = await scan();
     expect((await copyOf(LETTERS))?.read).toBe(true);
+    expect((await copyOf(1))?.read).toBe(true);
+
+    // A late answer has set an old mark back, and nothing new has happened on the server.
+    await archive.patch({ accountId: account.id, folder: path, uid: 1, ...state }, { read: false });
+    await archive.setFolder(account.id, path, { ...looked, auditAfter: 0 } as ImapFolderState);
+    await scan(true);
     expect((await copyOf(1))?.read).toBe(true);
 
     await other.batchMessages(account, { folder: path, uids: [2], action: 'trash' });

@@ -325,8 +325,9 @@ class FolderScan {
     const isBeginning = state.auditTo === 0;
     if (isBeginning && !isPauseOver(state.auditAfter, AUDIT_MS)) return;
     if (isBeginning) {
+      const isSame = isAsAudited(state, this.#window) && !this.#step.wasTouched;
       // Some servers tell the same count of changes for ever.
-      if (isAsAudited(state, this.#window) && !(await this.#compareNewest())) {
+      if (isSame && !(await this.#compareNewest())) {
         state.auditAfter = Date.now() + AUDIT_MS;
         return;
       }

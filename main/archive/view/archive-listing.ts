@@ -111,6 +111,8 @@ export function createArchiveListing({ archive, sync, remoteMail, revisions, onC
       return await (isSearch(options) ? silent.orSoon(id, answer) : answer);
     } catch (error) {
       answer.catch(() => {});
+      // Nobody waits for this list any more, and a search in stored mail can take long.
+      signal?.throwIfAborted();
       const found = await stored();
       return found ? { ...found, offline: true, ...toldFailure(error) } : answer;
     }

@@ -146,6 +146,18 @@ test('a search in a mailbox whose server has just been silent answers from what 
   expect(await view.listMessages(account, search)).toMatchObject(found);
 });
 
+test('a search that was given up for another one is not made in stored mail either', async () => {
+  const search = new AbortController();
+  const listPage = vi.spyOn(stored.archive, 'listPage');
+  server.listMessages = () => {
+    search.abort(new UserError('Открыт другой список писем.'));
+    return Promise.reject(search.signal.reason);
+  };
+  const given = view.listMessages(account, { ...listing, query: 'письмо' }, search.signal);
+  await expect(given).rejects.toThrow('Открыт другой список');
+  expect(listPage).not.toHaveBeenCalled();
+});
+
 test.each([
   { search: 'a word of the body', options: { query: 'северного входа' }, found: [2] },
   { search: 'the subject', options: { query: 'письмо 3' }, found: [3] },
