@@ -3,10 +3,11 @@ import { startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { openTestArchive } from '../../../tests/test-archive.ts';
 import { createImapClient } from '../../mail/imap/imap-client.ts';
+import type { ListedFolder, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';
 import { SUMMARY_ITEMS } from '../../mail/message-summary.ts';
 import type { ImapFolderState } from '../store/archive-folder-state.ts';
-import { scanFolder } from './folder-scan.ts';
+import { type FolderStep, scanFolder } from './folder-scan.ts';
 
 const user = { email: 'anna@velmora.test', password: 'secret' };
 /** Connections to a server that tells the same count of changes for ever, and to one that counts and then names none. */
@@ -24,6 +25,21 @@ const refusing: typeof createImapClient = (...settings) => {
 /** More than are looked at each time where the server doesn't tell what has changed. */
 const LETTERS = 600;
 const path = 'INBOX';
+
+type Copy = Pick<FolderStep, 'archive' | 'account' | 'wasTouched'> & { mail: MailProvider };
+
+/** Brings the copy in line with the server, as the download does it once a minute. */
+async function scanToEnd({ mail, account, archive, ...copy }: Copy): Promise<ImapFolderState> {
+  const folders: ListedFolder[] = await mail.listFolders(account);
+  const listed = folders.find((folder) => folder.path === path)?.version;
+  const { signal } = new AbortController();
+  const quiet = () => {};
+  const wishes = { retriesFailures: false, wanted: [], myTurn: async () => {} };
+  const told = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
+  const step = { archive, mail, account, path, signal, listed, ...wishes, ...told, ...copy };
+  while (await scanFolder(step));
+  return (await archive.getFolder(account.id, path)) as ImapFolderState;
+}
 
 test.each([
   { server: 'counts its changes', without: [], newMark: true, oldMark: true, staysClosed: true },
@@ -51,26 +67,9 @@ test.each([
       openings += 1;
       return mail.withArchiveMailbox(...folder);
     };
-    const scan = async (wasTouched = false) => {
-      const listed = (await mail.listFolders(account)).find((folder) => folder.path === path)?.version;
+    const scan = (wasTouched = false) => {
       openings = 0;
-      const { signal } = new AbortController();
-      const quiet = () => {};
-      const wishes = { retriesFailures: false, wanted: [], myTurn: async () => {} };
-      const told = { onChange: quiet, onForeignCopy: quiet, onFetched: quiet };
-      const step = {
-        archive,
-        mail: { withArchiveMailbox },
-        account,
-        path,
-        signal,
-        listed,
-        wasTouched,
-        ...wishes,
-        ...told,
-      };
-      while (await scanFolder(step));
-      return (await archive.getFolder(account.id, path)) as ImapFolderState;
+      return scanToEnd({ archive, mail: { ...mail, withArchiveMailbox }, account, wasTouched });
     };
     const state = await scan();
     const copyOf = (uid: number) => archive.get({ accountId: account.id, folder: path, uid, ...state });
@@ -112,3 +111,19 @@ test.each([
     await expect.poll(() => server.log()).toContain(`hdr_count=${headers} `);
   },
 );
+
+test('a letter that is deleted elsewhere soon after it came is deleted here, also while others come', async () => {
+  await using server = await startDovecot({ users: [user] });
+  await using stored = await openTestArchive();
+  const { archive } = stored;
+  const account = testAccount(user, server);
+  const mail = createMailService();
+  for (const uid of [1, 2, 3, 4]) {
+    if (uid === 4) await mail.batchMessages(account, { folder: path, uids: [3], action: 'trash' });
+    await server.addMessages(user.email, path, [{ source: `Subject: ${uid}\r\n\r\nТекст\r\n` }]);
+    await scanToEnd({ archive, mail, account });
+  }
+  const { uidValidity } = await scanToEnd({ archive, mail, account });
+  const { messages } = await archive.listPage(account.id, path, uidValidity);
+  expect(messages.map(({ subject }) => subject)).toEqual(['4', '2', '1']);
+});

@@ -249,8 +249,20 @@ class FolderScan {
     if (!changed) return false;
     if (await this.#copy.change(changed)) this.#step.onChange();
     state.followed = { modseq, exists, headUid };
-    const arrived = changed.filter(({ uid }) => uid > (followed?.headUid ?? 0));
-    return isCounting === true && exists === followed.exists + arrived.length;
+    if (!isCounting) return false;
+    const arrived = changed.filter(({ uid }) => uid > followed.headUid);
+    const isWhole = exists === followed.exists + arrived.length;
+    return isWhole && this.#compareArrived({ first: followed.headUid + 1, last: state.headUid });
+  }
+
+  /** What was stored since the last time may be gone again, and the number of messages doesn't tell that. */
+  async #compareArrived(range: UidRange): Promise<boolean> {
+    const { first, last } = range;
+    if (first > last) return true;
+    if (last - first >= UID_WINDOW) return false;
+    const seen = await this.#window.listFlags(first, last);
+    if (await this.#copy.reconcile(range, seen)) this.#step.onChange();
+    return true;
   }
 
   /** The count of changes up to which the copy knows them all. */
