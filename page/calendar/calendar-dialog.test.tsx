@@ -101,10 +101,15 @@ test('from the form of a Google event Escape leads back to its row', async () =>
 
 test('a new event knows nothing of an earlier failure, and what was typed outlives Escape while it is saved', async () => {
   const save = Promise.withResolvers<never>();
+  const stored: ListedCalendarEvent[] = [];
   const { end } = await open({
-    listCalendarEvents: async () => [],
+    listCalendarEvents: async () => stored,
     importCalendarFile: async () => Promise.reject(new Error('Файл изменился. Откройте его заново.')),
-    saveCalendarEvent: () => save.promise,
+    async saveCalendarEvent(input) {
+      if (input.title === 'Смета') return save.promise;
+      stored.push({ ...input, id: 'new' });
+      return { ...input, id: 'new' };
+    },
   });
   await button('Импорт .ics').click();
   await expect.element(page.getByRole('alert')).toBeVisible();
@@ -118,6 +123,10 @@ test('a new event knows nothing of an earlier failure, and what was typed outliv
   await expect.element(title).toHaveValue('Смета');
   await userEvent.keyboard('{Escape}');
   expect(page.getByRole('alert').query()).toBeNull();
+
+  // One that is saved is where the keyboard goes on.
+  await userEvent.keyboard('{Enter}Договор{Enter}');
+  await expect.element(button(/Договор/)).toHaveFocus();
   end();
 });
 

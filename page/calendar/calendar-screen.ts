@@ -109,13 +109,16 @@ export function createCalendarScreen({
     back(): void {
       if (!get().isBusy) set({ editor: undefined, copy: undefined, error: '' });
     },
-    save: (form: CalendarEventForm, edited: ListedCalendarEvent | undefined) =>
+    /** `closeForm` closes the one of a new event. */
+    save: (form: CalendarEventForm, edited: ListedCalendarEvent | undefined, closeForm?: () => void) =>
       run(async () => {
         const event = fromEventForm(form, edited);
         const saved = await requireDesktopBridge().saveCalendarEvent({
           ...event,
           ...(edited && { id: edited.id }),
         });
+        // First, for with it the keyboard goes back to where it was opened.
+        closeForm?.();
         set({
           editor: undefined,
           notice: edited ? 'Событие изменено' : 'Событие добавлено',

@@ -1,5 +1,6 @@
 import { type ComponentProps, useState } from 'react';
 import { TextField } from './text-field.tsx';
+import { createTypedParts } from './typed-parts.ts';
 
 type Props = Omit<ComponentProps<typeof TextField>, 'type' | 'max'> & {
   type: 'date' | 'datetime-local';
@@ -14,6 +15,7 @@ const LAST_DAY = '2200-12-31';
 /** A day, or a day with a time. What is only half typed is none: it answers an empty text, and no form takes it. */
 export function DateField({ type, value, min, onChange, ...field }: Props) {
   const [typed, setTyped] = useState(value);
+  const [parts] = useState(createTypedParts);
   const at = (day: string, time: string) => (type === 'date' ? day : `${day}T${time}`);
   return (
     <TextField
@@ -22,8 +24,10 @@ export function DateField({ type, value, min, onChange, ...field }: Props) {
       min={min || at(FIRST_DAY, '00:00')}
       max={at(LAST_DAY, '23:59')}
       value={whole(typed) === value ? typed : value}
-      // Between a date and its time people type a blank. The browser would open its calendar and lose the time.
-      onKeyDown={(event) => event.key === ' ' && event.preventDefault()}
+      onKeyDown={(event) => {
+        // Between a date and its time people type a blank. The browser would open its calendar and lose the time.
+        if (event.key === ' ' || parts.isDone(event)) event.preventDefault();
+      }}
       onChange={(text) => {
         setTyped(text);
         onChange(whole(text));

@@ -6,8 +6,8 @@ export function focusHome(): void {
   places.find((place) => place.checkVisibility())?.focus({ preventScroll: true });
 }
 
-/** The `ref` of a field in which the user is to write as soon as it is there. */
-export function focusField(field: HTMLInputElement | null): void {
+/** The `ref` of a control at which the keyboard is to go on as soon as it is there. */
+export function focusField(field: HTMLElement | null): void {
   field?.focus();
 }
 

@@ -49,7 +49,11 @@ export function ReminderEditor({ subject, initialDueAt, onClose, onSave }: Props
   }
 
   return (
-    <Modal title={initialDueAt ? 'Перенести напоминание' : 'Напомнить позже'} onClose={close}>
+    <Modal
+      title={initialDueAt ? 'Перенести напоминание' : 'Напомнить позже'}
+      inPlace={initialDueAt !== undefined}
+      onClose={close}
+    >
       <form onSubmit={submit}>
         <p className="reminder-subject" title={subject || undefined}>
           <Mail aria-hidden="true" />

@@ -48,18 +48,6 @@ function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
   const { reminders, now, isBusy, loadError, moved } = useSyncExternalStore(list.subscribe, list.get);
   useEffect(() => list.follow(), [list]);
 
-  if (moved) {
-    return (
-      <ReminderEditor
-        key={reminderKey(moved)}
-        subject={moved.subject ?? ''}
-        initialDueAt={moved.dueAt}
-        onClose={() => list.chooseTime(undefined)}
-        onSave={(dueAt) => list.move(moved, dueAt)}
-      />
-    );
-  }
-
   const shown = (reminders ?? [])
     .filter(({ status }) => status !== 'completed')
     .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt));
@@ -74,53 +62,64 @@ function RemindersDialog({ owners, accounts, onClose, onOpen }: Props) {
   }
 
   return (
-    <Modal
-      title="Напоминания"
-      wide
-      tall
-      onClose={close}
-      footer={
-        <>
-          <div className="start">
-            <button type="button" className="button plain" disabled={isBusy} onClick={list.load}>
-              <RefreshCw />
-              Обновить
+    <>
+      <Modal
+        title="Напоминания"
+        wide
+        tall
+        onClose={close}
+        footer={
+          <>
+            <div className="start">
+              <button type="button" className="button plain" disabled={isBusy} onClick={list.load}>
+                <RefreshCw />
+                Обновить
+              </button>
+            </div>
+            <button type="button" className="button" disabled={isBusy} onClick={close}>
+              Готово
             </button>
-          </div>
-          <button type="button" className="button" disabled={isBusy} onClick={close}>
-            Готово
-          </button>
-        </>
-      }
-    >
-      {loadError && <InlineError>{loadError}</InlineError>}
-      {!reminders && !loadError && <ProgressLine>Загружаем напоминания…</ProgressLine>}
-      {reminders && !loadError && shown.length === 0 && (
-        <EmptyState icon={AlarmClock}>
-          Выберите «Напомнить позже» в открытом письме, чтобы вернуться к нему в нужное время.
-        </EmptyState>
+          </>
+        }
+      >
+        {loadError && <InlineError>{loadError}</InlineError>}
+        {!reminders && !loadError && <ProgressLine>Загружаем напоминания…</ProgressLine>}
+        {reminders && !loadError && shown.length === 0 && (
+          <EmptyState icon={AlarmClock}>
+            Выберите «Напомнить позже» в открытом письме, чтобы вернуться к нему в нужное время.
+          </EmptyState>
+        )}
+        {groups.map(
+          ({ title, due, entries }) =>
+            entries.length > 0 && (
+              <section key={title} className="reminder-group" aria-label={title}>
+                <h3>{title}</h3>
+                <ul className="entries">
+                  {entries.map((reminder) => (
+                    <ReminderRow
+                      key={reminderKey(reminder)}
+                      reminder={reminder}
+                      due={due}
+                      accounts={accounts}
+                      list={list}
+                      onOpen={onOpen}
+                    />
+                  ))}
+                </ul>
+              </section>
+            ),
+        )}
+      </Modal>
+      {moved && (
+        <ReminderEditor
+          key={reminderKey(moved)}
+          subject={moved.subject ?? ''}
+          initialDueAt={moved.dueAt}
+          onClose={() => list.chooseTime(undefined)}
+          onSave={(dueAt) => list.move(moved, dueAt)}
+        />
       )}
-      {groups.map(
-        ({ title, due, entries }) =>
-          entries.length > 0 && (
-            <section key={title} className="reminder-group" aria-label={title}>
-              <h3>{title}</h3>
-              <ul className="entries">
-                {entries.map((reminder) => (
-                  <ReminderRow
-                    key={reminderKey(reminder)}
-                    reminder={reminder}
-                    due={due}
-                    accounts={accounts}
-                    list={list}
-                    onOpen={onOpen}
-                  />
-                ))}
-              </ul>
-            </section>
-          ),
-      )}
-    </Modal>
+    </>
   );
 }
 

@@ -3,7 +3,7 @@ import { useEffect, useState, useSyncExternalStore } from 'react';
 import { MAIL_RULE_LIMIT, type MailRule } from '../../shared/rules/mail-rule.ts';
 import { EmptyState } from '../kit/empty-state.tsx';
 import { InlineError } from '../kit/inline-error.tsx';
-import { useKeptFocus } from '../kit/kept-focus.ts';
+import { focusField, useKeptFocus } from '../kit/kept-focus.ts';
 import { Modal } from '../kit/modal.tsx';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import type { DialogProps } from '../workspace/dialog-requests.ts';
@@ -25,6 +25,8 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
       proposedRule(accounts, initialRule) ??
       (initialDestination && newMailRule(accounts, initialDestination)),
   );
+  /** The rule at which the keyboard goes on after the form; empty after a new one that came to nothing. */
+  const [last, setLast] = useState(edited?.id);
   useEffect(() => void list.load(), [list]);
   useKeptFocus(isBusy);
   const isFull = (rules?.length ?? 0) >= MAIL_RULE_LIMIT;
@@ -32,6 +34,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
   function edit(rule: EditedRule | undefined) {
     list.clearError();
     setEdited(rule);
+    setLast(rule?.id ?? rules?.find(({ id }) => id === last)?.id ?? '');
   }
 
   async function saveEdited(rule: MailRule) {
@@ -46,6 +49,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
       <div className="start">
         <button
           type="button"
+          ref={last === '' ? focusField : undefined}
           className="button"
           disabled={isBusy || !rules || accounts.length === 0 || isFull}
           onClick={() => edit(newMailRule(accounts, initialDestination))}
@@ -110,6 +114,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
                   index={index}
                   accounts={accounts}
                   busy={isBusy}
+                  isLast={rule.id === last}
                   onSave={list.save}
                   onEdit={edit}
                 />

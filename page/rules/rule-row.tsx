@@ -5,6 +5,7 @@ import { colorAt } from '../accounts/account-colors.ts';
 import { EntryRow } from '../kit/entry-row.tsx';
 import { formatCount } from '../kit/format.ts';
 import { IconButton } from '../kit/icon-button.tsx';
+import { focusField } from '../kit/kept-focus.ts';
 import { RULE_ACTION_LABELS } from './edited-rule.ts';
 
 type Props = {
@@ -12,12 +13,14 @@ type Props = {
   index: number;
   accounts: readonly PublicMailAccount[];
   busy: boolean;
+  /** Whether it was in the form last. */
+  isLast: boolean;
   onSave: (rules: MailRule[]) => void;
   onEdit: (rule: MailRule) => void;
 };
 
 /** One rule of the list. A contact's folder is set in the address book; here it can only be taken away. */
-export function RuleRow({ rules, index, accounts, busy, onSave, onEdit }: Props) {
+export function RuleRow({ rules, index, accounts, busy, isLast, onSave, onEdit }: Props) {
   const rule = rules[index];
   if (!rule) return null;
   const { accountId, enabled, action, destination, fromMatch, outcome } = rule;
@@ -69,7 +72,12 @@ export function RuleRow({ rules, index, accounts, busy, onSave, onEdit }: Props)
               >
                 <ArrowDown />
               </IconButton>
-              <IconButton label={`Изменить правило ${number}`} disabled={busy} onClick={() => onEdit(rule)}>
+              <IconButton
+                label={`Изменить правило ${number}`}
+                ref={isLast ? focusField : undefined}
+                disabled={busy}
+                onClick={() => onEdit(rule)}
+              >
                 <Pencil />
               </IconButton>
             </>

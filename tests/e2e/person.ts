@@ -69,7 +69,8 @@ export function personAt(page: Page) {
 
   async function type(text: string): Promise<void> {
     for (const character of text) {
-      if (RUSSIAN_LETTERS.includes(character.toLowerCase())) await pressLetter(character);
+      if (character === '\t') await press('Tab');
+      else if (RUSSIAN_LETTERS.includes(character.toLowerCase())) await pressLetter(character);
       else await keyboard.type(character, { delay: KEY_MS });
       await pause(KEY_MS);
     }

@@ -33,8 +33,7 @@ export function NewEventEditor({ creations, screen, state }: Props) {
     event.preventDefault();
     if (isBusy || isWaiting || isGone) return;
     if (chosen) return creations.save();
-    await screen.save(form, undefined);
-    if (!screen.get().error) creations.close();
+    await screen.save(form, undefined, creations.close);
   }
 
   function close() {
