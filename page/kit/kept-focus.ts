@@ -15,7 +15,7 @@ export const FIELDS = 'input:not(:disabled), select:not(:disabled), textarea:not
 const TYPED_INTO = 'textarea, select, input:not([type=checkbox], [type=radio], [type=file])';
 
 /** Where the keyboard begins in a dialog: at its first field, unless it marks another control or the part with the field. */
-export function firstControl(dialog: HTMLElement): HTMLElement | null {
+export function firstControl(dialog: Element): HTMLElement | null {
   return (
     dialog.querySelector<HTMLElement>(`[data-focus-first]:is(button, [tabindex], ${FIELDS})`) ??
     dialog.querySelector<HTMLElement>(`[data-focus-first] :is(${FIELDS})`) ??
@@ -86,7 +86,7 @@ const isUsable = (control: HTMLElement) =>
  * it. Otherwise the keys would reach nothing. A control that is still there has lost the focus by the user's will.
  */
 export function keepFocusNear(dialog: HTMLElement): () => void {
-  let last: { control: HTMLElement; places: Element[]; following: HTMLElement[] } | undefined;
+  let last: { control: HTMLElement; places: Element[]; controls: HTMLElement[] } | undefined;
   let isTaken = false;
 
   function remember(control: Element | null) {
@@ -99,13 +99,12 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
     for (let place = control.parentElement; place && dialog.contains(place); place = place.parentElement) {
       places.push(place);
     }
-    const controls = controlsIn(dialog);
-    last = { control, places, following: controls.slice(controls.indexOf(control) + 1) };
+    last = { control, places, controls: controlsIn(dialog) };
   }
 
   function restore() {
     if (!last || !isFocusLost()) return;
-    const { control, places, following } = last;
+    const { control, places, controls } = last;
     if (control.isConnected) {
       if (!isUsable(control)) isTaken = true;
       else if (isTaken) control.focus();
@@ -120,9 +119,14 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
       return place.focus();
     }
     // While all of them are disabled, it waits for the next change.
-    const near = following.filter((other) => place.contains(other));
-    const first = firstControl(place);
-    [...near, ...(first ? [first] : []), ...controlsIn(place)].find(isUsable)?.focus();
+    const isNear = (other: HTMLElement) => place.contains(other);
+    const index = controls.indexOf(control);
+    const following = controls.slice(index + 1).filter(isNear);
+    // After the last row comes the one before it, from its beginning.
+    const before = controls.slice(0, index).findLast(isNear);
+    const row = [...place.children].find((child) => before && child !== before && child.contains(before));
+    const firsts = [row, place].flatMap((part) => (part && firstControl(part)) ?? []);
+    [...following, ...firsts, ...controlsIn(place)].find(isUsable)?.focus();
   }
 
   const observer = new MutationObserver(restore);

@@ -45,7 +45,7 @@ function Dialogs() {
 }
 
 function Rows() {
-  const [rows, setRows] = useState(['Анна', 'Борис', 'Вера']);
+  const [rows, setRows] = useState(['Анна', 'Борис', 'Вера', 'Глеб']);
   return (
     <Modal title="Люди" onClose={() => {}}>
       <ul>
@@ -146,6 +146,8 @@ test('a press beside a dialog closes it, but not one that only ends there', asyn
 
 test('the keyboard goes on beside a row that was deleted', async () => {
   await render(<Rows />);
+  await userEvent.keyboard('{Tab}{Enter}');
+  await expect.element(button('Вера')).toHaveFocus();
   await userEvent.keyboard('{Tab}{Enter}');
   await expect.element(button('Вера')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
