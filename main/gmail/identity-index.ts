@@ -1,11 +1,12 @@
 import { createHmac, createSecretKey, type KeyObject, randomBytes } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { DatabaseSync } from 'node:sqlite';
+import type { DatabaseSync } from 'node:sqlite';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isUid, MAX_UID } from '../../shared/mail/message.ts';
 import { errorCode } from '../../shared/user-error.ts';
 import { decryptMetadata, encryptMetadata } from '../archive/store/sealed-record.ts';
+import { openLoggedDatabase } from '../kit/logged-database.ts';
 import { missingProtection } from '../kit/sealed-file.ts';
 import type { SecretStore } from '../shell/desktop-shell.ts';
 import { gmailError, invalidResponse } from './gmail-errors.ts';
@@ -18,8 +19,6 @@ const IN_MEMORY = ':memory:';
 const CLOSED_INDEX = 'Не удалось открыть индекс почты Gmail.';
 /** The database is full of ids, but names neither a mailbox nor a message in the clear. */
 const SCHEMA = `
-  PRAGMA busy_timeout = 5000;
-  PRAGMA journal_mode = WAL;
   PRAGMA synchronous = FULL;
   CREATE TABLE IF NOT EXISTS gmail_index_key (
     id INTEGER PRIMARY KEY CHECK (id = 1),
@@ -61,7 +60,7 @@ export async function openIdentityIndex(path: string, secrets: SecretStore): Pro
   }
   if (isKept) await mkdir(dirname(path), { recursive: true, mode: 0o700 });
   const progress = isKept ? await readProgress(path) : undefined;
-  const database = new DatabaseSync(path);
+  const database = openLoggedDatabase(path);
   async function close(): Promise<void> {
     const noteClosed = progress?.count(database);
     database.close();

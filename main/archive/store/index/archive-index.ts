@@ -16,7 +16,7 @@ export type ArchiveIndex = ReturnType<typeof createArchiveIndex>;
 
 /** Everything of an archive but the message files. It runs in a thread of its own, one operation after the other. */
 export function createArchiveIndex({ path, isDateOrdered }: ArchiveIndexOptions) {
-  const index = IndexDatabase.open(path, isDateOrdered);
+  const index = new IndexDatabase(path, isDateOrdered);
   return {
     ...keyOperations(index),
     ...folderOperations(index),

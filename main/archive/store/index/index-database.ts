@@ -1,5 +1,5 @@
-import { DatabaseSync, type SQLTagStore } from 'node:sqlite';
-import { sqliteCode } from '../archive-error.ts';
+import type { DatabaseSync, SQLTagStore } from 'node:sqlite';
+import { openLoggedDatabase } from '../../../kit/logged-database.ts';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { WORDS_VERSION } from '../letters/word-filter.ts';
 import { decryptMetadata, encryptMetadata } from '../sealed-record.ts';
@@ -17,7 +17,6 @@ import { SchemaAddition } from './schema-addition.ts';
 const LOG_PAGES = 8_000;
 /** What is left of the log after a large deletion. */
 const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
-const SQLITE_IOERR = 10;
 
 /** The database of one archive with the keys that open its records. Every call is synchronous. */
 export class IndexDatabase {
@@ -32,26 +31,11 @@ export class IndexDatabase {
   #keys: ArchiveKeys | undefined;
   #hasUsage = false;
 
-  /**
-   * A full disk may have no room for the file with which connections share the log. Who is alone needs none: stored mail can
-   * still be read, and new mail is stored as soon as there is room.
-   */
-  static open(path: string, isDateOrdered: boolean): IndexDatabase {
-    try {
-      return new IndexDatabase(path, isDateOrdered, 'NORMAL');
-    } catch (error) {
-      if (sqliteCode(error) !== SQLITE_IOERR) throw error;
-      return new IndexDatabase(path, isDateOrdered, 'EXCLUSIVE');
-    }
-  }
-
-  private constructor(path: string, isDateOrdered: boolean, locking: 'NORMAL' | 'EXCLUSIVE') {
+  constructor(path: string, isDateOrdered: boolean) {
     this.isDateOrdered = isDateOrdered;
-    this.#database = new DatabaseSync(path);
+    this.#database = openLoggedDatabase(path);
     try {
       this.#database.exec(`
-        PRAGMA locking_mode = ${locking};
-        PRAGMA journal_mode = WAL;
         PRAGMA synchronous = FULL;
         PRAGMA foreign_keys = ON;
         PRAGMA wal_autocheckpoint = ${LOG_PAGES};
