@@ -266,6 +266,35 @@ test.each([{ signsInAnew: false }, { signsInAnew: true }])(
   },
 );
 
+test('a new password outlives a restored copy from which another computer has gone on', async () => {
+  const service = createSyncService();
+  const [here, there] = [1, 2].map(() => createSyncComputer(service)) as [SyncComputer, SyncComputer];
+  await here.mutate(({ accounts }) => void accounts.push(mailbox('home@mail.ru')));
+  await here.signIn('register');
+  await there.signIn();
+  const copy = serverCopy(service.user('anna@example.org'));
+  const backup = { ...copy };
+  const setPassword = ({ mutate }: SyncComputer, password: string) =>
+    mutate(({ accounts }) => void Object.assign(accounts[0] ?? {}, { password }));
+  await setPassword(here, 'новый');
+  await here.sync();
+  Object.assign(copy, backup);
+  for (const address of ['a@mail.ru', 'b@mail.ru', 'c@mail.ru']) {
+    await there.mutate(({ accounts }) => void accounts.push(mailbox(address)));
+    await there.sync();
+  }
+
+  await here.sync();
+  expect((await here.load()).accounts).toMatchObject([{ password: 'новый' }]);
+  expect(await here.trouble()).toEqual(['home@mail.ru']);
+  const { id } = await here.operations.syncPull();
+  await here.operations.applyTransfer({ id, replaceEmails: [] });
+  await setPassword(here, 'новейший');
+  await here.sync();
+  await there.sync();
+  expect([await here.trouble(), (await there.load()).accounts[0]?.password]).toEqual([[], 'новейший']);
+});
+
 const id = (number: number) => `00000000-0000-4000-8000-00000000000${number}`;
 const search = (number: number) => ({
   id: id(number),

@@ -2,13 +2,19 @@ import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { readLineage, withNext } from './lineage.ts';
 import { normalizeSyncSettings } from './settings/sync-settings.ts';
 import type { SyncSettings } from './settings/synced-settings.ts';
 import { decryptSyncPayload, encryptSyncPayload, type SyncPayloadEnvelope } from './sync-payload-envelope.ts';
 
 /** The accounts and settings as the service keeps them, sealed. */
 export type ServerCopy = { revision: number; payload: unknown };
-export type OpenedCopy = { accounts: MailAccount[]; settings: SyncSettings | undefined };
+export type OpenedCopy = {
+  accounts: MailAccount[];
+  settings: SyncSettings | undefined;
+  /** The seals of the copies that this one was made from, the newest last. */
+  lineage: string[];
+};
 
 export function checkRemote(reply: unknown): ServerCopy {
   const { revision, payload = null } = isRecord(reply) ? reply : {};
@@ -22,21 +28,38 @@ export function encryptedRemoteVault(
   accounts: MailAccount[],
   settings: SyncSettings | undefined,
   vaultKey: string,
+  lineage: readonly string[] = [],
 ): Promise<SyncPayloadEnvelope> {
   const hasSettings = settings && Object.keys(settings).length > 0;
-  return encryptSyncPayload({ accounts, ...(hasSettings && { settings }) }, vaultKey);
+  return encryptSyncPayload(
+    { accounts, ...(hasSettings && { settings }), ...(lineage.length > 0 && { lineage }) },
+    vaultKey,
+  );
 }
 
 export async function decryptRemoteVault(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
-  const { accounts, settings } = await decryptSyncPayload(payload, vaultKey);
+  const { accounts, settings, lineage } = await decryptSyncPayload(payload, vaultKey);
   return {
     accounts,
     settings: settings === undefined ? undefined : normalizeSyncSettings(settings, accounts),
+    lineage: readLineage(lineage),
   };
 }
 
 /** No two sealed copies have the same. */
-export const sealOf = (payload: unknown) => (isRecord(payload) ? payload.tag : undefined);
+export const sealOf = (payload: unknown): string | undefined =>
+  isRecord(payload) && typeof payload.tag === 'string' ? payload.tag : undefined;
+
+/** With the seal of the copy itself. */
+export function lineageOf({ lineage }: OpenedCopy, { payload }: ServerCopy): string[] {
+  const seal = sealOf(payload);
+  return seal === undefined ? lineage : withNext(lineage, seal);
+}
+
+/** Called whenever this computer and a copy have agreed. */
+export function noteSeenCopy(profile: ProfileDocument, seal: string | undefined): void {
+  if (seal !== undefined) profile.syncCopiesSeen = withNext(profile.syncCopiesSeen ?? [], seal);
+}
 
 /** On a computer whose first accounts came from the service, the download of all their mail waits for the user. */
 export function pauseFirstArchive(profile: ProfileDocument, countBefore: number): void {

@@ -5,6 +5,7 @@ import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
 import { type Baselines, lostBaselines } from './kept-baselines.ts';
+import { isSetBack } from './lineage.ts';
 import {
   type AutoSyncPlan,
   type AutoSyncState,
@@ -15,11 +16,12 @@ import {
   synced,
 } from './planner/account-auto-sync.ts';
 import { carryReopened } from './reopened-mailboxes.ts';
-import { isSeenBefore, noteSeenCopy } from './seen-copies.ts';
 import {
   checkRemote,
   decryptRemoteVault,
   encryptedRemoteVault,
+  lineageOf,
+  noteSeenCopy,
   type OpenedCopy,
   pauseFirstArchive,
   type ServerCopy,
@@ -107,7 +109,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const read = checkRemote(await request(session, '/v1/vault'));
     const remote: OpenedCopy =
       read.payload === null
-        ? { accounts: [], settings: undefined }
+        ? { accounts: [], settings: undefined, lineage: [] }
         : await decryptRemoteVault(read.payload, session.vaultKey ?? '');
     if (!auto.base && session.managedDataKey && remote.settings && !(await refreshConnectedMail())) {
       // An old copy may hold settings that were deleted since. For connected mailboxes the shared document knows better.
@@ -116,7 +118,8 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const profile = await load();
     requireUnchanged(profile, started);
     const written = profile.syncCopiesWritten?.find(({ seal }) => seal === sealOf(read.payload));
-    const isOlder = read.revision < (session.revision ?? 0) || isSeenBefore(profile, read);
+    const isOlder =
+      read.revision < (session.revision ?? 0) || isSetBack(profile.syncCopiesSeen, lineageOf(remote, read));
     const known: Baselines = isOlder ? lostBaselines(profile, auto) : (written ?? auto);
     const isFirst = !known.base;
     const isPublished = Boolean(written ?? auto.published);
@@ -181,7 +184,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
   };
   type NextCopy = {
     revision: number;
-    seal: unknown;
+    seal: string | undefined;
     settings: SyncSettings | undefined;
     /** Given when this run has written the copy. */
     written?: WrittenCopy;
@@ -194,7 +197,12 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const { session } = started;
     const nextSettings = settingsAfterPush(profile, remote, plan, settings, travelling);
     if (plan.needsPush || !isDeepStrictEqual(nextSettings ?? {}, remote.settings ?? {})) {
-      const payload = await encryptedRemoteVault(plan.remoteAfter, nextSettings, session.vaultKey ?? '');
+      const payload = await encryptedRemoteVault(
+        plan.remoteAfter,
+        nextSettings,
+        session.vaultKey ?? '',
+        lineageOf(remote, read),
+      );
       const written: WrittenCopy = {
         seal: payload.tag,
         base: withoutPulled(

@@ -17,11 +17,11 @@ import {
   synced,
 } from './planner/account-auto-sync.ts';
 import { carryReopened } from './reopened-mailboxes.ts';
-import { noteSeenCopy } from './seen-copies.ts';
 import {
   checkRemote,
   decryptRemoteVault,
   encryptedRemoteVault,
+  noteSeenCopy,
   pauseFirstArchive,
   sealOf,
 } from './server-copy.ts';

@@ -19,6 +19,8 @@ export type MergeTerms = {
   mailboxes: ReadonlySet<string>;
   /** One side has never shared anything. Where only one of two versions can stand, the other is kept beside it. */
   isFirst?: boolean;
+  /** The service has lost its newest data. What it has may be older than ours. */
+  isSetBack?: boolean;
 };
 export type Merge<Value> = (versions: Versions<Value>, terms: MergeTerms) => Value;
 
@@ -122,7 +124,7 @@ export function fieldsOf<Entry extends object>(
  */
 export function unlessNew<Entry>(merge: Merge<Entry | undefined>): Merge<Entry | undefined> {
   return (versions, terms) => {
-    const isNew = !versions.base && versions.own && versions.web && !terms.preferred;
+    const isNew = !versions.base && versions.own && versions.web && !terms.preferred && !terms.isSetBack;
     return merge(versions, isNew ? { ...terms, choose: createChoice('browser') } : terms);
   };
 }

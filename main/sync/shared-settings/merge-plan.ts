@@ -1,8 +1,9 @@
-import { hash } from 'node:crypto';
+import { hash, randomUUID } from 'node:crypto';
 import { publicAccountGroups } from '../../../shared/accounts/account-group.ts';
 import { sameJson, stableJson } from '../../kit/json-document.ts';
 import type { ProfileDocument } from '../../profile/profile-document.ts';
 import { accountRefs } from '../../settings/mailbox-scope.ts';
+import { isSetBack, readLineage, withNext } from '../lineage.ts';
 import { changeUnasked } from '../own-changes.ts';
 import { SharedSettingsConflict, type Side } from '../settings/settings-conflict.ts';
 import { captureSyncSettings } from '../settings/sync-settings.ts';
@@ -67,8 +68,9 @@ export function planMerge(
   const { revision, document } = fetched;
   const native = projectNative(profile, participants);
   const record = profile.workspaceSync;
+  const lineage = readLineage(document.lineage);
   // A service that lost its newest data must not take them from us too: what differs was agreed on by nobody.
-  const isOlder = !isReset && revision < (record?.revision ?? 0);
+  const isOlder = !isReset && (revision < (record?.revision ?? 0) || isSetBack(record?.lineage, lineage));
   const web = projectRemote(document, mailboxes);
   // Unless it is just what all agreed on at that time: what is missing here was deleted since.
   const [, agreed] = record?.agreed?.findLast(([earlier]) => earlier <= revision) ?? [];
@@ -82,7 +84,9 @@ export function planMerge(
   function settle(preferred?: Side) {
     // Whoever joins the others takes their version where only one can stand.
     const isFirst = !record && !preferred;
-    const terms = isFirst ? { preferred: 'browser' as const, isFirst } : { preferred };
+    const terms = isFirst
+      ? { preferred: 'browser' as const, isFirst }
+      : { preferred, isSetBack: isOlder && !isRestored };
     const merged = isReset ? web : mergeShared(versions, mailboxes, terms);
     const next = isReset ? document : remoteState(document, merged, mailboxes);
     // What can't be stored here must not reach the others either.
@@ -97,6 +101,8 @@ export function planMerge(
   const applied = mailboxes.size > 0 || isReset ? merged : { ...stored, ...merged };
   const changesProfile = !sameJson(merged, native);
   const changesDocument = !sameJson(next, document);
+  // Other programs keep what they don't know, so the mark of each write outlasts theirs.
+  if (changesDocument) next.lineage = withNext(lineage, randomUUID().slice(0, 8));
   const isSettled =
     !isReset &&
     !isOlder &&
@@ -190,6 +196,7 @@ export function commitMerge(
     applied: plan.applied,
     revision: plan.revision,
     agreed: [...earlier, [plan.revision, digestOf(plan.merged)] as const].slice(-MAX_AGREED),
+    ...(plan.next.lineage !== undefined && { lineage: readLineage(plan.next.lineage) }),
     ...(sync.dataGeneration !== undefined && { dataGeneration: sync.dataGeneration }),
     ...(own.length > 0 && { localGroupIds: own }),
   };

@@ -59,9 +59,9 @@ export function withoutSupersededLegacySettings(
 export function mergeShared(
   versions: Versions<WorkspaceProjection>,
   mailboxes: Mailboxes,
-  { preferred, isFirst = false }: Partial<Pick<MergeTerms, 'preferred' | 'isFirst'>> = {},
+  { preferred, ...rest }: Partial<Pick<MergeTerms, 'preferred' | 'isFirst' | 'isSetBack'>> = {},
 ): WorkspaceProjection {
-  const terms = { choose: createChoice(preferred), preferred, mailboxes, isFirst };
+  const terms = { choose: createChoice(preferred), preferred, mailboxes, ...rest };
   return project(mailboxes, (name, setting) =>
     setting.merge(
       eachVersion(versions, (settings) => sectionOf(settings, name)),

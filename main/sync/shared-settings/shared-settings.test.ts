@@ -334,6 +334,35 @@ test.each([
   },
 );
 
+test('others who went on from an earlier document take nothing away that they never saw', async () => {
+  const setGroups =
+    (...names: string[]) =>
+    (profile: ProfileDocument) => {
+      profile.accountGroups = names.map((name, index) => {
+        return { id: [GROUP, SEARCH][index] ?? '', name, parentId: null, accountIds: [] };
+      });
+    };
+  await here.mutate(setGroups('Дом'));
+  for (const { settings } of [here, there]) await settings.refresh(true);
+  const record = workspaceDocument(service.user('anna@example.org'));
+  const backup = { ...record };
+  await here.mutate(setGroups('Семья'));
+  await here.settings.refresh(true);
+  Object.assign(record, backup);
+  for (const name of ['Дача', 'Двор', 'Сад']) {
+    await there.mutate(setGroups('Дом', name));
+    await there.settings.refresh(true);
+  }
+
+  await here.settings.refresh(true);
+  expect(here.settings.conflict(await here.load())).toBe(true);
+  await here.settings.operations.resolveWorkspaceConflict('windows');
+  await there.settings.refresh(true);
+  for (const { load } of [here, there]) {
+    expect((await load()).accountGroups?.map(({ name }) => name)).toEqual(['Семья', 'Сад']);
+  }
+});
+
 test('the first sign-in after the registration tells a generation of the data, which is no reset', async () => {
   await here.edit(search('счёт'));
   await here.settings.refresh(true);
