@@ -52,6 +52,7 @@ const PERMISSIONS = [
 const BLOCK = 2;
 
 const FOLDER_PREFIX = 'browser-';
+const IN_MEMORY = '/dev/shm';
 /** Three times what it writes. */
 const BROWSER_BYTES = 4 * 1024 * 1024;
 /** Also a slow disk has read the browser by then. */
@@ -151,10 +152,10 @@ function browserArguments(folder: string, options: BrowserOptions): string[] {
 }
 
 /** On a full disk mail can still be read: there the browser's few files lie in memory. */
-async function findPlace({ directory, env }: BrowserOptions): Promise<string> {
+async function findPlace({ directory }: BrowserOptions): Promise<string> {
   await removeLeftFolders(directory);
   const haveRoom = await Promise.all([directory, tmpdir()].map(hasRoom));
-  return haveRoom.includes(false) ? (env.XDG_RUNTIME_DIR ?? '/dev/shm') : directory;
+  return haveRoom.includes(false) ? IN_MEMORY : directory;
 }
 
 async function removeLeftFolders(directory: string): Promise<void> {
