@@ -1,39 +1,17 @@
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import type { MessagePlace } from '../../shared/mail/message.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
-import { BINDING_FIELDS, mailboxBinding, mailboxKey, sameMailbox } from './mailbox-binding.ts';
-import { foreignValidity } from './message-places.ts';
+import type { MailMutationJob } from './mail-mutation.ts';
+import { BINDING_FIELDS, mailboxBinding, mailboxKey } from './mailbox-binding.ts';
+import { formerValidity } from './message-places.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
 
 /**
  * Keeps the queued changes of a mailbox that is signed in to in another way from now on. Otherwise they would be dropped
  * as changes of a mailbox that is gone.
  */
-export function carryQueuedChanges(
-  document: ProfileDocument,
-  before: MailAccount,
-  after: MailAccount,
-  /** The server may have given the letters other numbers. */
-  { isElsewhere = false } = {},
-): void {
-  const old = mailboxBinding(before);
-  const binding = mailboxBinding(after);
-  const { methodEpoch } = binding;
-  for (const job of document.mailMutations ?? []) {
-    if (!sameMailbox(job, old)) continue;
-    for (const field of BINDING_FIELDS) delete job[field];
-    Object.assign(job, binding);
-    const places: (Partial<MessagePlace> | undefined)[] = (job.messages ?? []).flatMap((message) => {
-      return [message.source, message.target, message.real];
-    });
-    if (job.messages) places.push(job.input);
-    for (const place of places) {
-      delete place?.methodEpoch;
-      if (place && methodEpoch > 0) place.methodEpoch = methodEpoch;
-      if (place && isElsewhere) place.uidValidity = foreignValidity(place.uidValidity);
-    }
-  }
-  if (isElsewhere) return;
+export function carryQueuedChanges(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  bind(jobsOf(document, before), after);
   const catalog = document.mailFolderCatalogs?.[before.id];
   if (catalog?.key !== mailboxKey(before)) return;
   document.mailFolderCatalogs = {
@@ -42,14 +20,48 @@ export function carryQueuedChanges(
   };
 }
 
-/** The changes are dropped: nobody can say that they are meant for the mailbox that the account has now. */
-export function tellLostChanges(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
-  const lost = jobsOf(document, before).filter((job) => isPending(job) && !job.unasked).length;
-  if (lost === 0) return;
-  const error = 'Настройки аккаунта изменились. Обновите список писем.';
+/**
+ * The same when the mailbox may have a new home, with other numbers for its letters: the changes look for them there. What
+ * could hit others is dropped, and told as lost.
+ */
+export function carryToOtherServer(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  const mayHitOthers = ({ operation }: MailMutationJob) =>
+    !isOwnLogin(after) || operation === 'deleteMailFolder';
+  const { kept = [], lost = [] } = Object.groupBy(jobsOf(document, before), (job) =>
+    mayHitOthers(job) ? 'lost' : 'kept',
+  );
+  bind(kept, after);
+  for (const place of kept.flatMap(placesOf)) place.uidValidity = formerValidity(place.uidValidity);
+
+  const asked = lost.filter((job) => isPending(job) && !job.unasked);
+  if (asked.length === 0) return;
   document.mailMutationFailure = {
     accountId: after.id,
-    count: (document.mailMutationFailure?.count ?? 0) + lost,
-    error,
+    count: (document.mailMutationFailure?.count ?? 0) + asked.length,
+    error: 'Настройки аккаунта изменились. Обновите список писем.',
   };
+}
+
+/** Whether the login is that of the address. With another one the letters may be somebody else's. */
+function isOwnLogin({ email, username = email }: MailAccount): boolean {
+  const [address = '', login] = [email, username].map((name) => name.toLowerCase());
+  return login === address || login === address.slice(0, address.lastIndexOf('@'));
+}
+
+function bind(jobs: readonly MailMutationJob[], account: MailAccount): void {
+  const binding = mailboxBinding(account);
+  for (const job of jobs) {
+    for (const field of BINDING_FIELDS) delete job[field];
+    Object.assign(job, binding);
+    for (const place of placesOf(job)) {
+      delete place.methodEpoch;
+      if (binding.methodEpoch > 0) place.methodEpoch = binding.methodEpoch;
+    }
+  }
+}
+
+function placesOf({ input, messages }: MailMutationJob): Partial<MessagePlace>[] {
+  if (!messages) return [];
+  const places = messages.flatMap(({ source, target, real }) => [source, target, real]);
+  return [input, ...places].filter((place) => place !== undefined);
 }

@@ -14,6 +14,7 @@ import type {
   MessageJob,
   MutationResult,
 } from './mail-mutation.ts';
+import { unknownPlace } from './message-places.ts';
 import { afterApplied, afterRefused } from './message-settlement.ts';
 import { jobsOf, pruneJobs } from './queued-jobs.ts';
 import { hasWork, type ReadyJob, readyJob } from './ready-job.ts';
@@ -123,7 +124,8 @@ export function createJobProcessor(
   }
 
   function record(document: ProfileDocument, account: MailAccount, id: string, outcome: Outcome): void {
-    const stored = document.mailMutations?.find((job) => job.id === id);
+    // Of another server's letters this outcome says nothing: a change that was carried there meanwhile runs once more.
+    const stored = jobsOf(document, account).find((job) => job.id === id);
     if (!stored) return;
     const now = Date.now();
     if ('result' in outcome) recordSuccess(document, account, stored, outcome, now);
@@ -144,6 +146,7 @@ export function createJobProcessor(
       const done = ready as ReadyJob<MessageJob>;
       document.mailMutations = afterApplied(jobs, stored, done, result, now);
       followMovedMessages(document, account.id, done.job.input, [...(result.undo ?? []), ...found]);
+      if (done.uids.includes('lost')) noteFailure(document, stored, unknownPlace());
       return;
     }
     // Settings that name the folder go along in the same write.
@@ -172,9 +175,17 @@ export function createJobProcessor(
     } else {
       document.mailMutations = afterRefused(jobs, stored, ready as ReadyJob<MessageJob> | undefined, now);
     }
-    if (stored.unasked) return;
+    noteFailure(document, stored, error);
+  }
+
+  function noteFailure(
+    document: ProfileDocument,
+    { accountId, unasked }: MailMutationJob,
+    error: unknown,
+  ): void {
+    if (unasked) return;
     const count = (document.mailMutationFailure?.count ?? 0) + 1;
-    document.mailMutationFailure = { accountId: account.id, count, error: describeError(error) };
+    document.mailMutationFailure = { accountId, count, error: describeError(error) };
   }
 
   return {

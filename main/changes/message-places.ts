@@ -20,19 +20,22 @@ export function isKnown({ uidValidity }: Pick<MessagePlace, 'uidValidity'>): boo
   return uidValidity !== PROVISIONAL;
 }
 
+/** Begins the numbers that only the queue knows, also the provisional one. Those of mail servers never begin so. */
+const FORMER = '0';
 /** The longest that a mail server gives out. Those over the Gmail interface are longer. */
 const UID_VALIDITY_DIGITS = 10;
 
 /** The same for an account that may have been read in another way when the change was queued. */
 export function isKnownTo(account: MailAccount, place: MessagePlace): boolean {
   const { uidValidity = '' } = place;
-  if (!isKnown(place) || uidValidity === '') return isKnown(place);
+  if (uidValidity.startsWith(FORMER)) return false;
+  if (uidValidity === '') return true;
   return hasStableUids(account) === uidValidity.length > UID_VALIDITY_DIGITS;
 }
 
-/** Names the same message for the queue, but no message of a mail server: there it is looked for by its Message-ID. */
-export function foreignValidity(uidValidity = ''): string {
-  return uidValidity === PROVISIONAL ? PROVISIONAL : uidValidity.padStart(UID_VALIDITY_DIGITS + 1, '0');
+/** Names the same message for the queue, but none of any mail server: there it is looked for by its Message-ID. */
+export function formerValidity(uidValidity = ''): string {
+  return uidValidity.startsWith(FORMER) ? uidValidity : FORMER + (uidValidity || '0');
 }
 
 export function unknownPlace(): UserError {

@@ -44,7 +44,7 @@ function appliedMessages(
     const isApplied = typeof uid === 'number' && applied.has(uid);
     if (!message.target) return isApplied ? [message] : [];
     // A message that is gone may have been moved by an earlier run whose answer was lost. It has left its folder.
-    if (!isApplied) return uid === 'elsewhere' ? [] : [message];
+    if (!isApplied) return uid === 'elsewhere' || uid === 'lost' ? [] : [message];
     const place =
       result.moved === false ? { ...job.input, uid } : (newPlaces.get(uid) ?? knownPlace(message, result));
     return [place ? { ...message, real: messagePlace(place) } : message];

@@ -9,8 +9,11 @@ import { findMessages, type ServerCheck } from './server-check.ts';
 /** A job whose input names its messages where they are now. */
 export type ReadyJob<Job = MailMutationJob> = {
   job: Job;
-  /** Of each message of the job: its UID now, or why this run leaves it out. */
-  uids: (number | 'elsewhere' | 'gone')[];
+  /**
+   * Of each message of the job: its UID now, or why this run leaves it out. One that is `gone` has left its folder as it
+   * was to; of one that is `lost` nobody knows.
+   */
+  uids: (number | 'elsewhere' | 'gone' | 'lost')[];
 };
 
 export function hasWork({ job, uids }: ReadyJob): boolean {
@@ -36,21 +39,20 @@ export async function readyJob(
   await findLost(server, account, job.messages, places);
 
   const first = places.find(isHere);
-  if (!first) {
-    const wereLookedFor = job.messages.every(({ summary }) => summary?.messageId);
-    // Of a mailbox that was read in another way nobody knows whether they have left their folder.
-    const isForeign = places.some(isKnown);
-    // Like known messages that have left their folder, these are no failure of a bulk action.
-    if (wereLookedFor && !isForeign && job.operation === 'batchMessages')
-      return { job, uids: places.map(() => 'gone') };
-    throw unknownPlace();
-  }
-  const uids = places.map((place) => {
-    if (!isHere(place)) return 'gone';
-    return place.folder === first.folder && place.uidValidity === first.uidValidity ? place.uid : 'elsewhere';
+  const uids = places.map((place, index) => {
+    // A place of a mailbox that was read in another way may have been out of date.
+    if (!isHere(place)) return isKnown(place) || !job.messages[index]?.summary?.messageId ? 'lost' : 'gone';
+    return place.folder === first?.folder && place.uidValidity === first.uidValidity
+      ? place.uid
+      : 'elsewhere';
   });
-  const presentUids = uids.filter((uid) => typeof uid === 'number');
-  return { job: moveInput(job, first, presentUids), uids };
+  if (first) {
+    const presentUids = uids.filter((uid) => typeof uid === 'number');
+    return { job: moveInput(job, first, presentUids), uids };
+  }
+  // Like known messages that have left their folder, these are no failure of a bulk action.
+  if (job.operation !== 'batchMessages' || uids.includes('lost')) throw unknownPlace();
+  return { job, uids };
 }
 
 async function findLost(
@@ -61,15 +63,14 @@ async function findLost(
 ): Promise<void> {
   const lost = places.flatMap((place, index) => {
     const messageId = messages[index]?.summary?.messageId;
-    return isKnownTo(account, place) || !messageId ? [] : [{ index, messageId, folder: place.folder }];
+    if (isKnownTo(account, place) || !messageId) return [];
+    return [{ index, messageId, folder: place.folder, hasMoved: !isKnown(place) }];
   });
   for (const [folder, group] of Map.groupBy(lost, (message) => message.folder)) {
-    const found = await findMessages(
-      server,
-      account,
-      folder,
-      group.map(({ messageId }) => messageId),
-    );
+    const messageIds = group.map(({ messageId }) => messageId);
+    // What was moved here is the newest of its kind. Otherwise only one of its kind is certain to be the right one.
+    const isOnlyOne = !group.every(({ hasMoved }) => hasMoved);
+    const found = await findMessages(server, account, folder, messageIds, { isOnlyOne });
     for (const { index, messageId } of group) {
       const place = found.get(messageId);
       if (place) places[index] = place;

@@ -24,18 +24,21 @@ export async function isFolderChangeDone(
 
 /**
  * Finds messages by their Message-ID, newest first: what was moved into a folder last has its highest UIDs. Those that
- * are not among the newest are left out.
+ * are not among the newest are left out, and where `isOnlyOne` matters also those that share their Message-ID.
  */
 export async function findMessages(
   server: ServerCheck,
   account: MailAccount,
   folder: string,
   messageIds: Iterable<string>,
+  { isOnlyOne = false } = {},
 ): Promise<Map<string, MessagePlace>> {
   const wanted = new Set(messageIds);
   const places = new Map<string, MessagePlace>();
+  const shared = new Set<string>();
+  const mayEnd = () => !isOnlyOne && places.size === wanted.size;
   let position: ListPosition | null | undefined;
-  for (let page = 0; page < MAX_PAGES && places.size < wanted.size && position !== null; page += 1) {
+  for (let page = 0; page < MAX_PAGES && !mayEnd() && position !== null; page += 1) {
     const { messages, next } = await server.listMessages(account, {
       folder,
       exactFolder: true,
@@ -45,11 +48,12 @@ export async function findMessages(
       ...(position && { position }),
     });
     for (const { messageId, uid, uidValidity } of messages) {
-      if (wanted.has(messageId) && uidValidity && !places.has(messageId)) {
-        places.set(messageId, { folder, uidValidity, uid });
-      }
+      if (!wanted.has(messageId) || !uidValidity) continue;
+      if (places.has(messageId)) shared.add(messageId);
+      else places.set(messageId, { folder, uidValidity, uid });
     }
     position = next ?? null;
   }
+  if (isOnlyOne) for (const messageId of shared) places.delete(messageId);
   return places;
 }

@@ -13,6 +13,7 @@ import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
 import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
+import { jobsOf } from '../changes/queued-jobs.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ArchiveMailboxWindow, MailProvider } from '../mail/mail-provider.ts';
 import { requireCurrentMethodRef } from '../mail/method-reference.ts';
@@ -306,23 +307,31 @@ test.each([
   ]);
 });
 
+const copyOf = (uid: number, messageUid: number) =>
+  testMessage(uid, { messageId: testMessage(messageUid).messageId });
 test.each([
-  { reason: 'the login is that of somebody else', username: 'boris', inbox: [testMessage(77)] },
-  { reason: 'the new server does not have the letter', username: 'anna', inbox: [] },
-])('a waiting change is told as lost when $reason', async ({ username, inbox }) => {
+  { reason: 'the login is that of somebody else', username: 'boris', inbox: [copyOf(77, 1)], done: [] },
+  { reason: 'the new server does not have the letter', inbox: [testMessage(77)], done: [] },
+  { reason: 'two letters there have its Message-ID', inbox: [copyOf(78, 1), copyOf(77, 1)], done: [] },
+  { reason: 'the new server has only some of the letters', inbox: [copyOf(77, 2)], done: [77] },
+])('a waiting change is told as lost when $reason', async ({ username = 'anna', inbox, done }) => {
   const [before, after] = [managed(), direct({ imap: server('new'), username })];
+  const moved: number[] = [];
   const queueOf = (profile: ProfileInMemory) =>
     createMailMutationQueue({
       ...profile,
-      execute: async () => ({ ok: true }),
+      async execute(_, { input }) {
+        if ('uids' in input) moved.push(...input.uids);
+        return { ok: true };
+      },
       ...{ describeError: String, changed() {}, folderSettled() {} },
       server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
     });
   const earlier = createProfileInMemory({ accounts: [before] });
   const queue = queueOf(earlier);
   await queue.stop();
-  const trash = { folder: 'INBOX', uidValidity: '7', uids: [1], action: 'trash' as const };
-  const summaries = new Map([[1, testMessage(1)]]);
+  const trash = { folder: 'INBOX', uidValidity: '7', uids: [1, 2], action: 'trash' as const };
+  const summaries = new Map([1, 2].map((uid) => [uid, testMessage(uid)]));
   await queue.queueMessages(before, 'batchMessages', trash, { summaries, target: 'Корзина' });
   const { mailMutations = [] } = await earlier.load();
   const profile = await profileAfter([before, after], { mailMutations });
@@ -333,4 +342,25 @@ test.each([
     expect(await status()).toMatchObject({ pending: 0, failed: 1, accountId: 'a' }),
   );
   await carried.stop();
+  expect(moved).toEqual(done);
+});
+
+test('a folder that was to be deleted stays on a new server, where it may have other letters', async () => {
+  const [before, after] = [managed(), direct({ imap: server('new') })];
+  const folder = { path: 'Work', name: 'Work', specialUse: null };
+  const earlier = createProfileInMemory({ accounts: [before] });
+  const queue = createMailMutationQueue({
+    ...earlier,
+    execute: async () => ({ ok: true }),
+    ...{ describeError: String, changed() {}, folderSettled() {} },
+    server: { listFolders: async () => [folder], listMessages: async () => ({ messages: [], next: null }) },
+  });
+  await queue.stop();
+  queue.rememberFolders(before, [folder]);
+  await queue.queueFolder(before, 'createMailFolder', { name: 'New' });
+  await queue.queueFolder(before, 'deleteMailFolder', { path: 'Work' });
+  const { mailMutations = [] } = await earlier.load();
+  const profile = await (await profileAfter([before, after], { mailMutations })).load();
+  expect(jobsOf(profile, after)).toMatchObject([{ operation: 'createMailFolder' }]);
+  expect(profile.mailMutationFailure).toMatchObject({ accountId: 'a', count: 1 });
 });
