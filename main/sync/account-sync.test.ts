@@ -3,12 +3,13 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { createProfileInMemory } from '../../tests/profile-in-memory.ts';
-import { altered, lost, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
+import { altered, lost, type Play, refused, repeated, unreachable } from '../../tests/stand-ins/plays.ts';
 import { createSyncService, type SyncService } from '../../tests/sync-service/sync-service.ts';
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createAccountSync } from './account-sync.ts';
 import { noticingReturn } from './service-return.ts';
+import { AUTO_INTERVAL_MS } from './sync-attempt.ts';
 
 const EMAIL = 'anna@example.org';
 const PASSWORD = 'очень длинный пароль';
@@ -178,24 +179,34 @@ test('the pause after a failure holds, but no longer than it was meant to when t
   expect(await status()).toBe('ready');
 });
 
-test('what the service did not answer is tried again as soon as it answers anything', async () => {
+test('what the service did not answer is tried again as soon as it answers anything, but not each time', async () => {
+  vi.useFakeTimers({ toFake: ['performance'] });
+  onTestFinished(() => void vi.useRealTimers());
   const { first } = await twoComputers();
   const returns: Promise<void>[] = [];
   const ask = noticingReturn(service.fetch, () => returns.push(first.serviceReturned()));
-  const address = `${service.origin}/health`;
-  const status = async () => (await first.publicState()).auto?.status;
+  async function comeBackAfter(trouble: Play) {
+    service.next('GET /health', trouble);
+    await ask(`${service.origin}/health`).catch(() => {});
+    await ask(`${service.origin}/health`);
+    await Promise.all(returns);
+    return (await first.publicState()).auto?.status;
+  }
   for (const trouble of [unreachable(), refused(503, {})]) {
     service.next('GET /v1/vault', unreachable());
-    service.next('GET /health', trouble);
     await first.sync();
-    await ask(address).catch(() => {});
-    expect(await status()).toBe('error');
-    await ask(address);
-    await Promise.all(returns);
-    expect(await status()).toBe('ready');
+    expect(await comeBackAfter(trouble)).toBe('ready');
+    vi.advanceTimersByTime(AUTO_INTERVAL_MS);
   }
-  await ask(address);
-  expect(returns).toHaveLength(2);
+
+  const tries = () => service.requests.filter(({ route }) => route === 'GET /v1/vault').length;
+  for (let time = 0; time <= 9; time += 1) service.next('GET /v1/vault', refused(500, {}));
+  await first.sync();
+  const before = tries();
+  for (let time = 0; time < 9; time += 1) {
+    expect(await comeBackAfter(unreachable())).toBe('error');
+  }
+  expect(tries() - before).toBe(1);
 });
 
 test('a registration whose answer is lost still ends signed in', async () => {

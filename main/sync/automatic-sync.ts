@@ -25,6 +25,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
   const { mutate, current, usableSession, counters } = context;
   const autoAttempt = createSyncAttempt(dependencies);
   let isStarted = false;
+  let returnedAt = Number.NEGATIVE_INFINITY;
   let autoJob: Promise<void> | undefined;
   let queuedAutoJob: Promise<void> | undefined;
 
@@ -96,13 +97,14 @@ export function createAutomaticSync(dependencies: Dependencies) {
     async serviceReturned(): Promise<void> {
       await runs.settled();
       const hasFailed = await changeIf(mutate, ({ sync }) => {
-        if (sync?.auto?.status !== 'error') return false;
+        if (sync?.auto?.retryAt === undefined) return false;
         delete sync.auto.retryAt;
-        // Should the line break once more, the pauses begin with the shortest.
-        delete sync.auto.failures;
         return true;
       });
-      if (hasFailed) await runAuto();
+      // Its answers may come and go. The next usual run is soon enough then.
+      if (!hasFailed || performance.now() - returnedAt < AUTO_INTERVAL_MS) return;
+      returnedAt = performance.now();
+      await runAuto();
     },
 
     operations: {
