@@ -159,9 +159,11 @@ test('an archive whose key lies in another keyring comes back with it', async ()
   await test.archive.close();
   const aside = `${test.directory}.damaged`;
   const { directory } = test;
-  const elsewhere = createMailArchive({ directory, secrets: createSecretsInMemory() });
-  expect(await elsewhere.count('a')).toBe(0);
-  await elsewhere.close();
+  for (const keyring of [createSecretsInMemory(), createSecretsInMemory()]) {
+    const elsewhere = createMailArchive({ directory, secrets: keyring });
+    expect(await elsewhere.count('a')).toBe(0);
+    await elsewhere.close();
+  }
   await rm(directory, { recursive: true });
   await rename(aside, directory);
   expect(await read(await test.reopen())).toEqual(stored);

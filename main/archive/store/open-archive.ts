@@ -51,15 +51,18 @@ export async function openArchive(options: Options, isSecondTry = false): Promis
   }
 }
 
-/** Of several only the last is kept. */
+/** Of several only the fullest is kept. With two keyrings in turn the others hold little but what was downloaded since. */
 export async function putAside(directory: string): Promise<void> {
-  await removeAside(directory);
-  await moveFolder(directory, asideOf(directory));
+  const aside = asideOf(directory);
+  const [files, filesAside] = await Promise.all([entriesOf(directory), entriesOf(aside)]);
+  if (filesAside.length > files.length) return removeFolder(directory);
+  await removeFolder(aside);
+  await moveFolder(directory, aside);
 }
 
-export async function removeAside(directory: string): Promise<void> {
-  await rm(asideOf(directory), { recursive: true, force: true, maxRetries: 5 });
-}
+export const removeAside = (directory: string) => removeFolder(asideOf(directory));
+
+const removeFolder = (path: string) => rm(path, { recursive: true, force: true, maxRetries: 5 });
 
 const asideOf = (directory: string) => `${directory}.damaged`;
 
@@ -135,7 +138,7 @@ async function unwrapKeys(wrapped: Uint8Array, secrets: SecretStore): Promise<Ar
 
 async function entriesOf(directory: string): Promise<string[]> {
   try {
-    return await readdir(directory);
+    return await readdir(directory, { recursive: true });
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;
