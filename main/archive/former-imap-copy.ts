@@ -1,17 +1,23 @@
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { MessageRef, MessageSummary } from '../../shared/mail/message.ts';
+import { isKnownTo } from '../changes/message-places.ts';
+import { reminderMailbox, remindersOf } from '../changes/reminder-places.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
+import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { gmailId, type StoredLetter } from './gmail-stand-in.ts';
 import type { MailArchive } from './store/mail-archive.ts';
 import { matchesMailboxIdentity, overImap } from './store/mailbox-identity.ts';
 
-type PlacesAtGmail = Pick<GmailArchiveSource, 'archiveCatalog' | 'archiveInspect'>;
+type Dependencies = Pick<ProfileStore, 'load'> & {
+  imapArchive: MailArchive;
+  gmail: Pick<GmailArchiveSource, 'archiveCatalog' | 'archiveInspect'>;
+};
 
 /**
  * The copy of a Gmail mailbox from when this computer signed in to it over IMAP. Since the sync service lends the sign-in,
  * another copy is made, with the numbers of Gmail's own interface. It takes the letters from the old one.
  */
-export function createFormerImapCopy(imapArchive: MailArchive, gmail: PlacesAtGmail) {
+export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies) {
   async function statesOf(account: MailAccount) {
     const folders = (await imapArchive.getFolders(account.id)) ?? [];
     const isOwn = folders.every(({ mailboxId }) => matchesMailboxIdentity(overImap(account), mailboxId));
@@ -55,7 +61,7 @@ export function createFormerImapCopy(imapArchive: MailArchive, gmail: PlacesAtGm
     async endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void> {
       const { id } = account;
       const states = await statesOf(account);
-      if (states.length === 0 || !(await isWhole())) return;
+      if (states.length === 0 || !(await isWhole()) || hasReminders(await load(), account)) return;
       // Should the program end before the rest is deleted, nobody takes that for the whole mailbox.
       for (const { path, state } of states) {
         await imapArchive.setFolder(id, path, { ...state, uidValidity: '0', ready: false });
@@ -63,4 +69,16 @@ export function createFormerImapCopy(imapArchive: MailArchive, gmail: PlacesAtGm
       await imapArchive.removeAccount(id);
     },
   };
+}
+
+/** Whether reminders have yet to learn from the copy where their letters are now. */
+function hasReminders(profile: ProfileDocument, account: MailAccount): boolean {
+  const mailbox = reminderMailbox(account);
+  return remindersOf(profile).some(
+    ({ status, locator, mailboxIdentity }) =>
+      status === 'pending' &&
+      locator.connectionId === account.id &&
+      mailboxIdentity === mailbox &&
+      !isKnownTo(account, locator),
+  );
 }

@@ -152,12 +152,13 @@ export function createLocalMailReminders({
   }
 
   /** The place is looked up as soon as possible: what knows the letter under its old number is deleted after a while. */
-  async function followToNewNumbers({ isCurrent }: ReminderPoll): Promise<void> {
+  async function followToNewNumbers({ isCurrent }: ReminderPoll, unreachable: Set<string>): Promise<void> {
     const profile = await load();
     for (const entry of remindersOf(profile)) {
       const { id, locator, revision } = entry;
       const account = findValidAccount(profile, entry);
       if (!isCurrent() || !account || isKnownTo(account, locator) || isPaused(entry)) continue;
+      if (unreachable.has(account.id)) continue;
       try {
         const signal = AbortSignal.timeout(SERVER_MS);
         const place = await findPresentPlace(account, placeOf(profile, entry), signal);
@@ -168,8 +169,9 @@ export function createLocalMailReminders({
           if (sameMessage(stored.locator, locator))
             Object.assign(stored.locator, { folder, uid, uidValidity });
         });
-      } catch {
+      } catch (error) {
         retries.set(id, { revision, at: now() + RETRY_MS });
+        if (!isFinal(error)) unreachable.add(account.id);
       }
     }
   }
@@ -205,15 +207,15 @@ export function createLocalMailReminders({
 
   return {
     async poll(options: ReminderPoll): Promise<void> {
-      await followToNewNumbers(options);
+      // A server that doesn't answer takes its time for each letter, in which those of other mailboxes would wait.
+      const unreachable = new Set<string>();
+      await followToNewNumbers(options, unreachable);
       const time = now();
       const due = remindersOf(await load())
         .filter((entry) => {
           return entry.status === 'pending' && Date.parse(entry.dueAt) <= time && !isPaused(entry);
         })
         .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt));
-      // A server that doesn't answer takes its time for each letter, in which those of other mailboxes would wait.
-      const unreachable = new Set<string>();
       for (let index = 0; index < due.length && options.isCurrent(); index += AT_ONCE) {
         await Promise.allSettled(
           due.slice(index, index + AT_ONCE).map((entry) => processDue(entry, options, unreachable)),

@@ -3,9 +3,11 @@ import { afterEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { openGmail } from '../../../tests/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
+import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
 import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
 import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
+import { reminderMailbox } from '../../changes/reminder-places.ts';
 import { createFormerImapCopy } from '../former-imap-copy.ts';
 import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
@@ -335,16 +337,29 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
     async () => !(await former.archive.findLinked(accountId, ['<0@velmora.test>'], scopes)).partial,
   );
 
-  const copy = createFormerImapCopy(former.archive, computer.archiveSource);
   const first = { accountId, folder: 'INBOX', uidValidity: '7', uid: 1 };
-  expect(await copy.findPresentPlace(account, first)).toMatchObject({
-    folder: 'INBOX',
-    emailId: all[0]?.id,
+  const reminder = {
+    ...{ id: 'r', dueAt: '2099-01-01T00:00:00.000Z', revision: 1, status: 'pending' as const },
+    locator: { kind: 'imap' as const, connectionId: accountId, ...first },
+    mailboxIdentity: reminderMailbox(account),
+  };
+  const profile = createProfileInMemory({ accounts: [account], localMailReminders: [reminder] });
+  const copy = createFormerImapCopy({
+    load: profile.load,
+    imapArchive: former.archive,
+    gmail: computer.archiveSource,
   });
   const sync = computer.start(undefined, copy);
-  await vi.waitUntil(async () => (await former.archive.getFolders(accountId)) === null);
-  expect(downloads(computer)).toBe(3);
-  expect(await former.archive.count(accountId)).toBe(0);
   await whole(sync);
+  expect(downloads(computer)).toBe(3);
+  // The reminder has yet to learn where its letter is now.
+  const place = await copy.findPresentPlace(account, first);
+  expect(place).toMatchObject({ folder: 'INBOX', emailId: all[0]?.id });
+  await profile.mutate(({ localMailReminders: [entry] = [] }) => {
+    Object.assign(entry?.locator ?? {}, { uid: place?.uid, uidValidity: place?.uidValidity });
+  });
+  sync.wake();
+  await vi.waitUntil(async () => (await former.archive.getFolders(accountId)) === null);
+  expect(await former.archive.count(accountId)).toBe(0);
   await expectSame(computer);
 });

@@ -126,6 +126,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
     return (
       current !== undefined &&
       isConnected(current) &&
+      folders.length > 0 &&
       // Letters that are too large are in no copy.
       states.every((state) => state && isCompleteFolder({ ...state, failed: state.failed.filter(mayArrive) }))
     );
