@@ -4,7 +4,7 @@ import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { MailMutationJob, MessageJob, QueuedMessage } from './mail-mutation.ts';
 import { createPlaceFinder, isKnown, isKnownTo, unknownPlace } from './message-places.ts';
 import { jobsOf } from './queued-jobs.ts';
-import { findMessages, type ServerCheck } from './server-check.ts';
+import { findMessages, findSameMessages, type ServerCheck } from './server-check.ts';
 
 /** A job whose input names its messages where they are now. */
 export type ReadyJob<Job = MailMutationJob> = {
@@ -62,15 +62,12 @@ async function findLost(
   places: MessagePlace[],
 ): Promise<void> {
   const lost = places.flatMap((place, index) => {
-    const messageId = messages[index]?.summary?.messageId;
-    if (isKnownTo(account, place) || !messageId) return [];
-    return [{ index, messageId, folder: place.folder, hasMoved: !isKnown(place) }];
+    const { messageId, ...summary } = messages[index]?.summary ?? {};
+    return isKnownTo(account, place) || !messageId ? [] : [{ ...summary, messageId, place, index }];
   });
-  for (const [folder, group] of Map.groupBy(lost, (message) => message.folder)) {
-    const messageIds = group.map(({ messageId }) => messageId);
-    // What was moved here is the newest of its kind. Otherwise only one of its kind is certain to be the right one.
-    const isOnlyOne = !group.every(({ hasMoved }) => hasMoved);
-    const found = await findMessages(server, account, folder, messageIds, { isOnlyOne });
+  for (const [folder, group] of Map.groupBy(lost, ({ place }) => place.folder)) {
+    const find = group.some(({ place }) => isKnown(place)) ? findSameMessages : findMessages;
+    const found = await find(server, account, folder, group);
     for (const { index, messageId } of group) {
       const place = found.get(messageId);
       if (place) places[index] = place;

@@ -67,8 +67,7 @@ export async function findMovedMessages(
   });
   const [first] = lost;
   if (!first) return [];
-  const messageIds = lost.map(({ messageId }) => messageId);
-  const places = await findMessages(server, account, first.folder, messageIds);
+  const places = await findMessages(server, account, first.folder, lost);
   return lost.flatMap(({ sourceUid, messageId }) => {
     const place = places.get(messageId);
     return place ? [{ ...place, sourceUid }] : [];

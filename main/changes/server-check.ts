@@ -1,9 +1,11 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { samePath } from '../../shared/mail/folder.ts';
 import type { ListPosition } from '../../shared/mail/listing.ts';
-import type { MessagePlace } from '../../shared/mail/message.ts';
+import type { MessagePlace, MessageSummary } from '../../shared/mail/message.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
-import type { FolderChangePlan } from './mail-mutation.ts';
+import type { FolderChangePlan, QueuedSummary } from './mail-mutation.ts';
+import { queuedSummary } from './queued-summary.ts';
 
 const PAGE_SIZE = 100;
 const MAX_PAGES = 20;
@@ -22,23 +24,58 @@ export async function isFolderChangeDone(
   return (previousPath === undefined || !exists(previousPath)) && (path === undefined || exists(path));
 }
 
-/**
- * Finds messages by their Message-ID, newest first: what was moved into a folder last has its highest UIDs. Those that
- * are not among the newest are left out, and where `isOnlyOne` matters also those that share their Message-ID.
- */
+/** Finds messages by their Message-ID that were moved into the folder: the newest of their kind. */
 export async function findMessages(
   server: ServerCheck,
   account: MailAccount,
   folder: string,
-  messageIds: Iterable<string>,
-  { isOnlyOne = false } = {},
+  messages: readonly { messageId: string }[],
 ): Promise<Map<string, MessagePlace>> {
-  const wanted = new Set(messageIds);
+  const wanted = new Set(messages.map(({ messageId }) => messageId));
   const places = new Map<string, MessagePlace>();
-  const shared = new Set<string>();
-  const mayEnd = () => !isOnlyOne && places.size === wanted.size;
+  for await (const { message, place } of newestMessages(server, account, folder)) {
+    const { messageId } = message;
+    if (wanted.has(messageId) && !places.has(messageId)) places.set(messageId, place);
+    if (places.size === wanted.size) break;
+  }
+  return places;
+}
+
+/**
+ * Finds messages that had other numbers before. Some senders use a Message-ID again: only the one message of its kind that
+ * also looks the same is certain to be the right one.
+ */
+export async function findSameMessages(
+  server: ServerCheck,
+  account: MailAccount,
+  folder: string,
+  messages: readonly (Partial<QueuedSummary> & { messageId: string })[],
+): Promise<Map<string, MessagePlace>> {
+  const wanted = new Map(messages.map((summary) => [summary.messageId, summary]));
+  const places = new Map<string, MessagePlace | undefined>();
+  for await (const { message, place } of newestMessages(server, account, folder)) {
+    const { messageId, uid } = message;
+    const summary = wanted.get(messageId);
+    if (!summary || places.get(messageId)?.uid === uid) continue;
+    const isCertain = !places.has(messageId) && looksSame(summary, message);
+    places.set(messageId, isCertain ? place : undefined);
+  }
+  return new Map([...places].flatMap(([messageId, place]) => (place ? [[messageId, place]] : [])));
+}
+
+/** Each mail server and service words the rest in its own way. */
+function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): boolean {
+  const [one, other] = [summary, queuedSummary(message)].map((shown) => [
+    shown?.from?.address.toLowerCase(),
+    shown?.subject?.replaceAll(/\s+/g, ' ').trim(),
+  ]);
+  return isDeepStrictEqual(one, other);
+}
+
+/** Those at the beginning of the folder are left out. The highest UIDs come first. */
+async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string) {
   let position: ListPosition | null | undefined;
-  for (let page = 0; page < MAX_PAGES && !mayEnd() && position !== null; page += 1) {
+  for (let page = 0; page < MAX_PAGES && position !== null; page += 1) {
     const { messages, next } = await server.listMessages(account, {
       folder,
       exactFolder: true,
@@ -47,13 +84,10 @@ export async function findMessages(
       limit: PAGE_SIZE,
       ...(position && { position }),
     });
-    for (const { messageId, uid, uidValidity } of messages) {
-      if (!wanted.has(messageId) || !uidValidity) continue;
-      if (places.has(messageId)) shared.add(messageId);
-      else places.set(messageId, { folder, uidValidity, uid });
+    for (const message of messages) {
+      const { uid, uidValidity } = message;
+      if (uidValidity) yield { message, place: { folder, uid, uidValidity } };
     }
     position = next ?? null;
   }
-  if (isOnlyOne) for (const messageId of shared) places.delete(messageId);
-  return places;
 }

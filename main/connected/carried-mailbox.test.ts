@@ -272,7 +272,7 @@ test.each([
   const done: unknown[] = [];
   const uidValidity = (account: MailAccount) => (isManagedGmail(account) ? epoch : '7');
   const present = { folder: 'INBOX', uidValidity: uidValidity(after) };
-  const inbox = [testMessage(77, { ...present, messageId: '<1@velmora.test>' })];
+  const inbox = [{ ...testMessage(1, present), uid: 77 }];
   const queueOf = (profile: ProfileInMemory) =>
     createMailMutationQueue({
       ...profile,
@@ -307,12 +307,12 @@ test.each([
   ]);
 });
 
-const copyOf = (uid: number, messageUid: number) =>
-  testMessage(uid, { messageId: testMessage(messageUid).messageId });
+const copyOf = (uid: number, messageUid: number) => ({ ...testMessage(messageUid), uid });
 test.each([
   { reason: 'the login is that of somebody else', username: 'boris', inbox: [copyOf(77, 1)], done: [] },
   { reason: 'the new server does not have the letter', inbox: [testMessage(77)], done: [] },
   { reason: 'two letters there have its Message-ID', inbox: [copyOf(78, 1), copyOf(77, 1)], done: [] },
+  { reason: 'another letter there has its Message-ID', inbox: [{ ...copyOf(77, 1), subject: '' }], done: [] },
   { reason: 'the new server has only some of the letters', inbox: [copyOf(77, 2)], done: [77] },
 ])('a waiting change is told as lost when $reason', async ({ username = 'anna', inbox, done }) => {
   const [before, after] = [managed(), direct({ imap: server('new'), username })];
