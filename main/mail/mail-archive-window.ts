@@ -258,7 +258,7 @@ class FolderPass implements ArchiveMailboxWindow {
     const part = this.#parts.get(summary.uid);
     if (summary.preview !== '' || size <= beginning.length || !part) return;
     this.#signal?.throwIfAborted();
-    await fetchPreviewParts(this.#client, [{ summary, part }], PREVIEW_BYTES, (_, text) => {
+    await fetchPreviewParts(this.#client, [{ uid: summary.uid, part }], PREVIEW_BYTES, (_, text) => {
       summary.preview = previewOf(text);
     });
     this.#signal?.throwIfAborted();

@@ -11,7 +11,7 @@ import { type DirectAccount, withListClient } from './mail-connection.ts';
 import { findSpamFolder, resolveFolder } from './mail-folder-roles.ts';
 import { ALL_FOLDERS_LIST_TIMEOUT_MS, MAIL_LIST_TIMEOUT_MS } from './mail-limits.ts';
 import { findMatchingPage, findPageUids, searchNewestFirst } from './mail-list-search.ts';
-import { newSnippetBudget, populatePreviews } from './mail-preview.ts';
+import { newSnippetBudget, withPreviews } from './mail-preview.ts';
 import type {
   AcrossFoldersOptions,
   FolderPage,
@@ -195,18 +195,18 @@ async function summaries(
 ): Promise<MessageSummary[]> {
   const { query, exactSender, headersOnly, emailId, snippetBudget } = request;
   const role = request.folderRole ?? requestedRole(request);
-  const messages = newestFirst(rows).map((row): MessageSummary => {
-    const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
-    return {
-      ...summary,
-      ...(emailId && row.emailId && { emailId: row.emailId }),
-      ...(role && { folderRole: role }),
-    };
-  });
-  if (!exactSender && (query || !headersOnly)) {
-    await populatePreviews(client, rows, messages, searchMatcher(query), snippetBudget);
-  }
-  return messages;
+  const summarize = () =>
+    newestFirst(rows).map((row): MessageSummary => {
+      const summary = serializeMessage(account, folder, row, mailboxEpoch(client));
+      return {
+        ...summary,
+        ...(emailId && row.emailId && { emailId: row.emailId }),
+        ...(role && { folderRole: role }),
+      };
+    });
+  const hasPreviews = !exactSender && (query || !headersOnly);
+  if (!hasPreviews) return summarize();
+  return withPreviews(client, rows, summarize, searchMatcher(query), snippetBudget);
 }
 
 async function openFolder(client: ImapClient, { folder, exactFolder }: Request): Promise<string> {

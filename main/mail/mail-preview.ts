@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from 'node:timers/promises';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import type { BodyStructure, FetchedMessage, ImapClient } from './imap/imap-client.ts';
 import { encodedLength } from './letter/base64-text.ts';
@@ -14,36 +15,49 @@ export const newSnippetBudget = (): SnippetBudget => ({ remaining: MAX_SEARCH_SN
 
 /** The part of a message that its preview is made of. */
 export type PreviewPart = { section: string; type: string; encoding: string; charset: string };
-type PartOfMessage = { summary: MessageSummary; part: PreviewPart };
+type PartOfMessage = { uid: number; part: PreviewPart };
 type OnText = (message: PartOfMessage, text: string, isWhole: boolean) => void;
 
-/** Fills in what the page shows under the subject. A failure costs only the previews that are still missing. */
-export async function populatePreviews(
+/**
+ * Summaries with what the page shows under the subject. They are made while the server looks for it. A failure costs only
+ * the previews that are still missing.
+ */
+export async function withPreviews(
   client: ImapClient,
   rows: readonly FetchedMessage[],
-  summaries: readonly MessageSummary[],
+  summarize: () => MessageSummary[],
   matcher: RegExp | null = null,
   budget = newSnippetBudget(),
-): Promise<void> {
-  const structures = new Map(rows.map(({ uid, bodyStructure }) => [uid, bodyStructure]));
-  const messages = summaries.flatMap((summary) => {
-    const part = previewPart(structures.get(summary.uid));
-    return part ? [{ summary, part }] : [];
+): Promise<MessageSummary[]> {
+  const messages = rows.flatMap(({ uid, bodyStructure }) => {
+    const part = previewPart(bodyStructure);
+    return part ? [{ uid, part }] : [];
   });
+  const beginnings: { message: PartOfMessage; text: string; isWhole: boolean }[] = [];
+  const [summaries] = await Promise.all([
+    otherWork().then(summarize),
+    fetchPreviewParts(client, messages, PREVIEW_BYTES, (message, text, isWhole) => {
+      beginnings.push({ message, text, isWhole });
+    }),
+  ]);
+  const byUid = new Map(summaries.map((summary) => [summary.uid, summary]));
   const unexplained: PartOfMessage[] = [];
-  await fetchPreviewParts(client, messages, PREVIEW_BYTES, (message, text, isWhole) => {
-    const { summary } = message;
-    summary.preview = previewOf(text);
-    if (!matcher || addSnippet(summary, text, matcher)) return;
+  for (const { message, text, isWhole } of beginnings) {
+    const summary = byUid.get(message.uid);
+    if (!summary) continue;
+    summary.preview = text.slice(0, MAX_PREVIEW_LENGTH);
+    if (!matcher || addSnippet(summary, text, matcher)) continue;
     if (!isWhole && !headerMatches(summary, matcher)) unexplained.push(message);
-  });
-  if (!matcher) return;
-  const newestFirst = unexplained.sort((a, b) => b.summary.uid - a.summary.uid);
+  }
+  if (!matcher) return summaries;
+  const newestFirst = unexplained.sort((a, b) => b.uid - a.uid);
   const deeper = newestFirst.slice(0, budget.remaining);
   budget.remaining -= deeper.length;
-  await fetchPreviewParts(client, deeper, SEARCH_SNIPPET_BYTES, ({ summary }, text) => {
-    addSnippet(summary, text, matcher);
+  await fetchPreviewParts(client, deeper, SEARCH_SNIPPET_BYTES, ({ uid }, text) => {
+    const summary = byUid.get(uid);
+    if (summary) addSnippet(summary, text, matcher);
   });
+  return summaries;
 }
 
 export function previewOf(text: string): string {
@@ -66,7 +80,7 @@ export async function fetchPreviewParts(
   const groups = Map.groupBy(messages, ({ part }) => part.section);
   // All are asked for at once, so that a slow line costs its time only once.
   const answers = [...groups].map(async ([key, group]) => {
-    const uids = group.map(({ summary }) => summary.uid);
+    const uids = group.map(({ uid }) => uid);
     const items = { uid: true, bodyParts: [{ key, start: 0, maxLength }] } as const;
     try {
       return { key, group, rows: await client.fetch(uids, items) };
@@ -78,7 +92,7 @@ export async function fetchPreviewParts(
   for (const answer of answers) {
     const { key, group, rows } = await answer;
     if (!rows) return;
-    const byUid = new Map(group.map((message) => [message.summary.uid, message]));
+    const byUid = new Map(group.map((message) => [message.uid, message]));
     for (const { uid, bodyParts } of rows) {
       const message = byUid.get(uid);
       const bytes = bodyParts?.get(key);

@@ -152,6 +152,38 @@ test('a letter with marks that IMAP forbids is listed with the others it has', a
   client.close();
 });
 
+test('a letter is read alike, whether its server writes as most do or in a way of its own', async () => {
+  const plain = '("TEXT" "PLAIN" ("CHARSET" "utf-8") NIL NIL "7BIT" 3 1 NIL NIL NIL NIL)';
+  const file = (name: string) =>
+    `("APPLICATION" "PDF" ("NAME" ${name}) NIL NIL "BASE64" 9 NIL ("ATTACHMENT" NIL) NIL NIL)`;
+  const date = 'INTERNALDATE " 5-Dec-2026 10:00:00 +0300"';
+  const usual = [
+    `FLAGS (\\Seen $Label1) ${date} RFC822.SIZE 40`,
+    `BODYSTRUCTURE (${plain}${file('"{3}"')} "MIXED" ("BOUNDARY" "a(b)") NIL NIL NIL)`,
+    'BODY[HEADER.FIELDS (SUBJECT TO)]<0> {12}\nSubject: (1)',
+    'BODY[HEADER.FIELDS (REFERENCES)]<0> "" BODY[1]<0> {3}\n)"{',
+  ].join(' ');
+  const own = [
+    `Flags (\\Seen $Label1) MODSEQ (9) ${date} RFC822.SIZE 40`,
+    `BODYSTRUCTURE (${plain} ${file('{3}\n{3}')} "MIXED" ("BOUNDARY" "a\\(b)") NIL NIL NIL)`,
+    'BODY[HEADER.FIELDS ("SUBJECT" "TO")]<0> "Subject: (1)"',
+    'BODY[HEADER.FIELDS (REFERENCES)]<0> {0}\n BODY[1]<0> {3}\n)"{',
+  ].join(' ');
+  await using server = await startScriptedImap({
+    SELECT: '* 2 EXISTS\n* OK [UIDVALIDITY 1] ok\n$ OK',
+    'UID FETCH': `* 1 FETCH (UID 1 ${usual})\n* 2 FETCH (UID 2 ${own})\n$ OK`,
+  });
+  const client = await connected(server);
+  await client.openMailbox('INBOX');
+  const [first, second] = await client.fetch('1:2', { headers: [{ fields: ['subject'], maxLength: 99 }] });
+  expect(first).toMatchObject({ seq: 1, size: 40, internalDate: new Date('2026-12-05T07:00:00Z') });
+  expect(first?.headers?.toString()).toBe('Subject: (1)\r\n\r\n');
+  expect(first?.bodyStructure?.childNodes?.[1]?.parameters?.name).toBe('{3}');
+  expect(first?.bodyParts?.get('1')?.toString()).toBe(')"{');
+  expect(second).toMatchObject({ ...first, seq: 2, uid: 2 });
+  client.close();
+});
+
 test('questions about several folders go out together, and a change waits for their answers', async () => {
   await using scripted = await startScriptedImap({ 'EXAMINE "Late"': null });
   const client = await connected(scripted);

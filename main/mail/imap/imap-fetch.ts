@@ -72,10 +72,7 @@ export async function fetchOnce(
 ): Promise<FetchedMessage[]> {
   const messages = new Map<number, FetchedMessage>();
   const mailbox = { path } as MailboxObject;
-  const collect = collector(command, range, messages);
-  await execute(session, command, range, items, async (response) => {
-    collect(await readRow(response, mailbox));
-  });
+  await execute(session, mailbox, command, range, items, collector(command, range, messages));
   return [...messages.values()];
 }
 
@@ -117,15 +114,14 @@ async function ask(
 ): Promise<number[]> {
   const { mailbox } = session;
   if (!mailbox) throw connectionLost();
-  const read = async (response: ImapResponse) => {
-    const row = await readRow(response, mailbox);
+  const read = (row: FetchedMessage) => {
     session.limits.unread.delete(row.seq);
     onRow(row);
   };
   for (let attempt = 1; ; attempt += 1) {
     try {
       let unread: number[] = [];
-      await execute(session, command, range, items, read, () => {
+      await execute(session, mailbox, command, range, items, read, () => {
         unread = [...session.limits.unread];
       });
       return unread;
@@ -139,26 +135,28 @@ async function ask(
 /** Parts are asked for in several questions at once, and may come before the server is done with the question before. */
 async function execute(
   session: ImapSession,
+  mailbox: MailboxObject,
   command: string,
   range: string,
   items: FetchItems,
-  read: (response: ImapResponse) => Promise<void>,
+  read: (row: FetchedMessage) => void,
   onEnd?: () => void,
 ): Promise<void> {
   const { partReaders } = session;
   const isShared = items.bodyParts !== undefined;
   const folder = session.examined ?? session.mailbox;
-  const readAll = async (response: ImapResponse) => {
-    for (const [reader, place] of partReaders) if (place === folder) await reader(response);
+  const readAll = (row: FetchedMessage) => {
+    for (const [reader, place] of partReaders) if (place === folder) reader(row);
   };
+  const onRow = isShared ? readAll : read;
   if (isShared) partReaders.set(read, folder);
   try {
     const args = fetchArguments(session, range, items);
     await session.execute(
       command,
       args,
-      { FETCH: isShared ? readAll : read },
-      { isShared, ...(onEnd && { onEnd }) },
+      { FETCH: async (response) => onRow(await readRow(response, mailbox)) },
+      { isShared, onRow, ...(onEnd && { onEnd }) },
     );
   } finally {
     partReaders.delete(read);

@@ -16,7 +16,9 @@ import { MAX_MESSAGE_BYTES } from '../mail-limits.ts';
 import { AnswerLimits, MAX_NUMBERS_BYTES } from './answer-limits.ts';
 import type { Namespace, OpenMailbox } from './imap-client.ts';
 import { connectionLost, imapFailure } from './imap-failure.ts';
+import type { FetchedMessage } from './imap-fetch.ts';
 import { withoutForbiddenMarks } from './message-marks.ts';
+import { readUsualRow } from './usual-row.ts';
 
 type Token = {
   type: 'ATOM' | 'SEQUENCE';
@@ -29,7 +31,14 @@ type Token = {
 export type Argument = string | Token | Argument[];
 type Untagged = Record<string, (response: ImapResponse) => Promise<void>>;
 type NamespaceAnswer = Partial<NamespaceObject> & { error?: boolean; status?: string; text?: string };
-type Command = { tag: string; command: string; options: { isShared?: boolean } };
+type OnRow = (row: FetchedMessage) => void;
+type CommandOptions = {
+  isShared?: boolean;
+  /** Takes what a server says about a letter in the usual way. All else comes as an untagged answer. */
+  onRow?: OnRow;
+};
+type Command = { tag: string; command: string; options: CommandOptions };
+type Line = { payload: Buffer; literals?: Buffer[] };
 type Completed = { response: ImapResponse; next: () => void };
 
 /** Members that the library keeps out of its types. Its exact version is pinned. */
@@ -38,14 +47,14 @@ type HiddenMembers = {
   exec(
     command: string,
     args: Argument[],
-    options: { untagged: Untagged; isShared?: boolean },
+    options: CommandOptions & { untagged: Untagged },
   ): Promise<Completed>;
   write(chunk: string | Buffer): void;
   writeSocket: Writable;
   /** Gone once the connection is closed. */
   socket?: Socket | false | null;
   authenticate(): Promise<boolean>;
-  handleResponse(line: { payload: Buffer }): Promise<boolean>;
+  handleResponse(line: Line): Promise<boolean>;
   send(command: Command): Promise<void>;
   takeCurrentRequest(): unknown;
   throttleWait(delay: number): Promise<boolean>;
@@ -77,9 +86,9 @@ export class ImapSession extends Connection {
   /** The folder that the last question was about, where views have opened it. */
   examined: { path: string; mailbox: Promise<OpenMailbox> } | undefined;
   /** Those who wait for parts of letters in some folder. */
-  readonly partReaders = new Map<(response: ImapResponse) => Promise<void>, unknown>();
+  readonly partReaders = new Map<OnRow, unknown>();
   readonly #sentAhead = new Set<string>();
-  readonly #earlyEnds = new Map<string, { payload: Buffer }>();
+  readonly #earlyEnds = new Map<string, Line>();
   #sentBeforePause: ReadonlySet<string> = new Set();
   #answeredTag = '';
   readonly #alwaysXoauth2: boolean;
@@ -113,7 +122,7 @@ export class ImapSession extends Connection {
     this.on('error', () => {});
   }
 
-  override async handleResponse(line: { payload: Buffer }): Promise<boolean> {
+  override async handleResponse(line: Line): Promise<boolean> {
     if (this.limits.isPassedOver(line.payload)) return true;
     const [tag = ''] = line.payload.toString('latin1', 0, 20).split(' ', 1);
     if (this.#sentAhead.has(tag)) {
@@ -122,6 +131,12 @@ export class ImapSession extends Connection {
       return true;
     }
     this.#answeredTag = tag;
+    const onRow = this.currentRequest ? this.currentRequest.options.onRow : undefined;
+    const row = onRow && readUsualRow(line.payload, line.literals);
+    if (row) {
+      onRow(row);
+      return true;
+    }
     return super.handleResponse({ ...line, payload: withoutForbiddenMarks(line.payload) });
   }
 
@@ -291,10 +306,10 @@ export class ImapSession extends Connection {
     args: Argument[],
     untagged: Untagged = {},
     /** `onEnd` is called before anything of the next answer is read. A shared answer is read by all who share it. */
-    { onEnd = () => {}, isShared = false } = {},
+    { onEnd = () => {}, ...options }: CommandOptions & { onEnd?: () => void } = {},
   ): Promise<ImapResponse> {
     try {
-      const completed = await this.exec(command, args, { untagged, isShared });
+      const completed = await this.exec(command, args, { untagged, ...options });
       onEnd();
       completed.next();
       const { response } = completed;
@@ -361,6 +376,8 @@ const tlsTransport: ImapTransport = {
       ...(servername && { servername }),
       ...(session && { session }),
     });
+    // Otherwise what is asked along with another question waits until the server has taken that one.
+    socket.setNoDelay(true);
     socket.once('secureConnect', onConnect);
     socket.on('session', (offered) => {
       if (socket.authorized) tlsSessions.set(server, offered);

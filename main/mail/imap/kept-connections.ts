@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from 'node:timers/promises';
 import { BorneSilence } from './borne-silence.ts';
 import type { ImapClient } from './imap-client.ts';
 import { isConnectionLimit } from './imap-failure.ts';
@@ -174,7 +175,8 @@ class MailboxConnections {
   }
 
   #rest(client: ImapClient, identity: string): void {
-    const isReady = client.leaveFolder();
+    // Whoever used it has his answer first.
+    const isReady = otherWork().then(() => client.leaveFolder());
     const began = Date.now();
     const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();
     const { pauseMs } = this.#borneSilence;

@@ -1,0 +1,80 @@
+import { isAscii } from 'node:buffer';
+import type { ImapAttribute } from 'imapflow';
+import { parseBodystructure } from 'imapflow/lib/tools.js';
+import type { FetchedMessage } from './imap-fetch.ts';
+
+const START = /^\* (\d{1,9}) FETCH \(/;
+const NAME =
+  /(UID|FLAGS|INTERNALDATE|RFC822\.SIZE|BODYSTRUCTURE|BODY\[([\d.]+|HEADER\.FIELDS \([^()"]*\))\](?:<0>)?) /y;
+const VALUE = /(?:"([^"\\]*)"|(\{\d+\}\r\n)|([\w$\\.+-]+))(?=[ )])/y;
+/** Of lists in lists. Deeper ones come from a letter that is made to do harm. */
+const MAX_DEPTH = 20;
+const LINE_END = Buffer.from('\r\n');
+
+/**
+ * What a server says about one letter, if it is written as nearly all servers write it. The library takes many times as long
+ * for it. Whatever is unusual is left to the library.
+ */
+export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []): FetchedMessage | undefined {
+  const text = isAscii(payload) ? payload.toString('latin1') : '';
+  const start = START.exec(text);
+  if (!start) return undefined;
+  let at = start[0].length;
+  let nextLiteral = 0;
+
+  /** Undefined when it isn't usual. */
+  function value(depth = 1): ImapAttribute | undefined {
+    if (text[at] === '(') return depth > MAX_DEPTH ? undefined : list(depth);
+    VALUE.lastIndex = at;
+    const [all, quoted, literal, atom] = VALUE.exec(text) ?? [];
+    if (all === undefined) return undefined;
+    at += all.length;
+    if (atom === 'NIL') return null;
+    if (atom !== undefined) return { type: 'ATOM', value: atom };
+    const value = literal === undefined ? quoted : literals[nextLiteral++];
+    return { type: 'STRING', value };
+  }
+
+  function list(depth: number): ImapAttribute | undefined {
+    const items: ImapAttribute[] = [];
+    at += 1;
+    while (text[at] !== ')') {
+      if (items.length > 0 && text[at] === ' ') at += 1;
+      else if (items.length > 0 && text[at] !== '(') return undefined;
+      const item = value(depth + 1);
+      if (item === undefined) return undefined;
+      items.push(item);
+    }
+    at += 1;
+    return items;
+  }
+
+  const row: FetchedMessage = { seq: Number(start[1]), uid: 0 };
+  const headers: Buffer[] = [];
+  const bodyParts = new Map<string, Buffer>();
+  for (let end = ' '; end === ' '; at += 1) {
+    NAME.lastIndex = at;
+    const [all, name, section] = NAME.exec(text) ?? [];
+    if (!all) return undefined;
+    at += all.length;
+    const item = value();
+    if (!item) return undefined;
+    if (Array.isArray(item)) {
+      if (name === 'FLAGS') row.flags = new Set(item.map((mark) => String(mark?.value)));
+      else if (name === 'BODYSTRUCTURE') row.bodyStructure = parseBodystructure(item);
+      else return undefined;
+    } else if (section) {
+      const content = Buffer.isBuffer(item.value) ? item.value : Buffer.from(String(item.value));
+      if (section.startsWith('H')) headers.push(content, LINE_END);
+      else bodyParts.set(section, content);
+    } else if (name === 'INTERNALDATE') row.internalDate = new Date(String(item.value));
+    else if (name === 'UID') row.uid = Number(item.value);
+    else if (name === 'RFC822.SIZE') row.size = Number(item.value);
+    else return undefined;
+    end = text[at] ?? '';
+  }
+  if (bodyParts.size > 0) row.bodyParts = bodyParts;
+  if (headers.length > 0) row.headers = Buffer.concat(headers);
+  const { uid, size = 0, internalDate = 0 } = row;
+  return at === text.length && uid > 0 && size >= 0 && Number(internalDate) >= 0 ? row : undefined;
+}
