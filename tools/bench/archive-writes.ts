@@ -33,7 +33,7 @@ export async function archiveWrites(): Promise<Measurement> {
     value: (await writtenBytes()) / MEGABYTE - before / MEGABYTE,
     unit: 'MB',
     yardstick,
-    goal: 3 * yardstick,
+    goal: 2.8 * yardstick,
   };
 }
 

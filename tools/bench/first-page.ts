@@ -34,7 +34,7 @@ export async function firstPage(): Promise<Measurement> {
   }
   const name = `first page of a folder with ${MESSAGES} messages`;
   const yardstick = median(times.script);
-  return { name, value: median(times.program), yardstick, goal: 1.3 * yardstick };
+  return { name, value: median(times.program), yardstick, goal: 1.1 * yardstick };
 }
 
 async function bareCommands({ host, port }: Dovecot, { email, password }: MailUser): Promise<void> {

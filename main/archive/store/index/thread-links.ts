@@ -12,34 +12,50 @@ const FIRST_LINKS = 5;
  * The links of a message lie all over their table. In a large archive each would cost a page of its own, twice; of so
  * many messages several share one.
  */
-const LINKED_TOGETHER = 4_000;
+const LINKED_TOGETHER = 10_000;
+/** Whoever lists mail meanwhile waits for one step. */
+const READ_TOGETHER = 1_000;
 
 type Linked = { account: string; message: string; tokens: Uint8Array[]; isTruncated: boolean };
 
 export function threadLinkOperations(index: IndexDatabase) {
+  const { sql } = index;
+  /** What was read, and is yet to be stored. */
+  let waiting: Linked[] = [];
+
   return {
-    /** Links messages that were stored without links, many at a time. False when none is left. */
+    /** Links messages that were stored without links, many at a time and in several steps. False when none is left. */
     linkMessages(): boolean {
-      const rows = index.sql.all`
+      const room = Math.min(READ_TOGETHER, LINKED_TOGETHER - waiting.length);
+      const rows = sql.all`
         SELECT id, account, blob, data FROM messages
-        WHERE thread_indexed IS NULL LIMIT ${LINKED_TOGETHER}` as (MessageRow & {
+        WHERE thread_indexed IS NULL LIMIT ${room} OFFSET ${waiting.length}` as (MessageRow & {
         account: string;
       })[];
-      if (rows.length === 0) return false;
-      const linked = rows.map((row) => {
-        const { account, id: message } = row;
-        try {
-          return linksOf(index, account, message, openMessage(index, row).summary);
-        } catch (error) {
-          if (errorCode(error) !== 'ARCHIVE_CORRUPT') throw error;
-          // It must not keep the others from their links.
-          return { account, message, tokens: [], isTruncated: true };
-        }
+      waiting.push(...rows.map((row) => readableLinks(index, row)));
+      if (rows.length > 0) return true;
+      const linked = waiting;
+      waiting = [];
+      index.quickTransaction(() => {
+        // Some may have been deleted or linked meanwhile.
+        const isUnlinked = ({ message }: Linked) =>
+          sql.get`SELECT 1 FROM messages WHERE id = ${message} AND thread_indexed IS NULL` !== undefined;
+        storeLinks(index, linked.filter(isUnlinked));
       });
-      index.quickTransaction(() => storeLinks(index, linked));
-      return true;
+      return linked.length > 0;
     },
   };
+}
+
+function readableLinks(index: IndexDatabase, row: MessageRow & { account: string }): Linked {
+  const { account, id: message } = row;
+  try {
+    return linksOf(index, account, message, openMessage(index, row).summary);
+  } catch (error) {
+    if (errorCode(error) !== 'ARCHIVE_CORRUPT') throw error;
+    // It must not keep the others from their links.
+    return { account, message, tokens: [], isTruncated: true };
+  }
 }
 
 /** Stores which conversations a message belongs to, in the transaction of its caller. */
