@@ -7,6 +7,7 @@ import { runBatchMessages } from '../messages/batch-messages.ts';
 import { listNotices } from '../messages/list-notices.ts';
 import { openMessagePlace } from '../messages/message-place.ts';
 import { connectionText } from '../model/list-texts.ts';
+import { inboxUnreadTotal } from '../model/sidebar-folders.ts';
 import {
   openWorkspace,
   scriptedBridge,
@@ -176,17 +177,30 @@ test('a dialog that ends late closes itself only, never what the user opened mea
   expect(workspace.get().dialogs.map(({ key }) => key)).toEqual(['compose']);
 });
 
+const draft = {
+  id: 'd',
+  accountId: 'a',
+  to: '',
+  cc: '',
+  bcc: '',
+  subject: '',
+  text: '',
+  updatedAt: '',
+  attachments: [],
+};
+
+test('the counts beside the folders are those of the selected account, whatever a search asks for', async () => {
+  const accounts = [testAccount, { ...testAccount, id: 'b' }];
+  const drafts = [draft, { ...draft, id: 'e', accountId: 'b' }];
+  const workspace = await open({ getState: async () => ({ ...initialStateSnapshot, accounts, drafts }) });
+  workspace.openAccount('a');
+  workspace.set({ inboxUnread: { a: 3, b: 40 } });
+  workspace.search.typeSearch('смета');
+  expect(workspace.view().draftsInScope).toEqual([draft]);
+  expect(inboxUnreadTotal(workspace.get(), workspace.view())).toBe(3);
+});
+
 test('a draft that is opened right after it was closed opens with what was typed last', async () => {
-  const draft = {
-    id: 'd',
-    accountId: 'a',
-    to: '',
-    cc: '',
-    bcc: '',
-    subject: '',
-    updatedAt: '',
-    attachments: [],
-  };
   let text = 'Начало';
   const getState = async () => ({
     ...initialStateSnapshot,

@@ -43,7 +43,7 @@ export function ListBody() {
     );
   }
   if (view.draftsView) {
-    if (view.draftsInScope.length > 0) return <DraftRows drafts={view.draftsInScope} />;
+    if (view.listedDrafts.length > 0) return <DraftRows drafts={view.listedDrafts} />;
     return (
       <Placeholder title="Здесь ваши черновики">
         <p>Сохраните письмо, чтобы вернуться к нему позже.</p>

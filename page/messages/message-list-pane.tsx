@@ -22,6 +22,7 @@ export function MessageListPane() {
   const connection = connectionText(state, view);
   const notices = listNotices(state, view);
   const failed = notices.some(({ remedy }) => remedy === 'retry');
+  const isOffline = feed.offlineAccounts.length > 0 || notices.length > 0 || view.accountsInView.length === 0;
   const working = !state.demo && (isSendingChanges(state) || feed.loading || feed.refreshing);
   return (
     <section
@@ -71,7 +72,7 @@ export function MessageListPane() {
         <i
           className="dot"
           data-working={(working && notices.length === 0) || undefined}
-          data-offline={feed.offlineAccounts.length > 0 || notices.length > 0 || undefined}
+          data-offline={isOffline || undefined}
           data-failed={failed || undefined}
         />
         <span className="ellipsis" title={connection}>

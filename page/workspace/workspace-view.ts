@@ -23,9 +23,10 @@ export type WorkspaceView = ReturnType<ReturnType<typeof createViewDeriver>>;
 
 /** Derives the view. Lists keep their identity while nothing that they are made of changed. */
 export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
-  const accountsOf = memoizeLast(accountsInView);
+  const scopedAccountsOf = memoizeLast(scopedAccounts);
   const draftsOf = memoizeLast(unscheduledDrafts);
-  const scopedDraftsOf = memoizeLast(draftsInScope);
+  const scopedDraftsOf = memoizeLast(scopedDrafts);
+  const foundDraftsOf = memoizeLast(foundDrafts);
   const listQueryOf = memoizeLast(
     (key: string, _day: string): MailListQuery => buildListQuery(JSON.parse(key) as SearchCriteria),
   );
@@ -43,7 +44,8 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
     const accounts = demo ? demoAccounts : snapshot.accounts;
     const groups = snapshot.accountGroups;
     const search: ListSearch = globalSearch ?? state.localSearch;
-    const inAccounts = accountsOf(accounts, groups, scope, globalSearch !== undefined);
+    const inScope = scopedAccountsOf(accounts, groups, scope);
+    const inAccounts = globalSearch ? accounts : inScope;
 
     const draftsView = !globalSearch && folder === 'drafts' && !exactFolder;
     const starredView = !globalSearch && folder === 'starred' && !exactFolder;
@@ -83,14 +85,18 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
     );
 
     const drafts = demo ? NO_DRAFTS : draftsOf(snapshot);
+    const draftsInScope = scopedDraftsOf(drafts, inScope);
     const syncOwner = snapshot.sync.connected ? snapshot.sync.userId : undefined;
     return {
       accounts,
       groups,
       accountsInView: inAccounts,
+      /** The selected ones. The counts beside the folders are theirs, also while a search shows letters of all. */
+      accountsInScope: inScope,
       drafts,
-      /** Those of the accounts in view that the search finds. */
-      draftsInScope: scopedDraftsOf(drafts, inAccounts, search.query),
+      draftsInScope,
+      /** Those of them that the search finds. */
+      listedDrafts: foundDraftsOf(draftsInScope, search.query),
       search,
       draftsView,
       starredView,
@@ -128,13 +134,12 @@ export function createViewDeriver(demoAccounts: PublicMailAccount[]) {
 
 const NO_DRAFTS: PublicDraft[] = [];
 
-function accountsInView(
-  accounts: readonly PublicMailAccount[],
+function scopedAccounts(
+  accounts: PublicMailAccount[],
   groups: readonly AccountGroup[],
   { accountId, groupId }: MailScope,
-  global: boolean,
 ): PublicMailAccount[] {
-  if (global || (!accountId && !groupId)) return [...accounts];
+  if (!accountId && !groupId) return accounts;
   const ids = groupId ? collectGroupAccountIds(groups, groupId) : new Set([accountId]);
   return accounts.filter(({ id }) => ids.has(id));
 }
@@ -149,12 +154,15 @@ function unscheduledDrafts({ drafts, scheduledMail }: StateSnapshot): PublicDraf
   return drafts.filter((draft) => !draft.sharedScheduled && !scheduled.has(draft.id));
 }
 
-function draftsInScope(drafts: PublicDraft[], accounts: PublicMailAccount[], query: string): PublicDraft[] {
+function scopedDrafts(drafts: PublicDraft[], accounts: PublicMailAccount[]): PublicDraft[] {
   const ids = new Set(accounts.map(({ id }) => id));
+  return drafts.filter(({ accountId }) => ids.has(accountId));
+}
+
+function foundDrafts(drafts: PublicDraft[], query: string): PublicDraft[] {
   const wanted = query.trim().toLowerCase();
-  return drafts.filter(
-    ({ accountId, subject, to, text }) =>
-      ids.has(accountId) && [subject, to, text].join(' ').toLowerCase().includes(wanted),
+  return drafts.filter(({ subject, to, text }) =>
+    [subject, to, text].join(' ').toLowerCase().includes(wanted),
   );
 }
 
