@@ -85,6 +85,18 @@ test('web addresses in a plain text can be followed, without the marks around th
   await expect.poll(() => openLink.mock.lastCall).toEqual(['https://a.example/x?y=1']);
 });
 
+test('an address that was only typed into a formatted letter can be followed, too', async () => {
+  const link: MailDocumentNode = { link: 'https://a.example/', children: ['https://b.example/'] };
+  const typed = { tag: 'b', children: ['Адрес: https://c.example/.'] } satisfies MailDocumentNode;
+  await render(<Letter document={[{ tag: 'p', children: [link, typed] }]} />);
+  await shown('Адрес');
+  expect([...shownLetter().links].map(({ title }) => title)).toEqual([
+    'https://a.example/',
+    'https://c.example/',
+  ]);
+  expect(shownLetter().body.textContent).toBe('https://b.example/Адрес: https://c.example/.');
+});
+
 test('only what a letter may consist of is built, and its links open outside', async () => {
   const hostile = [
     { tag: 'script', children: ['document.title = "письмо"'] },

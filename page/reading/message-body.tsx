@@ -5,6 +5,7 @@ import { FormattedMailBody } from './formatted-mail-body.tsx';
 import type { ShownLetter } from './frame/messages.ts';
 import { Loading } from './loading.tsx';
 import { plainLetter } from './plain-letter.ts';
+import { withTypedLinks } from './written-links.ts';
 import './reading.css';
 
 /** The tallest the frame of a designed letter grows. */
@@ -36,7 +37,7 @@ export function MessageBody(props: MessageBodyProps) {
     if (loading) return undefined;
     return isPlain
       ? plainLetter(text, textLanguage)
-      : { nodes: document, appearance, maxHeight: MAIL_FRAME_MAX_HEIGHT };
+      : { nodes: withTypedLinks(document), appearance, maxHeight: MAIL_FRAME_MAX_HEIGHT };
   }, [loading, isPlain, text, textLanguage, document, appearance]);
 
   function giveUp() {

@@ -1,6 +1,7 @@
 import type { MailDocumentNode } from '../../shared/mail/document.ts';
 import { breakLongLines } from '../kit/long-lines.ts';
 import type { ShownLetter } from './frame/messages.ts';
+import { withLinks } from './written-links.ts';
 
 const LINES_PER_PART = 500;
 const CHARACTERS_PER_PART = 20_000;
@@ -37,23 +38,4 @@ function textParts(text: string): MailDocumentNode[] {
   }
   endPart();
   return parts;
-}
-
-function withLinks(text: string): MailDocumentNode[] {
-  const nodes: MailDocumentNode[] = [];
-  let position = 0;
-  for (const found of text.matchAll(/\bhttps?:\/\/[^\s<>"«»“”]+/gi)) {
-    const address = withoutSentenceEnd(found[0]);
-    nodes.push(text.slice(position, found.index), { link: address, children: [address] });
-    position = found.index + address.length;
-  }
-  return [...nodes, text.slice(position)];
-}
-
-/** A full stop behind an address belongs to the sentence, and so does a bracket that was not opened in it. */
-function withoutSentenceEnd(address: string): string {
-  const marks = address.includes('(') ? ".,;:!?'*" : ".,;:!?'*)]";
-  let end = address.length;
-  while (marks.includes(address.charAt(end - 1))) end -= 1;
-  return address.slice(0, end);
 }
