@@ -317,13 +317,20 @@ test('in a narrow window the keyboard is back in the list after a dialog that th
   await expect.element(row(3)).toHaveFocus();
 });
 
-test('a letter that was listed without a preview has one once it is read', async () => {
+test.each([
+  { letter: 'with text', preview: 'Текст', shown: 'Текст' },
+  { letter: 'with nothing but files', preview: '', shown: 'В этом письме нет текстового содержимого.' },
+])('the row of a letter $letter says what it holds once it is read', async ({ preview, shown }) => {
   await page.viewport(1440, 900);
-  await open({}, [listedMessage(3, { preview: '' })]);
+  const readMessage: DesktopBridge['readMessage'] = async (letter) => ({
+    ...(await scriptedBridge(messages).readMessage(letter)),
+    preview,
+  });
+  await open({ readMessage }, [listedMessage(3, { preview: '' })]);
   await expect.element(page.getByText('Откройте письмо, чтобы прочитать')).toBeVisible();
   await row(3).click();
   await expect.element(page.getByText('Откройте письмо, чтобы прочитать')).not.toBeInTheDocument();
-  await expect.element(row(3).getByText('Текст')).toBeVisible();
+  await expect.element(row(3).getByText(shown)).toBeVisible();
 });
 
 test('every button above an archived letter is in sight in the narrowest pane', async () => {
@@ -377,6 +384,6 @@ test('a letter that can not be drawn leaves the rest of the window in use, and g
   await open({ listMessages: async (query) => scriptedBridge(listed).listMessages(query) }, listed);
   await expect.element(page.getByText('Не удалось показать эту часть окна.')).toBeVisible();
   listed = messages;
-  await button('Обновить почту').click();
+  await button('Архив').click();
   await expect.element(row(2)).toBeVisible();
 });

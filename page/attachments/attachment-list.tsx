@@ -53,7 +53,7 @@ export function AttachmentList(props: Props) {
               <button type="button" className="attachment" title={filename} onClick={() => onSave(ref)}>
                 <FileText />
                 <span>
-                  <span className="ellipsis">{filename}</span>
+                  <span className="attachment-name">{filename}</span>
                   <small>{formatAttachmentSize(size)}</small>
                 </span>
                 <Download />

@@ -9,6 +9,7 @@ import type { WorkspaceBase } from '../workspace/workspace-base.ts';
 import type { OpenMessage } from '../workspace/workspace-state.ts';
 import { toMutationSummary } from './batch-messages.ts';
 import type { MessageFeed, UnreadChange } from './feed/message-feed.ts';
+import { NO_TEXT } from './row-texts.ts';
 import { shrinkSelection } from './selection-shrink.ts';
 
 export type MessageOperations = ReturnType<typeof createMessageOperations>;
@@ -67,7 +68,7 @@ export function createMessageOperations(workspace: WorkspaceBase, feed: MessageF
         read: message.read,
         ...(answer.attachments.length > 0 && { hasAttachments: true }),
         // A row without a preview asks to open the letter.
-        ...(!summary?.preview && answer.preview && { preview: answer.preview }),
+        ...(!summary?.preview && { preview: answer.preview || NO_TEXT }),
       });
       return true;
     } catch (failure) {

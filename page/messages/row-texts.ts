@@ -11,6 +11,9 @@ export function shownSender({ name, address }: MailAddress, ...queries: string[]
   return queries.some(isFoundBy) ? { text: address, tooltip: `${name} <${address}>` } : { text };
 }
 
+/** What stands in the place of a letter's text when it has none, as when somebody only sends a file. */
+export const NO_TEXT = 'В этом письме нет текстового содержимого.';
+
 type ShownPreview = { text: string; isHit: boolean };
 
 /** The place in the letter that the search found, else its beginning. */

@@ -8,6 +8,7 @@ import { accountInitials, formatLetterDate } from '../kit/format.ts';
 import { HighlightedText } from '../kit/highlighted-text.tsx';
 import { searchHitRanges } from '../kit/search-hits.ts';
 import { isListed } from '../messages/message-place.ts';
+import { NO_TEXT } from '../messages/row-texts.ts';
 import { foldersOf } from '../model/known-folders.ts';
 import { viewFolderLabel } from '../model/list-texts.ts';
 import { letterKey, messageKey, messageRef } from '../model/message-keys.ts';
@@ -26,7 +27,8 @@ export function Letter({ message }: { message: OpenMessage }) {
   const account = accounts.find(({ id }) => id === message.accountId);
   const loading = state.reading === 'loading';
   const failed = state.reading === 'summary';
-  const text = message.text || message.preview;
+  // A row says so when a letter has no text; that isn't the beginning of one.
+  const text = message.text || (message.preview === NO_TEXT ? '' : message.preview);
   const { attachments = [] } = message;
   const images = loadedImages(message, state);
   // What the user chose for one letter doesn't carry over to the next; an open conversation does.
@@ -70,7 +72,7 @@ export function Letter({ message }: { message: OpenMessage }) {
             loading={loading}
             document={message.document}
             appearance={message.documentAppearance}
-            text={text || (failed ? '' : 'В этом письме нет текстового содержимого.')}
+            text={text || (failed ? '' : NO_TEXT)}
             openLink={workspace.reading.openLink}
             externalImages={images}
             searchQuery={highlightQuery}
