@@ -24,6 +24,7 @@ export function DateField({ type, value, min, onChange, ...field }: Props) {
       min={min || at(FIRST_DAY, '00:00')}
       max={at(LAST_DAY, '23:59')}
       value={whole(typed) === value ? typed : value}
+      onFocus={parts.begin}
       onKeyDown={(event) => {
         // Between a date and its time people type a blank. The browser would open its calendar and lose the time.
         if (event.key === ' ' || parts.isDone(event)) event.preventDefault();
