@@ -122,9 +122,10 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
     const isNear = (other: HTMLElement) => place.contains(other);
     const index = controls.indexOf(control);
     const following = controls.slice(index + 1).filter(isNear);
-    // After the last row comes the one before it, from its beginning.
+    // After the last row of a list comes the one before it, from its beginning.
     const before = controls.slice(0, index).findLast(isNear);
-    const row = [...place.children].find((child) => before && child !== before && child.contains(before));
+    const rows = place.matches('ul, ol, [role="list"]') ? [...place.children] : [];
+    const row = rows.find((child) => before && child.contains(before));
     const firsts = [row, place].flatMap((part) => (part && firstControl(part)) ?? []);
     [...following, ...firsts, ...controlsIn(place)].find(isUsable)?.focus();
   }

@@ -62,6 +62,20 @@ function Rows() {
   );
 }
 
+function Steps() {
+  const [isSecond, setSecond] = useState(false);
+  const next = (
+    <button type="button" onClick={() => setSecond(true)}>
+      Добавить
+    </button>
+  );
+  return (
+    <Modal title="Правила" onClose={() => {}} footer={isSecond ? undefined : next}>
+      {isSecond && <input aria-label="Отправитель" />}
+    </Modal>
+  );
+}
+
 function SlowAction({ work }: { work: Promise<void> }) {
   const [busy, setBusy] = useState(false);
   async function run() {
@@ -154,6 +168,12 @@ test('the keyboard goes on beside a row that was deleted', async () => {
   await expect.element(button('Анна')).toHaveFocus();
   await userEvent.keyboard('{Enter}');
   await expect.element(button('Готово')).toHaveFocus();
+});
+
+test('a form that takes the place of a list gets the keyboard', async () => {
+  await render(<Steps />);
+  await button('Добавить').click();
+  await expect.element(page.getByLabelText('Отправитель')).toHaveFocus();
 });
 
 test('what is typed goes into the field that was clicked, and into no other when that one goes away', async () => {
