@@ -1,6 +1,12 @@
 import { type KeyboardEvent, type Ref, useId, useRef, useState } from 'react';
 import { whenReleased } from '../kit/steady-while-pressed.ts';
-import { afterPicked, hasBegun, recipientSuggestions, withoutNames } from './recipient-suggestions.ts';
+import {
+  afterPicked,
+  hasBegun,
+  inOneLine,
+  recipientSuggestions,
+  withoutNames,
+} from './recipient-suggestions.ts';
 
 type Props = {
   label: string;
@@ -70,11 +76,10 @@ export function RecipientInput({ label, value, onChange, suggestions = [], ...fi
         spellCheck={false}
         value={value}
         onChange={(event) => {
-          // A column of addresses from a table becomes a list.
-          const list = event.target.value.replaceAll(/\s*[\r\n]+\s*/g, ', ');
+          const list = inOneLine(event.target.value);
           const { inputType } = event.nativeEvent as InputEvent;
           const typed = inputType === 'insertFromPaste' ? withoutNames(list) : list;
-          const changed = picked.current === value ? afterPicked(value, typed) : typed;
+          const changed = picked.current === value.trimEnd() ? afterPicked(picked.current, typed) : typed;
           onChange(changed);
           // Nobody who has just ended an address asks for another one.
           show(hasBegun(changed));

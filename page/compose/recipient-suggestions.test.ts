@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { afterPicked, recipientSuggestions, withoutNames } from './recipient-suggestions.ts';
+import { afterPicked, inOneLine, recipientSuggestions, withoutNames } from './recipient-suggestions.ts';
 
 const remembered = ['Ivan@x.org', 'anna@x.org', 'vera@y.org'];
 const offered = (value: string) => recipientSuggestions(value, remembered).map((entry) => entry.value);
@@ -17,9 +17,10 @@ test.each([
 
 test.each([
   ['anna@x.orgh', 'anna@x.org, h'],
-  ['anna@x.org ', 'anna@x.org, '],
+  ['anna@x.org v', 'anna@x.org, v'],
   ['anna@x.org, v', 'anna@x.org, v'],
   ['anna@x.or', 'anna@x.or'],
+  ['anna@x.org ', 'anna@x.org '],
 ])('after a picked address the field never holds "%s" as one', (value, expected) => {
   expect(afterPicked('anna@x.org', value)).toBe(expected);
 });
@@ -28,6 +29,7 @@ test.each([
   ['Иван Петров <ivan@x.org>', 'ivan@x.org'],
   ['a@x.org, "Петров, Иван" <ivan@x.org>; <b@x.org>', 'a@x.org, ivan@x.org; b@x.org'],
   ['Иван <не адрес>', 'Иван <не адрес>'],
+  ['a@x.org\r\nИван <ivan@x.org>\r\n', 'a@x.org, ivan@x.org'],
 ])('the pasted "%s" becomes "%s"', (pasted, plain) => {
-  expect(withoutNames(pasted)).toBe(plain);
+  expect(withoutNames(inOneLine(pasted))).toBe(plain);
 });

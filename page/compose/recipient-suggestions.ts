@@ -31,11 +31,14 @@ const NAMED_ADDRESS = /(^|[,;])(?=(\s*))\2(?:"[^"]*"|[^,;<>"])*<(?:mailto:)?([^\
 /** Other programs copy an address with the name of its owner: `Анна <anna@example.org>`. */
 export const withoutNames = (pasted: string) => pasted.replace(NAMED_ADDRESS, '$1$2$3');
 
+/** A column of addresses from a table, which ends with a line break, becomes a list. */
+export const inOneLine = (text: string) => text.replace(/[\r\n]\s*$/, '').replaceAll(/\s*[\r\n]+\s*/g, ', ');
+
 /** Whether an address has been begun after the last separator. */
 export const hasBegun = (value: string) => /[^\s,;]\s*$/.test(value);
 
-/** The field after something was typed behind a picked address: that begins the next one. */
+/** The field after something was typed behind a picked address: that begins the next one. A blank alone does not. */
 export function afterPicked(picked: string, value: string): string {
-  const typed = value.startsWith(picked) ? value.slice(picked.length) : '';
-  return typed === '' || /^\s*[,;]/.test(typed) ? value : `${picked}, ${typed.trimStart()}`;
+  const typed = value.startsWith(picked) ? value.slice(picked.length).trimStart() : '';
+  return typed === '' || /^[,;]/.test(typed) ? value : `${picked}, ${typed}`;
 }
