@@ -2,8 +2,10 @@ import type { OperationTable } from '../../../shared/bridge/operations.ts';
 import { MAX_TRANSFER_DRAFTS } from '../../../shared/compose/draft-transfer.ts';
 import { assertPassphrase } from '../../../shared/passphrase.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { isUnreached } from '../../kit/unreached-server.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { FileDialogs } from '../../shell/desktop-shell.ts';
+import { unreadableFile } from '../drafts/attachment-rules.ts';
 import type { DraftAttachmentStore } from '../drafts/draft-attachments.ts';
 import { attachmentKey, publicDraft, scheduledDraft } from '../drafts/stored-draft.ts';
 import { writeDraftArchive } from './draft-file.ts';
@@ -36,7 +38,11 @@ export function createDraftExport({ load, dialogs, attachmentStore }: Dependenci
           filters: DRAFT_FILE_FILTERS,
         });
         if (!path) return false;
-        await writeDraftArchive(path, passphrase, drafts, (file) => attachmentStore.read(file, opened));
+        await writeDraftArchive(path, passphrase, drafts, (file) =>
+          attachmentStore.read(file, opened).catch((error: unknown) => {
+            throw isUnreached(error) ? error : unreadableFile(file.filename, error);
+          }),
+        );
         return true;
       } finally {
         key?.fill(0);

@@ -95,6 +95,15 @@ test.each([
   await expect(computer('new', {}).previewDraftImport({ passphrase: phrase })).rejects.toThrow(says);
 });
 
+test('an export that misses a file names it, and leaves what was at the chosen place', async () => {
+  const old = await oldComputer();
+  await writeFile(chosen, 'прежний');
+  await old.attachmentStore.remove([FILE_ID]);
+  const exporting = old.exportDraftArchive({ draftIds: ['short', 'plan'], passphrase });
+  await expect(exporting).rejects.toThrow('прикрепите заново. Файл: план.txt');
+  expect(String(await readFile(chosen))).toBe('прежний');
+});
+
 test('an import that fails midway or meets a changed draft leaves everything as it was', async () => {
   await oldComputer();
   const here = computer('new', { drafts: [testDraft('short', { accountId: 'new' })] });
