@@ -1,6 +1,6 @@
 import type { ScheduledMailItem } from '../../shared/compose/scheduled-mail.ts';
 import { mailError } from '../kit/mail-error.ts';
-import { UnreachedServer } from '../kit/unreached-server.ts';
+import { orCancelled } from '../kit/or-cancelled.ts';
 import type { MailProvider } from '../mail/mail-provider.ts';
 import type { ProfileStore } from '../profile/profile-document.ts';
 import { accountSenderDisplayName } from '../settings/sender-names.ts';
@@ -46,7 +46,7 @@ export function createLetterServices(dependencies: LetterDependencies) {
     describeError: mailError,
     async send(letter, options) {
       const { draftId = '' } = letter;
-      await whileWaited(sharedDrafts.claimDue(draftId), options.signal);
+      await orCancelled(sharedDrafts.claimDue(draftId), options.signal);
       return composer.sendScheduled(letter, options);
     },
     isSending: composer.isSending,
@@ -68,12 +68,4 @@ export function createLetterServices(dependencies: LetterDependencies) {
     origin: syncOrigin,
   });
   return { attachmentStore, composer, schedule, sharedDrafts };
-}
-
-/** Who ends the program doesn't wait for the sync service. The letter leaves after the next start. */
-async function whileWaited(work: Promise<void>, signal: AbortSignal): Promise<void> {
-  const { promise: given, reject: giveUp } = Promise.withResolvers<never>();
-  const end = () => giveUp(new UnreachedServer('Velmora Sync не успел ответить.'));
-  signal.addEventListener('abort', end);
-  await Promise.race([work, given]).finally(() => signal.removeEventListener('abort', end));
 }

@@ -118,7 +118,9 @@ export function createWritingComputer(service: SyncService, computer: Computer) 
         }, onFailure),
       );
     const mail: Pick<MailProvider, 'readAttachments' | 'sendMessage' | 'fileSentCopy'> = {
-      readAttachments: async () => [],
+      readAttachments: async () => [
+        { filename: 'план.txt', contentType: 'text/plain', size: 4, contentBase64: btoa('plan') },
+      ],
       fileSentCopy: async () => {},
       sendMessage: (_, message) => outside(() => mailServer(message)),
     };

@@ -6,7 +6,7 @@ import type { DeliveryResult, SendMessageInput } from '../../../shared/compose/d
 import type { ScheduledMailItem, ScheduledMailView } from '../../../shared/compose/scheduled-mail.ts';
 import { UserError } from '../../../shared/user-error.ts';
 import { isPauseOver } from '../../kit/pause-over.ts';
-import { isUnreached } from '../../kit/unreached-server.ts';
+import { isUnreached, UnreachedServer } from '../../kit/unreached-server.ts';
 import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { unreadableFile } from '../drafts/attachment-rules.ts';
@@ -177,7 +177,10 @@ export function createScheduledMail(dependencies: Dependencies) {
      * server waits for the next start: killed in the middle, it would be in doubt.
      */
     async stop(): Promise<void> {
-      const timer = setTimeout(() => stopping.abort(), STOP_MS);
+      const timer = setTimeout(
+        () => stopping.abort(new UnreachedServer('Сервер не успел ответить.')),
+        STOP_MS,
+      );
       await running?.catch(() => {});
       clearTimeout(timer);
     },

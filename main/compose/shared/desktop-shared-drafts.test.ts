@@ -225,24 +225,34 @@ test.each(['the network is gone', 'its sender is now a mailbox of this computer'
   },
 );
 
-test('what is typed while a large file is on its way is stored at once, and leaves with the file', async () => {
-  const here = startComputer();
-  await here.state();
-  const content = 'фото'.repeat(200_000);
-  const id = crypto.randomUUID();
-  const edit = { ...letter, id, attachmentIds: [await here.pickFile(content)] };
-  const upload = service.hold('PUT /v1/shared-drafts/{id}/attachments/{fileId}');
-  await here.saveDraft({ ...edit, shared: true, revision: 0 });
-  await upload.done;
-  await here.saveDraft({ ...edit, text: 'Дописано' });
-  expect((await here.profile.load()).drafts).toMatchObject([{ text: 'Дописано' }]);
-  const sending = here.sendMessage({ ...edit, text: 'Дописано', draftId: id });
-  upload.release();
-  await sending;
-  expect(service.sentMail).toMatchObject([{ message: { text: 'Дописано' } }]);
-  expect(sentFiles()).toEqual([content]);
-  expect((await here.state()).drafts).toEqual([]);
-});
+test.each([
+  { file: 'large', content: 'фото'.repeat(200_000) },
+  { file: 'forwarded', content: 'plan' },
+])(
+  'what is typed while a $file file is on its way is stored at once, and leaves with it',
+  async ({ file, content }) => {
+    const here = startComputer();
+    await here.state();
+    const id = crypto.randomUUID();
+    const source = { accountId: 'anna', folder: 'INBOX', uid: 1, uidValidity: '1' };
+    const added =
+      file === 'large'
+        ? { attachmentIds: [await here.pickFile(content)] }
+        : { forward: { source, indices: [0] } };
+    const upload = service.hold('PUT /v1/shared-drafts/{id}/attachments/{fileId}');
+    const { attachments } = await here.saveDraft({ ...letter, ...added, id, shared: true, revision: 0 });
+    const edit = { ...letter, id, attachmentIds: attachments.map((attachment) => attachment.id) };
+    await upload.done;
+    await here.saveDraft({ ...edit, text: 'Дописано' });
+    expect((await here.profile.load()).drafts).toMatchObject([{ text: 'Дописано' }]);
+    const sending = here.sendMessage({ ...edit, text: 'Дописано', draftId: id });
+    upload.release();
+    await sending;
+    expect(service.sentMail).toMatchObject([{ message: { text: 'Дописано' } }]);
+    expect(sentFiles()).toEqual([content]);
+    expect((await here.state()).drafts).toEqual([]);
+  },
+);
 
 test.each(['asked before it is sent as well', 'not sent when it is deleted'])(
   'a letter whose schedule was stored without an answer is %s',
