@@ -1,3 +1,4 @@
+import { join } from 'node:path';
 import react from '@vitejs/plugin-react';
 import { defineConfig, type Plugin } from 'vite';
 import { CONTENT_POLICY } from './tools/content-policy.ts';
@@ -5,17 +6,19 @@ import { framePages } from './tools/frame-pages.ts';
 import { pageFileCheck } from './tools/page-file-check.ts';
 import { pdfResources } from './tools/pdf-resources.ts';
 
+const PAGE = join(import.meta.dirname, 'page');
+
 /** Only in the built page: the development server puts scripts of its own into it. */
 const contentPolicy: Plugin = {
   name: 'content-policy',
   apply: 'build',
-  transformIndexHtml: () => [
-    {
-      tag: 'meta',
-      attrs: { 'http-equiv': 'Content-Security-Policy', content: CONTENT_POLICY },
-      injectTo: 'head-prepend',
-    },
-  ],
+  transformIndexHtml: {
+    // Last, and so above every script.
+    order: 'post',
+    handler: () => [
+      { tag: 'meta', attrs: { 'http-equiv': 'Content-Security-Policy', content: CONTENT_POLICY } },
+    ],
+  },
 };
 
 /** The letters of the interface arrive together with the program instead of after its first picture. */
@@ -35,11 +38,24 @@ const typefacePreload: Plugin = {
   },
 };
 
+/** A small file that runs while the program is still being read. */
+const firstNeeds: Plugin = {
+  name: 'first-needs',
+  apply: 'build',
+  transformIndexHtml: {
+    order: 'post',
+    handler: (_, { bundle = {} }) =>
+      Object.keys(bundle)
+        .filter((file) => file.includes('first-needs'))
+        .map((file) => ({ tag: 'script', attrs: { type: 'module', crossorigin: true, src: `./${file}` } })),
+  },
+};
+
 // The window has no network: everything the page needs is built into dist/page and served from there.
 export default defineConfig({
   root: 'page',
   base: './',
-  plugins: [react(), contentPolicy, typefacePreload, framePages, pdfResources, pageFileCheck],
+  plugins: [react(), firstNeeds, contentPolicy, typefacePreload, framePages, pdfResources, pageFileCheck],
   build: {
     outDir: '../dist/page',
     emptyOutDir: true,
@@ -48,7 +64,10 @@ export default defineConfig({
     reportCompressedSize: false,
     // The page is read from the disk, so one large file loads as fast as many.
     chunkSizeWarningLimit: 3000,
-    rolldownOptions: { checks: { pluginTimings: false } },
+    rolldownOptions: {
+      input: { index: join(PAGE, 'index.html'), 'first-needs': join(PAGE, 'kit/first-needs.ts') },
+      checks: { pluginTimings: false },
+    },
   },
   worker: { format: 'es' },
   server: { host: '127.0.0.1', port: 5173, strictPort: true },

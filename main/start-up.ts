@@ -15,13 +15,14 @@ import { removeUnfinishedFiles } from './kit/replace-file.ts';
 import { locateProfile, type ProfileLocation } from './profile/profile-directory.ts';
 import type { DesktopShell, DesktopWindow } from './shell/desktop-shell.ts';
 import { getPackagedStagingOrigin, STAGING_APP_ID, stagingProfile } from './sync/staging-origin.ts';
-import { removeAbandonedInstallers } from './update/installer-file.ts';
 import { createMainWindow, type MainWindow } from './window/main-window.ts';
 import { createPageFiles } from './window/page-files.ts';
 
 const PAGE_DIRECTORY = join(PROGRAM_ROOT, 'dist/page');
 /** How long the process waits, after its window has closed, until everything is stored. */
 const STORE_PATIENCE = 5_000;
+/** How long the page has the process to itself, for its first list, before the background work begins. */
+const FIRST_LIST_TIME = 300;
 const DEVELOPMENT_ADDRESS = /^http:\/\/127\.0\.0\.1:5173\/?$/;
 
 type Manifest = { version: string; velmoraStagingSync?: unknown };
@@ -87,12 +88,20 @@ async function runWindow(program: Program): Promise<void> {
     if (mainWindow.isEnding() || !mainWindow.current()) return;
     await loadPage(program, window, controller);
     if (mainWindow.isEnding() || !mainWindow.current()) return;
-    // From now on memory is cleared away earlier. During the start that would cost a tenth of its time.
-    setFlagsFromString('--memory-saver-mode');
-    controller.start();
-    if (shell.platform === 'windows') void removeAbandonedInstallers(tmpdir());
-    const stopListening = shell.on('resume', controller.resume);
+    const { start, resume } = controller;
+    let stopListening = () => {};
+    const starting = setTimeout(() => {
+      // From now on memory is cleared away earlier. During the start that would cost a tenth of its time.
+      setFlagsFromString('--memory-saver-mode');
+      start();
+      stopListening = shell.on('resume', resume);
+    }, FIRST_LIST_TIME);
+    if (shell.platform === 'windows') {
+      const { removeAbandonedInstallers } = await import('./update/installer-file.ts');
+      void removeAbandonedInstallers(tmpdir());
+    }
     await mainWindow.closed;
+    clearTimeout(starting);
     stopListening();
   } finally {
     changes.stop();

@@ -1,6 +1,13 @@
 import { createRoot } from 'react-dom/client';
 import './kit/look.css';
+import { createWorkspace } from './app/create-workspace.ts';
 import { MailWorkspace } from './app/mail-workspace.tsx';
+import { startWorkspace } from './app/start-workspace.ts';
 
 const root = document.getElementById('root');
-if (root) createRoot(root).render(<MailWorkspace />);
+if (root) {
+  const workspace = createWorkspace();
+  // Before anything is drawn: the first list is on its way while React starts.
+  startWorkspace(workspace);
+  createRoot(root).render(<MailWorkspace workspace={workspace} />);
+}

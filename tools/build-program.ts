@@ -28,7 +28,15 @@ export async function compileProgram(input: string, directory: string): Promise<
     ...OPTIONS,
     input,
     plugins: [followLoads(threads)],
-    output: { ...SMALL, dir: directory, cleanDir: true, chunkFileNames: '[name].js' },
+    output: {
+      ...SMALL,
+      dir: directory,
+      cleanDir: true,
+      chunkFileNames: '[name].js',
+      // What a program begins with is one file, not eight, which would take 5 ms more. The script itself stays out of
+      // it: it runs until the program ends, and whoever imports its file would wait for that.
+      codeSplitting: { groups: [{ name: 'start', tags: ['$initial'], test: (module) => module !== input }] },
+    },
   });
   for (const [name, thread] of Object.entries(threads)) {
     await buildScript(thread, join(directory, `${name}.cjs`));

@@ -1,4 +1,3 @@
-import { hash } from 'node:crypto';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { INSTALLED_APP_ID } from '../kit/app-id.ts';
@@ -31,5 +30,7 @@ export function stagingProfile(origin: string): { appName: string; folder: strin
 }
 
 function stagingProfileKey(origin: string): string {
+  // Loaded only here: otherwise every window would open 5 ms later.
+  const { hash } = process.getBuiltinModule('node:crypto');
   return hash('sha256', validateStagingOrigin(origin)).slice(0, 24);
 }

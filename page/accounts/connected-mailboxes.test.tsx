@@ -1,11 +1,10 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MailboxShareResult } from '../../shared/connected/operations.ts';
 import type { CursorListing } from '../../shared/mail/listing.ts';
-import { MailWorkspace } from '../app/mail-workspace.tsx';
+import { openProgram } from '../testing/open-program.tsx';
 import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
@@ -21,12 +20,11 @@ async function open(change: Partial<StateSnapshot>, served: Partial<DesktopBridg
     mailConnections: { providers: ['gmail'], personalImap: true },
     ...change,
   };
-  window.velmora = scriptedBridge([], {
+  await openProgram([], {
     getState: async () => ({ ...snapshot }),
     updateAccount: async () => testAccount,
     ...served,
   });
-  await render(<MailWorkspace />);
   return snapshot;
 }
 

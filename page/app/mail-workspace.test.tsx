@@ -1,23 +1,21 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import type { MessageSummary } from '../../shared/mail/message.ts';
 import { expectAccessible } from '../testing/expect-accessible.ts';
+import { openProgram } from '../testing/open-program.tsx';
 import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
 import { shownText } from '../testing/shown-letter.ts';
 import { listedMessage } from '../testing/simulated-mailbox.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
-import { MailWorkspace } from './mail-workspace.tsx';
 
 const messages = [3, 2, 1].map((uid) => listedMessage(uid));
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
 const row = (uid: number) => button(new RegExp(`Письмо ${uid}$`));
 
 async function open(bridge: Partial<DesktopBridge> = {}, listed = messages): Promise<void> {
-  window.velmora = scriptedBridge(listed, bridge);
-  await render(<MailWorkspace />);
+  await openProgram(listed, bridge);
 }
 
 test('reading, searching and settings work by keyboard, and a screen reader can follow', async () => {

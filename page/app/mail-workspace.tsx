@@ -5,13 +5,12 @@ import { MessageListPane } from '../messages/message-list-pane.tsx';
 import { applyAppearance, saveAppearance } from '../model/appearance.ts';
 import { ReadingPane } from '../reading/reading-pane.tsx';
 import { useWorkspaceValue, type Workspace, WorkspaceContext } from '../workspace/workspace.ts';
-import { createWorkspace } from './create-workspace.ts';
 import { OpenDialogs } from './dialogs.tsx';
 import { FocusKeeper } from './focus-keeper.ts';
 import { GuardedPart } from './guarded-part.tsx';
 import { FOLDER_SCREENS, RAIL_SCREENS } from './screens.ts';
 import { StartScreen } from './start-screen.tsx';
-import { isProfileKnown, startWorkspace } from './start-workspace.ts';
+import { isProfileKnown } from './start-workspace.ts';
 import { Toast } from './toast.tsx';
 import { TopBar } from './top-bar.tsx';
 import { WorkspaceShell } from './workspace-shell.tsx';
@@ -20,17 +19,9 @@ import { WorkspaceShell } from './workspace-shell.tsx';
 const FIRST_MAIL_PATIENCE_MS = 250;
 
 /** The page's one root screen. Everything else is a dialog over it. */
-export function MailWorkspace() {
-  const [workspace] = useState(createWorkspace);
+export function MailWorkspace({ workspace }: { workspace: Workspace }) {
   const [isFilled, setFilled] = useState(false);
-  useLayoutEffect(() => {
-    const end = startWorkspace(workspace);
-    const stopWaiting = onFirstMail(workspace, () => setFilled(true));
-    return () => {
-      stopWaiting();
-      end();
-    };
-  }, [workspace]);
+  useLayoutEffect(() => onFirstMail(workspace, () => setFilled(true)), [workspace]);
   // Drawn once with its mail, the screen is there sooner than drawn empty first and then filled step by step.
   if (!isFilled) return null;
   return (

@@ -1,12 +1,11 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { ComposePreferences } from '../../shared/compose/compose-preferences.ts';
 import type { DraftInput, PublicDraft } from '../../shared/compose/draft.ts';
-import { MailWorkspace } from '../app/mail-workspace.tsx';
 import { expectAccessible } from '../testing/expect-accessible.ts';
-import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
+import { openProgram } from '../testing/open-program.tsx';
+import { testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true });
@@ -26,7 +25,8 @@ const preferencesOf = (accountId: string): ComposePreferences => ({
 /** A new letter in a program with two accounts. */
 async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> {
   await page.viewport(1440, 900);
-  window.velmora = scriptedBridge([], {
+  localStorage.clear();
+  await openProgram([], {
     getState: async () => ({
       ...initialStateSnapshot,
       accounts: [testAccount, { ...testAccount, id: 'b', email: 'studio@example.test' }],
@@ -36,8 +36,6 @@ async function openComposer(served: Partial<DesktopBridge> = {}): Promise<void> 
     getSignatureSettings: async () => ({ templates: [], accounts: {}, groups: {}, revision: '' }),
     ...served,
   });
-  localStorage.clear();
-  await render(<MailWorkspace />);
   await button(/^Написать/).click();
   await expect.element(field('Кому')).toHaveFocus();
 }

@@ -1,11 +1,10 @@
 import { expect, test } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import { applyAddressBookChange, readAddressBook } from '../../shared/contacts/address-book.ts';
 import type { AddressBookContact } from '../../shared/sync/address-book.ts';
-import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
+import { openProgram } from '../testing/open-program.tsx';
+import { testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const syncOwner = 'u1';
@@ -26,13 +25,12 @@ async function open(contacts: AddressBookContact[], served: Partial<DesktopBridg
     accounts: [testAccount],
     sync: { email: 'anna@example.test', connected: true, userId: syncOwner },
   };
-  window.velmora = scriptedBridge([], {
+  await openProgram([], {
     getState: async () => snapshot,
     getAddressBook: async () => structuredClone(readAddressBook(shared)),
     mutateAddressBook: async (change) => structuredClone(applyAddressBookChange(shared, change)),
     ...served,
   });
-  await render(<MailWorkspace />);
   return {
     book: () => readAddressBook(shared),
     elsewhere: (base: AddressBookContact, contact?: AddressBookContact) =>

@@ -1,15 +1,16 @@
 import { formatCount } from '../kit/format.ts';
+import { onUse } from '../kit/on-use.ts';
 
 type Counts = { total?: number | undefined; unread?: number | undefined };
 
-const compact = new Intl.NumberFormat('ru', { notation: 'compact', maximumFractionDigits: 1 });
+const compact = onUse(() => new Intl.NumberFormat('ru', { notation: 'compact', maximumFractionDigits: 1 }));
 
 function folderCountOrNothing(count: number | undefined): number | undefined {
   return Number.isInteger(count) && Number(count) >= 0 ? count : undefined;
 }
 
 function formatFolderCount(count: number): string {
-  return count >= 10_000 ? compact.format(count) : formatCount(count);
+  return count >= 10_000 ? compact().format(count) : formatCount(count);
 }
 
 /** The counts in words; undefined when none is known. */

@@ -1,11 +1,16 @@
+import { onUse } from './on-use.ts';
+
 const plural = new Intl.PluralRules('ru');
-const numbers = new Intl.NumberFormat('ru');
-const timeOfDay = new Intl.DateTimeFormat('ru', { hour: '2-digit', minute: '2-digit' });
-const dayAndMonth = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' });
+const numbers = onUse(() => new Intl.NumberFormat('ru'));
 const DAY_AND_TIME = { day: 'numeric', month: 'long', hour: '2-digit', minute: '2-digit' } as const;
-const dayAndTime = new Intl.DateTimeFormat('ru', DAY_AND_TIME);
-const dateAndTime = new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'medium' });
-const yearToTime = new Intl.DateTimeFormat('ru', { ...DAY_AND_TIME, year: 'numeric' });
+const dayAndTime = onUse(() => new Intl.DateTimeFormat('ru', DAY_AND_TIME));
+const dateAndTime = onUse(() => new Intl.DateTimeFormat('ru', { dateStyle: 'short', timeStyle: 'medium' }));
+const yearToTime = onUse(() => new Intl.DateTimeFormat('ru', { ...DAY_AND_TIME, year: 'numeric' }));
+// These the first list needs, so they don't wait for the browser's own formats.
+const MONTHS = 'янв. февр. мар. апр. мая июн. июл. авг. сент. окт. нояб. дек.'.split(' ');
+const twoDigits = (value: number) => String(value).padStart(2, '0');
+const timeOfDay = (moment: Date) => `${twoDigits(moment.getHours())}:${twoDigits(moment.getMinutes())}`;
+const dayAndMonth = (moment: Date) => `${moment.getDate()} ${MONTHS[moment.getMonth()]}`;
 
 /** The number with the form of the word that Russian wants after it: 1 письмо, 3 письма, 5 писем. */
 export function pluralRu(count: number, one: string, few: string, many: string): string {
@@ -14,27 +19,32 @@ export function pluralRu(count: number, one: string, few: string, many: string):
 }
 
 /** With its thousands apart: 12 480. */
-export const formatCount = (count: number): string => numbers.format(count);
+export const formatCount = (count: number): string =>
+  count < 1000 ? String(count) : numbers().format(count);
 
 /** The time for a date of today, else day and month. */
 export function formatListDate(date: string, now = new Date()): string {
-  return format(date, (moment) => (moment.toDateString() === now.toDateString() ? timeOfDay : dayAndMonth));
+  return format(date, (moment) =>
+    moment.toDateString() === now.toDateString() ? timeOfDay(moment) : dayAndMonth(moment),
+  );
 }
 
-export const formatDay = (date: string): string => format(date, () => dayAndMonth);
+export const formatDay = (date: string): string => format(date, dayAndMonth);
 
 /** Day and time, with the year unless it is the present one. */
 export function formatLetterDate(date: string, now = new Date()): string {
-  return format(date, (moment) => (moment.getFullYear() === now.getFullYear() ? dayAndTime : yearToTime));
+  return format(date, (moment) =>
+    (moment.getFullYear() === now.getFullYear() ? dayAndTime() : yearToTime()).format(moment),
+  );
 }
 
 /** Date and time to the second. */
-export const formatLocalDateTime = (date: string): string => format(date, () => dateAndTime);
+export const formatLocalDateTime = (date: string): string => format(date, dateAndTime().format);
 
 /** Letters come with dates that nobody can read; those show nothing. */
-function format(date: string, choose: (moment: Date) => Intl.DateTimeFormat): string {
+function format(date: string, write: (moment: Date) => string): string {
   const moment = new Date(date);
-  return Number.isNaN(moment.getTime()) ? '' : choose(moment).format(moment);
+  return Number.isNaN(moment.getTime()) ? '' : write(moment);
 }
 
 export function formatAttachmentSize(bytes: number): string {
@@ -43,14 +53,14 @@ export function formatAttachmentSize(bytes: number): string {
   return `${(bytes / 1_048_576).toFixed(1)} МБ`;
 }
 
-const oneDecimal = new Intl.NumberFormat('ru', { maximumFractionDigits: 1 });
+const oneDecimal = onUse(() => new Intl.NumberFormat('ru', { maximumFractionDigits: 1 }));
 const BYTE_UNITS = ['Б', 'КБ', 'МБ', 'ГБ', 'ТБ', 'ПБ'];
 
 /** The size of a whole store, or of a disk: 1,5 ГБ. Null where nobody could tell. */
 export function formatByteSize(bytes: number | null): string {
   if (bytes === null) return 'Неизвестно';
   const unit = Math.min(Math.floor(Math.log2(Math.max(bytes, 1)) / 10), BYTE_UNITS.length - 1);
-  return `${oneDecimal.format(bytes / 1024 ** unit)}\u00a0${BYTE_UNITS[unit]}`;
+  return `${oneDecimal().format(bytes / 1024 ** unit)}\u00a0${BYTE_UNITS[unit]}`;
 }
 
 /** One or two letters for the avatar of an account, a group or a sender without an emoji. */

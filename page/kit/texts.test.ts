@@ -46,6 +46,9 @@ test('sizes, initials, counts and dates read as a Russian user expects', () => {
   const now = new Date(2026, 2, 5, 18, 0);
   const dates = [new Date(2026, 2, 5, 9, 41).toISOString(), new Date(2026, 2, 3).toISOString(), 'нет'];
   expect(dates.map((date) => formatListDate(date, now))).toEqual(['09:41', '3 мар.', '']);
+  const month = new Intl.DateTimeFormat('ru', { day: 'numeric', month: 'short' });
+  const year = Array.from({ length: 12 }, (_, index) => new Date(2025, index, 7));
+  expect(year.map((date) => formatListDate(date.toISOString(), now))).toEqual(year.map(month.format));
 });
 
 test('search words are found literally, in any case and across line breaks', () => {

@@ -1,7 +1,8 @@
 import type { MessageSummary } from '../../shared/mail/message.ts';
+import { onUse } from '../kit/on-use.ts';
 import { messageKey } from './message-keys.ts';
 
-const collator = new Intl.Collator('ru');
+const collator = onUse(() => new Intl.Collator('ru'));
 
 /** Newest first. Sorts the list it is given, which every list the page shows has passed through. */
 export function sortMessageSummaries<Message extends MessageSummary>(messages: Message[]): Message[] {
@@ -21,7 +22,7 @@ export function sortMessageSummaries<Message extends MessageSummary>(messages: M
 }
 
 function compareTexts(a: string, b: string): number {
-  return a === b ? 0 : collator.compare(a, b);
+  return a === b ? 0 : collator().compare(a, b);
 }
 
 /** Both lists in one, the newer copy of a message winning. */

@@ -1,10 +1,9 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
-import { MailWorkspace } from '../app/mail-workspace.tsx';
-import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
+import { openProgram } from '../testing/open-program.tsx';
+import { testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -12,8 +11,7 @@ const button = (name: string) => page.getByRole('button', { name, exact: true })
 async function open(change: Partial<StateSnapshot>, served: Partial<DesktopBridge>) {
   await page.viewport(1440, 900);
   const snapshot: StateSnapshot = { ...initialStateSnapshot, accounts: [testAccount], ...change };
-  window.velmora = scriptedBridge([], { getState: async () => ({ ...snapshot }), ...served });
-  await render(<MailWorkspace />);
+  await openProgram([], { getState: async () => ({ ...snapshot }), ...served });
   return snapshot;
 }
 

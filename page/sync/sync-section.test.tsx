@@ -1,12 +1,11 @@
 import { expect, test, vi } from 'vitest';
 import { page, userEvent } from 'vitest/browser';
-import { render } from 'vitest-browser-react';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
 import type { SyncDevice, TransferPreview } from '../../shared/sync/operations.ts';
 import type { SyncPublicState } from '../../shared/sync/public-state.ts';
-import { MailWorkspace } from '../app/mail-workspace.tsx';
 import { expectAccessible } from '../testing/expect-accessible.ts';
-import { scriptedBridge, testAccount } from '../testing/scripted-bridge.ts';
+import { openProgram } from '../testing/open-program.tsx';
+import { testAccount } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
 
 const button = (name: string) => page.getByRole('button', { name, exact: true });
@@ -34,12 +33,11 @@ async function openSync(first: SyncPublicState, served: Partial<DesktopBridge>) 
   await page.viewport(1000, 900);
   document.documentElement.style.setProperty('--motion', '0s');
   const service = { sync: first };
-  window.velmora = scriptedBridge([], {
+  await openProgram([], {
     getState: async () => ({ ...initialStateSnapshot, accounts: [testAccount], sync: service.sync }),
     syncAuth: async () => {},
     ...served,
   });
-  await render(<MailWorkspace />);
   await page.getByRole('button', { name: /Настройки синхронизации$/ }).click();
   await expect.element(dialog('Настройки')).toBeVisible();
   return service;
@@ -197,8 +195,7 @@ test('the accounts file: a wrong password can be tried again, no chosen file lea
 test('a build without a sync service offers no sign-in to it, but still the accounts file', async () => {
   await page.viewport(1000, 900);
   const snapshot = { ...initialStateSnapshot, accounts: [testAccount], withoutSyncService: true as const };
-  window.velmora = scriptedBridge([], { getState: async () => snapshot });
-  await render(<MailWorkspace />);
+  await openProgram([], { getState: async () => snapshot });
   await button('Настройки').click();
   await expect
     .element(page.getByRole('button', { name: /Настройки синхронизации$/ }))

@@ -2,11 +2,12 @@ import { Languages, X } from 'lucide-react';
 import { useId, useSyncExternalStore } from 'react';
 import { InlineError } from '../kit/inline-error.tsx';
 import { useKeptFocus } from '../kit/kept-focus.ts';
+import { onUse } from '../kit/on-use.ts';
 import { ProgressLine } from '../kit/progress-line.tsx';
 import { type LetterTranslation, TRANSLATION_LANGUAGES, type TranslationView } from './letter-translation.ts';
 import './translation.css';
 
-const names = new Intl.DisplayNames('ru', { type: 'language' });
+const names = onUse(() => new Intl.DisplayNames('ru', { type: 'language' }));
 
 export function TranslationPanel({ translation }: { translation: LetterTranslation }) {
   const view = useSyncExternalStore(translation.subscribe, translation.get);
@@ -118,7 +119,7 @@ function LanguageField({ label, languages, value, onChange }: FieldProps) {
 
 function languageLabel(code: string): string {
   try {
-    const name = names.of(code) ?? code;
+    const name = names().of(code) ?? code;
     return name.charAt(0).toLocaleUpperCase('ru') + name.slice(1);
   } catch {
     return code;

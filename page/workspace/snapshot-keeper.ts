@@ -1,6 +1,7 @@
 import type { AppearancePreferences } from '../../shared/appearance/appearance.ts';
 import type { StateSnapshot } from '../../shared/bridge/state-snapshot.ts';
 import { requireDesktopBridge } from '../kit/bridge.ts';
+import { takeFirstState } from '../kit/first-needs.ts';
 import { hasCustomAppearance, type LocalAppearance, portableAppearance } from '../model/appearance.ts';
 import type { Toasts } from './toasts.ts';
 import type { WorkspaceCore } from './workspace-core.ts';
@@ -41,7 +42,7 @@ export function createSnapshotKeeper({ get, set, reporting }: WorkspaceCore & To
     const save = lastSave;
     const before = { ...revisions };
     await saves;
-    const reply = await requireDesktopBridge().getState();
+    const reply = await (takeFirstState() ?? requireDesktopBridge().getState());
     if (request !== lastRequest) return reply;
     const { snapshot } = get();
     const saved = SAVED_BY_PAGE.filter((field) => revisions[field] !== before[field]);

@@ -1,8 +1,10 @@
 import { once } from 'node:events';
+import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { launchBrowser } from '../../main/shell/linux/browser-launch.ts';
 import { temporaryFolder } from '../../tests/owned-process.ts';
-import { startOwnedProgram } from '../owned-program.ts';
+import { compiledProgram } from '../compiled-program.ts';
+import { startLikeProgram } from '../owned-program.ts';
 import { startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 import type { Measurement } from './measurements.ts';
@@ -36,16 +38,19 @@ export async function startToFirstList(): Promise<Measurement> {
 /** Its mail is stored on this computer, as after any first day. */
 async function sandboxWithClosedWindow() {
   const sandbox = await startSandbox({ hidden: true });
-  const storedMail = () => callBridge(sandbox.page, 'listMessages', { cacheOnly: true });
-  while ((await storedMail()).messages.length === 0) await delay(200);
+  const list = async (cacheOnly: boolean) =>
+    (await callBridge(sandbox.page, 'listMessages', { cacheOnly })).messages.length;
+  const listed = await list(false);
+  while ((await list(true)) < listed) await delay(200);
   await sandbox.page.close();
   await sandbox.ended;
   return sandbox;
 }
 
 async function program(env: NodeJS.ProcessEnv): Promise<number> {
+  const script = await compiledProgram(join(import.meta.dirname, 'watched-program.ts'));
   const started = Date.now();
-  const { stdout, errors, stop } = await startOwnedProgram('bench/watched-program.ts', env);
+  const { stdout, errors, stop } = startLikeProgram(script, env);
   const [painted] = await Promise.race([once(stdout, 'data'), once(stdout, 'end')]);
   await stop();
   if (!painted) throw new Error(`The program ended at its start: ${errors()}`);

@@ -2,8 +2,9 @@ import { homedir } from 'node:os';
 import { isAbsolute, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
+import { loadedOnce } from '../../kit/loaded-once.ts';
 import { RESOURCES } from '../../kit/program-root.ts';
-import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
+import type { DesktopShell, SecretStore, ShellEvents } from '../desktop-shell.ts';
 import { type BrowserWindow, openBrowserWindow } from './browser-window.ts';
 import { createDesktopBus } from './desktop-bus.ts';
 import { followEnvironmentProxy } from './environment-proxy.ts';
@@ -12,7 +13,6 @@ import { createFileDialogs } from './file-dialogs.ts';
 import { lockInstance } from './instance-lock.ts';
 import { createNotices } from './notices.ts';
 import { openAddress } from './open-address.ts';
-import { createSecretStore } from './secret-store.ts';
 
 const ICON = join(RESOURCES, 'icon.png');
 /** The browser may take this long to end after its window has closed. */
@@ -83,10 +83,24 @@ export function createLinuxShell({ env = process.env, onDevToolsAddress }: Optio
         await window.copyText(text);
       },
     },
-    secrets: createSecretStore(),
+    secrets: createSecretStoreOnUse(),
     openAddress: (address) => openAddress(address, env),
     fetch: (...request) => fetch(...request),
     canConnect: Promise.resolve(),
+  };
+}
+
+/** Ciphers take a while to load, in which the window already opens. */
+function createSecretStoreOnUse(): SecretStore {
+  const { get: store } = loadedOnce(async () => {
+    const { createSecretStore } = await import('./secret-store.ts');
+    return createSecretStore();
+  });
+  return {
+    encrypt: async (content) => (await store()).encrypt(content),
+    decrypt: async (sealed) => (await store()).decrypt(sealed),
+    available: async () => (await store()).available(),
+    backend: async () => (await store()).backend(),
   };
 }
 

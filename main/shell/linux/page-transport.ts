@@ -34,8 +34,6 @@ function connectPage(start: (transport: PageTransport) => void, places: Places) 
       }
     },
   });
-  // While the scripts are on their way, the browser learns how Russian dates are written. The first list needs that.
-  document.addEventListener('readystatechange', () => new Intl.DateTimeFormat('ru').format(), { once: true });
   // The page is one window; what it opens goes through the main process.
   Object.defineProperty(window, 'open', { value: () => null });
   start({
