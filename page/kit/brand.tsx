@@ -40,12 +40,12 @@ export function BrandMark(props: Props) {
   );
 }
 
-/** The mark with the product's name, drawn for light and for dark themes; the style sheet shows the one that fits. */
+/** The mark with the product's name, drawn for light and for dark themes; the style sheet shows the one that fits, and only that is loaded. */
 export function BrandLockup({ className = '' }: { className?: string }) {
   return (
     <span className={`brand-lockup ${className}`.trimEnd()}>
-      <img src={lockupLight} alt="Velmora Mail" draggable={false} data-for="light" />
-      <img src={lockupDark} alt="Velmora Mail" draggable={false} data-for="dark" />
+      <img src={lockupLight} alt="Velmora Mail" draggable={false} loading="lazy" data-for="light" />
+      <img src={lockupDark} alt="Velmora Mail" draggable={false} loading="lazy" data-for="dark" />
     </span>
   );
 }
