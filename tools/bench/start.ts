@@ -31,7 +31,7 @@ export async function startToFirstList(): Promise<Measurement> {
     name: 'start to the first painted message list, beside a bare window',
     value: median(times.program),
     yardstick,
-    goal: yardstick + 400,
+    goal: yardstick + 300,
   };
 }
 
