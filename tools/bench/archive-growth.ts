@@ -1,8 +1,8 @@
-import { readFile } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
 import { type Sandbox, startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
 import type { Measurement } from './measurements.ts';
+import { memory } from './memory.ts';
 
 const SMALL = 20_000;
 const LARGE = 100_000;
@@ -61,10 +61,4 @@ async function archiveFolder(messages: number) {
 async function archived({ page }: Sandbox): Promise<number> {
   const { accounts } = await callBridge(page, 'getMailArchiveStatus');
   return accounts.reduce((sum, { downloaded }) => sum + downloaded, 0);
-}
-
-/** What the process holds of the machine's memory, in megabytes. */
-async function memory({ processId }: Sandbox): Promise<number> {
-  const status = await readFile(`/proc/${processId}/status`, 'utf8');
-  return Number(/^VmRSS:\s+(\d+) kB$/m.exec(status)?.[1]) / 1024;
 }

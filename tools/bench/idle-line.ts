@@ -1,30 +1,16 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { notices } from '../../tests/sample-mail/notices.ts';
 import { anna } from '../../tests/sample-mail/people.ts';
-import { type Sandbox, startSandbox } from '../sandbox/sandbox.ts';
 import { callBridge } from '../sandbox/window-access.ts';
+import { startWithLargeMailbox } from './large-mailbox.ts';
 import type { Measurement } from './measurements.ts';
 
 const MINUTES = 20;
 const PER_HOUR = 60 / MINUTES;
-const MAILBOXES = 2;
-/** Beside those of the sample mail. */
-const FOLDERS = 40;
-const MESSAGES = 60_000;
 
 /** What a large mailbox that nobody uses asks of its server in an hour, by the log of the server. */
 export async function idleLine(): Promise<Measurement[]> {
-  const messages = Math.round(MESSAGES / (FOLDERS + 1));
-  const sandbox = await startSandbox({ hidden: true, messages });
+  const sandbox = await startWithLargeMailbox();
   const { imap, page } = sandbox;
-  for (let number = 1; number <= FOLDERS; number += 1) {
-    await imap.addMessages(anna.address, `Папка ${number}`, notices(messages, new Date()));
-  }
-  // Dovecot shows a connection no folder that was made behind its back.
-  await imap.stop();
-  await imap.start();
-  while ((await foldersOf(sandbox)) < FOLDERS) await delay(1_000);
-  while (await isLoading(sandbox)) await delay(1_000);
   // The log counts the bytes of a connection when it ends.
   await imap.stop();
   const { length } = await imap.log();
@@ -50,17 +36,4 @@ export async function idleLine(): Promise<Measurement[]> {
       goal: 700,
     },
   ];
-}
-
-async function isLoading({ page }: Sandbox): Promise<boolean> {
-  const { accounts } = await callBridge(page, 'getMailArchiveStatus');
-  return (
-    accounts.length < MAILBOXES ||
-    accounts.some(({ folders, completedFolders }) => folders === 0 || completedFolders < folders)
-  );
-}
-
-async function foldersOf({ page }: Sandbox): Promise<number> {
-  const { accounts } = await callBridge(page, 'getMailArchiveStatus');
-  return Math.max(...accounts.map(({ folders }) => folders));
 }

@@ -13,6 +13,7 @@ import { oneMoreChange, queuedProfileSize } from './queued-changes.ts';
 import { readingPause } from './reading-pause.ts';
 import { startToFirstList } from './start.ts';
 import { typeInBlocks, typeInPlainText } from './typing.ts';
+import { workingDay } from './working-day.ts';
 
 /** One line of the table; a figure without a unit is in milliseconds. */
 export type Measurement = {
@@ -43,6 +44,7 @@ const measurements: (() => Promise<Measurement | Measurement[]>)[] = [
   archiveWrites,
   idleProcessorTime,
   idleLine,
+  workingDay,
 ];
 
 // `npm run bench start` measures only what has "start" in the name of its function.
