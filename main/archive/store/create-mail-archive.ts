@@ -120,7 +120,7 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
 
   async function storageUsage(): Promise<ArchiveStorageUsage> {
     const database = join(directory, 'archive.sqlite');
-    // An open archive takes 20 MB of memory, and most people have mail in one of the two only.
+    // An open archive takes memory, and most people have mail in one of the two only.
     const isMissing = !opening && !(await fileSize(database));
     assertOpen();
     if (isMissing) return { byAccount: {}, freeBytes: await space.free(), totalBytes: 0 };

@@ -1,28 +1,57 @@
 import { type AskThread, startThread } from '../threads/thread-client.ts';
 import type { ArchiveIndex, ArchiveIndexOptions } from './archive-index.ts';
+import type { IndexThread } from './index-thread.ts';
 
 /** Asks the index. A change that was asked for first also happens first. */
 export type AskIndex = AskThread<ArchiveIndex>;
 
 export type IndexClient = {
   ask: AskIndex;
-  /** Closes the database and ends the thread. */
+  /** Closes the database. The thread ends with the last of them. */
   close(): Promise<void>;
 };
 
+type SharedThread = ReturnType<typeof startThread<IndexThread>> & {
+  /** What is to be done when the thread is lost, for each index that is open in it. */
+  users: Set<() => void>;
+};
+
+/** The indexes of all archives share it, because each thread takes 13 MB of memory. */
+let shared: SharedThread | undefined;
+let lastId = 0;
+
+function startShared(): SharedThread {
+  const users = new Set<() => void>();
+  const thread = startThread<IndexThread>(new URL('./index-thread.ts', import.meta.url), undefined, () => {
+    if (shared === started) shared = undefined;
+    for (const onLost of users) onLost();
+  });
+  const started = { ...thread, users };
+  return started;
+}
+
 export function startIndex(options: ArchiveIndexOptions, onLost: () => void): IndexClient {
-  const { ask, end } = startThread<ArchiveIndex>(
-    new URL('./index-thread.ts', import.meta.url),
-    options,
-    onLost,
-  );
+  shared ??= startShared();
+  const thread = shared;
+  const { users } = thread;
+  lastId += 1;
+  const id = lastId;
+  // Two of them may be given the same function.
+  const lose = () => onLost();
+  users.add(lose);
+  const ask = ((name: keyof ArchiveIndex, ...args: unknown[]) =>
+    thread.ask('call', id, options, name, ...args)) as AskIndex;
   return {
     ask,
     async close() {
       try {
         await ask('close');
       } finally {
-        await end();
+        users.delete(lose);
+        if (users.size === 0) {
+          if (shared === thread) shared = undefined;
+          await thread.end();
+        }
       }
     },
   };

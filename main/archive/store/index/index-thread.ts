@@ -1,6 +1,19 @@
-import { workerData } from 'node:worker_threads';
 import { serveThread } from '../threads/serve-thread.ts';
-import { type ArchiveIndexOptions, createArchiveIndex } from './archive-index.ts';
+import { type ArchiveIndex, type ArchiveIndexOptions, createArchiveIndex } from './archive-index.ts';
+
+export type IndexThread = {
+  /** Runs one operation of the index with this number. It is open from the first one to `close`. */
+  call(id: number, options: ArchiveIndexOptions, name: keyof ArchiveIndex, ...args: unknown[]): unknown;
+};
+
+const indexes = new Map<number, ArchiveIndex>();
+
+const call: IndexThread['call'] = (id, options, name, ...args) => {
+  const index = indexes.get(id) ?? createArchiveIndex(options);
+  if (name === 'close') indexes.delete(id);
+  else indexes.set(id, index);
+  return (index[name] as (...args: unknown[]) => unknown)(...args);
+};
 
 // The database answers synchronously and its commits wait for the disk: here they keep nobody else waiting.
-serveThread(() => createArchiveIndex(workerData as ArchiveIndexOptions));
+serveThread(() => ({ call }));
