@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { type CopyMark, copyMark } from './store/copy-mark.ts';
@@ -16,14 +17,18 @@ export type CarriedCopy = {
 
 /** Notes that the copy of one account is the copy of the other, which has its place now. */
 export function carryCopy(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  const mark = copyMark(after);
+  if (isDeepStrictEqual(copyMark(before), mark)) return;
   const carried = profile.carriedCopies?.[before.id];
   // Another way to sign in to it makes it no other mailbox.
-  const earlier = carried && matchesMailboxIdentity(before, carried.mark.mailboxId) ? carried.names : [];
-  const names = [...new Set([...earlier, ...mailboxNames(before), ...mailboxNames(after)])];
+  const earlier = carried && matchesMailboxIdentity(before, carried.mark.mailboxId) ? carried : undefined;
+  const names = [...new Set([...(earlier?.names ?? []), ...mailboxNames(before), ...mailboxNames(after)])];
+  const isDirect = !before.cloudConnection && !after.cloudConnection;
   const leavesGmail = isManagedGmail(before) && !isManagedGmail(after);
+  const gmail = isDirect ? earlier?.gmail : leavesGmail && 'stands in';
   profile.carriedCopies = {
     ...profile.carriedCopies,
-    [after.id]: { mark: copyMark(after), names, ...(leavesGmail && { gmail: 'stands in' }) },
+    [after.id]: { mark, names, ...(gmail && { gmail }) },
   };
 }
 

@@ -6,7 +6,7 @@ import type { GmailArchiveSource } from '../gmail/archive-source.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import { gmailId, type StoredLetter } from './gmail-stand-in.ts';
 import type { MailArchive } from './store/mail-archive.ts';
-import { matchesMailboxIdentity, overImap } from './store/mailbox-identity.ts';
+import { matchesArchiveMailbox } from './view/archive-trust.ts';
 
 type Dependencies = Pick<ProfileStore, 'load'> & {
   imapArchive: MailArchive;
@@ -20,7 +20,7 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
 export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies) {
   async function statesOf(account: MailAccount) {
     const folders = (await imapArchive.getFolders(account.id)) ?? [];
-    const isOwn = folders.every(({ mailboxId }) => matchesMailboxIdentity(overImap(account), mailboxId));
+    const isOwn = folders.every(({ mailboxId }) => matchesArchiveMailbox(account, { mailboxId }));
     if (!isOwn) return [];
     const states = await Promise.all(
       folders.map(async ({ path }) => ({ path, state: await imapArchive.getFolder(account.id, path) })),

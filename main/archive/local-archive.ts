@@ -36,7 +36,7 @@ export type LocalArchive = ReturnType<typeof createLocalArchive>;
 export function createLocalArchive(dependencies: Dependencies) {
   const { load, mutate, current, gmailArchive, gmail, remoteMail, archiveChanged } = dependencies;
   const imapArchive = withCarriedCopies(dependencies.archive, load);
-  const formerCopy = createFormerImapCopy({ load, imapArchive: dependencies.archive, gmail });
+  const formerCopy = createFormerImapCopy({ load, imapArchive, gmail });
   const userFirst = createUserFirst(remoteMail);
   const shared = {
     myTurn: userFirst.myTurn,

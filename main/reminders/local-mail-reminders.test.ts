@@ -208,7 +208,8 @@ test('a reminder still comes when the sync service signs in to its mailbox by th
 });
 
 test('a reminder finds its letter under the number that Gmail gives it once the sync service signs in', async () => {
-  const own = validateAccount({ id: 'a', provider: 'gmail', email: 'anna@gmail.com', password: 'x' });
+  const typed = { email: 'anna@gmail.com', username: 'Anna@Gmail.com', password: 'x' };
+  const own = validateAccount({ id: 'a', provider: 'gmail', ...typed });
   await store.mutate(({ accounts }) => void accounts.splice(0, 1, own));
   await add(1, 1);
   await store.mutate((profile) => {

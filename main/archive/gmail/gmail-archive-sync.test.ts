@@ -8,6 +8,8 @@ import { onlyFor, type Play, refused } from '../../../tests/stand-ins/plays.ts';
 import { openTestArchive, putLetter } from '../../../tests/test-archive.ts';
 import { testMessage } from '../../../tests/test-message.ts';
 import { reminderMailbox } from '../../changes/reminder-places.ts';
+import { carryMailbox } from '../../connected/carried-mailbox.ts';
+import { withCarriedCopies } from '../carried-copies.ts';
 import { createFormerImapCopy } from '../former-imap-copy.ts';
 import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
@@ -321,7 +323,8 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
   const former = await openTestArchive();
   running.push(former);
   const { id: accountId } = account;
-  const mark = copyMark(overImap(account));
+  const direct = { ...overImap(account), username: 'Anna@Gmail.com' } as MailAccount;
+  const mark = copyMark(direct);
   await former.archive.replaceFolders(accountId, [
     { path: 'INBOX', name: 'INBOX', specialUse: null, ...mark },
   ]);
@@ -344,9 +347,10 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
     mailboxIdentity: reminderMailbox(account),
   };
   const profile = createProfileInMemory({ accounts: [account], localMailReminders: [reminder] });
+  await profile.mutate((document) => carryMailbox(document, direct, account));
   const copy = createFormerImapCopy({
     load: profile.load,
-    imapArchive: former.archive,
+    imapArchive: withCarriedCopies(former.archive, profile.load),
     gmail: computer.archiveSource,
   });
   const sync = computer.start(undefined, copy);

@@ -43,7 +43,16 @@ export function overImap(account: MailAccount): MailAccount {
 /** Every identity that a copy of the account's present mailbox may carry. */
 export function mailboxNames(account: MailAccount): string[] {
   if (isManagedImap(account)) return managedImapNames(account);
-  return [mailboxIdentity(account), ...(usesYandexImap(account) ? yandexNames(account) : [])];
+  return [
+    ...[account.username, ...addressLogins(account)].map((login) => mailboxIdentity(account, login)),
+    ...(usesYandexImap(account) ? yandexNames(account) : []),
+  ];
+}
+
+/** The known services take the address as login in any capitals. A copy keeps those it was begun with. */
+function addressLogins({ provider, email, username }: MailAccount): string[] {
+  const address = email.toLowerCase();
+  return provider !== 'custom' && username?.toLowerCase() === address ? [email, address] : [];
 }
 
 function managedImapNames(account: MailAccount): string[] {

@@ -24,7 +24,7 @@ export type LocalScope = Required<Pick<MessageRef, 'accountId' | 'folder' | 'uid
 };
 
 /** Whether a stored copy is of the mailbox that the account has now. */
-function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
+export function matchesArchiveMailbox(account: MailAccount, { mailboxId }: { mailboxId: string }): boolean {
   // The copy may be from before the sync service took the mailbox over.
   return [account, overImap(account)].some((known) => matchesMailboxIdentity(known, mailboxId));
 }
