@@ -284,6 +284,7 @@ export function createController(options: ControllerOptions): Controller {
     desktop: options.notices,
     tellsReleasesAfter: options.tellsReleases ? version : undefined,
   });
+  const letIn = (accountId: string) => archiveSync.connectionChanged(accountId, false);
   const accountRemoval = createAccountRemoval({
     changeUnasked,
     load,
@@ -325,10 +326,19 @@ export function createController(options: ControllerOptions): Controller {
         clipboard,
         mailOAuth,
         carryMailbox,
+        letIn,
         syncMailboxChanges,
       }),
       ...accountRemoval.operations,
-      ...createBrowserSignIn({ load, mutate, mail: remoteMail, mailOAuth, microsoftOAuth, carryMailbox }),
+      ...createBrowserSignIn({
+        load,
+        mutate,
+        mail: remoteMail,
+        mailOAuth,
+        microsoftOAuth,
+        carryMailbox,
+        letIn,
+      }),
       ...createAccountGroups({
         async mutate(change) {
           const result = await mutate(change);

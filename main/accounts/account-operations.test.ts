@@ -57,6 +57,7 @@ function createOperations(accounts: MailAccount[] = [], mail = createMailService
     clipboard: { writeText: async (text) => void copied.push(text) },
     mailOAuth: { forget() {} },
     carryMailbox,
+    letIn() {},
     syncMailboxChanges: async () => {},
   });
   return { ...operations, profile, copied, stored: async () => (await profile.load()).accounts };
@@ -158,7 +159,7 @@ function createSignIn(authorization: AuthorizationServer, mail = localMail()) {
   };
   const services = { mailOAuth: createMailOAuth(signIn), microsoftOAuth: createMicrosoftOAuth(signIn) };
   return {
-    ...createBrowserSignIn({ ...profile, mail, carryMailbox, ...services }),
+    ...createBrowserSignIn({ ...profile, mail, carryMailbox, letIn() {}, ...services }),
     profile,
     env: signIn.env,
   };

@@ -17,6 +17,8 @@ type Dependencies = ProfileStore & {
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
   carryMailbox: CarryMailbox;
+  /** The mailbox has just let this computer in, whatever was told of it before. */
+  letIn: (accountId: string) => void;
   /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
   syncMailboxChanges: () => Promise<void>;
 };
@@ -26,7 +28,7 @@ type Dependencies = ProfileStore & {
  * write then refuses when the account was changed meanwhile.
  */
 export function createAccountOperations(dependencies: Dependencies) {
-  const { load, mutate, mail, clipboard, mailOAuth, carryMailbox, syncMailboxChanges } = dependencies;
+  const { load, mutate, mail, clipboard, mailOAuth, carryMailbox, letIn, syncMailboxChanges } = dependencies;
 
   return {
     async addAccount(input) {
@@ -66,8 +68,10 @@ export function createAccountOperations(dependencies: Dependencies) {
       await mutate((profile) => {
         requireUnchanged(profile, stored);
         replaceAccount(profile, account);
+        carryMailbox(profile, stored, account);
       });
       mailOAuth.forget(account.id);
+      letIn(account.id);
       await syncMailboxChanges();
       return publicAccount(account);
     },
@@ -109,11 +113,14 @@ export function createAccountOperations(dependencies: Dependencies) {
     if (connectionChanged && !input.password) {
       throw new UserError('Введите пароль приложения для изменённых настроек подключения.');
     }
-    if (!editsBadge(input) || connectionChanged || passwordChanged) await mail.testConnection(account);
+    const isTested = !editsBadge(input) || connectionChanged || passwordChanged;
+    if (isTested) await mail.testConnection(account);
     await mutate((profile) => {
       requireUnchanged(profile, stored);
       replaceAccount(profile, account);
+      if (connectionChanged) carryMailbox(profile, stored, account);
     });
+    if (isTested) letIn(account.id);
     if (connectionChanged || passwordChanged) await syncMailboxChanges();
     return publicAccount(account);
   }

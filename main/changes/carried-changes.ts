@@ -25,8 +25,9 @@ export function carryQueuedChanges(document: ProfileDocument, before: MailAccoun
  * could hit others is dropped, and told as lost.
  */
 export function carryToOtherServer(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
+  const isSameLogin = after.username !== undefined && after.username === before.username;
   const mayHitOthers = ({ operation }: MailMutationJob) =>
-    !isOwnLogin(after) || operation === 'deleteMailFolder';
+    !(isOwnLogin(after) || isSameLogin) || operation === 'deleteMailFolder';
   const { kept = [], lost = [] } = Object.groupBy(jobsOf(document, before), (job) =>
     mayHitOthers(job) ? 'lost' : 'kept',
   );

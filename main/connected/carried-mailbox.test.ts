@@ -63,8 +63,7 @@ async function profileAfter([first, ...others]: MailAccount[], changes: Partial<
     await profile.mutate((document) => {
       const [before] = document.accounts;
       document.accounts = [account];
-      // Nothing is taken over while nobody else signs in.
-      if (before && Boolean(before.cloudConnection) !== Boolean(account.cloudConnection)) {
+      if (before && !(before.cloudConnection && account.cloudConnection)) {
         carryMailbox(document, before, account);
       }
     });
@@ -265,8 +264,10 @@ test.each([
   { before: managed({ methodEpoch: 2 }), after: direct(), uid: 1 },
   // Another server may give the same numbers to other letters.
   { before: managed(), after: direct({ imap: server('new') }), uid: 77 },
+  { before: direct({ username: 'a17' }), after: direct({ username: 'a17', imap: server('new') }), uid: 77 },
   { before: overGmail, after: overImap, uid: 77 },
   { before: overImap, after: overGmail, uid: 77 },
+  { before: gmailAccount({ password: 'пароль', username: 'Anna@Gmail.com' }), after: overImap, uid: 1 },
 ])('waiting changes reach the server once when $after.email is connected otherwise', async (change) => {
   const { before, after, uid } = change;
   const done: unknown[] = [];

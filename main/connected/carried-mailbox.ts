@@ -6,8 +6,8 @@ import { carryReminders } from '../changes/reminder-places.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
 /**
- * Keeps the stored letters, queued changes and reminders when only somebody else signs in to the same mailbox on the same
- * server. On another one nothing but the changes can find their letters.
+ * Keeps the stored letters, queued changes and reminders when the same mailbox on the same server is only signed in to in
+ * another way. On another one nothing but the changes can find their letters.
  */
 export function carryMailbox(profile: ProfileDocument, before: MailAccount, after: MailAccount): void {
   if (!isSameMailbox(before, after)) {

@@ -4,6 +4,7 @@ import { errorCode, UserError } from '../../shared/user-error.ts';
 import { isPauseOver } from '../kit/pause-over.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import { carryChanged } from './changed-mailboxes.ts';
 import { type Baselines, lostBaselines } from './kept-baselines.ts';
 import { isSetBack } from './lineage.ts';
 import {
@@ -15,7 +16,6 @@ import {
   planAutoSync,
   synced,
 } from './planner/account-auto-sync.ts';
-import { carryReopened } from './reopened-mailboxes.ts';
 import {
   checkRemote,
   decryptRemoteVault,
@@ -261,7 +261,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
       requireSameLocal(profile, local);
       const before = profile.accounts;
       profile.accounts = mergeLocalAccounts(before, plan.pull);
-      carryReopened(profile, before, carryMailbox);
+      carryChanged(profile, before, carryMailbox);
       pauseFirstArchive(profile, before.length);
       travelling.takeOver(profile, settings.pull, remote.accounts);
       travelling.takeOver(profile, settings.joined, plan.remoteAfter);

@@ -10,13 +10,13 @@ import { saveFile } from '../kit/save-file.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import type { FileDialogs } from '../shell/desktop-shell.ts';
 import type { AccountSyncContext } from './account-sync-context.ts';
+import { carryChanged } from './changed-mailboxes.ts';
 import {
   fingerprints,
   preserveLocalOAuthGrant,
   reviewedBaseline,
   synced,
 } from './planner/account-auto-sync.ts';
-import { carryReopened } from './reopened-mailboxes.ts';
 import {
   checkRemote,
   decryptRemoteVault,
@@ -140,7 +140,7 @@ export function createTransfer({ context, dialogs, settingsChanged }: Dependenci
         }
         const before = [...profile.accounts];
         const counts = applyAccounts(profile, transfer, replaceEmails);
-        carryReopened(profile, before, context.carryMailbox);
+        carryChanged(profile, before, context.carryMailbox);
         if (transfer.remote) {
           pauseFirstArchive(profile, before.length);
           const incoming = transfer.entries.map(({ account }) => account);

@@ -48,16 +48,19 @@ test('a first mailbox is connected after a refused password, its folders and pas
   await page.getByText('Папка удалена').waitFor();
   await button('Счета и чеки').waitFor({ state: 'detached' });
 
+  const archiveError = async () => (await app.call('getMailArchiveStatus')).accounts[0]?.error;
   imap.changeUser({ ...anna, password: 'other' });
   await imap.stop();
   await imap.start();
   await person.click(button('Обновить почту'));
   await page.getByRole('alert').getByText('сервер отклонил вход').waitFor();
+  await expect.poll(archiveError).toContain('сервер отклонил вход');
   imap.changeUser(anna);
   await chooseInMenu(anna.email, 'Настройки аккаунта');
   await person.write(field('Пароль для почтовой программы'), anna.password);
   await person.click(button('Проверить и сохранить'));
   await page.getByText('Настройки почтового аккаунта сохранены').waitFor();
+  expect(await archiveError()).toBeUndefined();
   await page.getByRole('alert').waitFor({ state: 'detached' });
 
   await person.click(button('Настройки'));

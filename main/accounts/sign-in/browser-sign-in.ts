@@ -17,6 +17,8 @@ type Dependencies = ProfileStore & {
   mailOAuth: MailOAuthService;
   microsoftOAuth: MicrosoftOAuth;
   carryMailbox: CarryMailbox;
+  /** The mailbox has just let this computer in, whatever was told of it before. */
+  letIn: (accountId: string) => void;
 };
 
 /** A sign-in that the browser has finished, and the account it is for. */
@@ -34,7 +36,7 @@ type FinishedSignIn = {
 
 /** Connects mailboxes through the browser. An account is stored only once its servers accepted the new access. */
 export function createBrowserSignIn(dependencies: Dependencies) {
-  const { load, mutate, mail, mailOAuth, microsoftOAuth, carryMailbox } = dependencies;
+  const { load, mutate, mail, mailOAuth, microsoftOAuth, carryMailbox, letIn } = dependencies;
   async function saveOAuthAccount(signIn: FinishedSignIn): Promise<PublicMailAccount> {
     const { previous, grant, signal, service, refused } = signIn;
     const { accessToken, refreshToken, expiresAt } = grant;
@@ -50,10 +52,12 @@ export function createBrowserSignIn(dependencies: Dependencies) {
         assertAvailableMailbox(profile, account);
         requireUnchanged(profile, previous, withoutAccountGrant);
         replaceAccount(profile, account);
+        carryMailbox(profile, previous, account);
       } else storeNewAccount(profile, account, { carryMailbox });
     });
     if (refreshToken) service.cacheGrant(account, grant);
     else service.forget(account.id);
+    letIn(account.id);
     return publicAccount(account);
   }
 
