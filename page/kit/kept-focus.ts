@@ -68,12 +68,15 @@ export function useKeptFocus(busy: boolean): void {
 }
 
 /** Where the keyboard is in each open dialog, also while another one stands over it. */
-const lastControls = new WeakMap<HTMLElement, HTMLElement>();
+const lastControls = new WeakMap<HTMLElement, { control: HTMLElement; restore: () => void }>();
 
 /** For when the dialog over this one closes. What that one was opened with may have been disabled at the time. */
 export function focusAgain(dialog: HTMLElement): void {
-  lastControls.get(dialog)?.focus();
-  if (isFocusLost()) firstControl(dialog)?.focus();
+  const last = lastControls.get(dialog);
+  last?.control.focus();
+  // A button that asked before it acts is disabled until it is done.
+  if (last?.control.matches(':disabled')) last.restore();
+  else if (isFocusLost()) firstControl(dialog)?.focus();
 }
 
 const controlsIn = (place: Element) => [...place.querySelectorAll<HTMLElement>(`button, a[href], ${FIELDS}`)];
@@ -94,7 +97,7 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
     isTaken = false;
     lastControls.delete(dialog);
     if (!(control instanceof HTMLElement) || control === dialog || !dialog.contains(control)) return;
-    lastControls.set(dialog, control);
+    lastControls.set(dialog, { control, restore });
     const places: Element[] = [];
     for (let place = control.parentElement; place && dialog.contains(place); place = place.parentElement) {
       places.push(place);

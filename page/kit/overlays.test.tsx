@@ -76,11 +76,11 @@ function Steps() {
   );
 }
 
-function SlowAction({ work }: { work: Promise<void> }) {
+function SlowAction({ work }: { work: () => Promise<unknown> }) {
   const [busy, setBusy] = useState(false);
   async function run() {
     setBusy(true);
-    await work;
+    await work();
     setBusy(false);
   }
   return (
@@ -191,10 +191,18 @@ test('what is typed goes into the field that was clicked, and into no other when
 
 test('a button keeps the focus when a double click meets it busy', async () => {
   const { promise: work, resolve } = Promise.withResolvers<void>();
-  await render(<SlowAction work={work} />);
+  await render(<SlowAction work={() => work} />);
   await button('Принять').dblClick();
   await expect.element(button('Принять')).toBeDisabled();
   resolve();
+  await expect.element(button('Принять')).toHaveFocus();
+});
+
+test('a button that asks before it acts has the focus again after a no', async () => {
+  await render(<SlowAction work={() => confirmStep('Принять?')} />);
+  await button('Принять').click();
+  await expect.element(button('Отмена')).toHaveFocus();
+  await userEvent.keyboard('{Enter}');
   await expect.element(button('Принять')).toHaveFocus();
 });
 
