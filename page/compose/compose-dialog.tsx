@@ -5,6 +5,7 @@ import { Modal } from '../kit/modal.tsx';
 import type { DialogProps, DialogRequests } from '../workspace/dialog-requests.ts';
 import { useWorkspace } from '../workspace/workspace.ts';
 import { ComposeAdditions } from './compose-additions.tsx';
+import type { ComposeDraftState } from './compose-draft.ts';
 import { ComposeFooter } from './compose-footer.tsx';
 import { ComposeHeader } from './compose-header.tsx';
 import { handleEnter } from './compose-keys.ts';
@@ -23,6 +24,8 @@ function composerTitle({ draft, action }: DialogRequests['compose']): string {
   if (draft) return 'Черновик письма';
   return action ? ACTION_TITLES[action.mode] : 'Новое письмо';
 }
+
+const hasCopies = ({ cc, bcc }: ComposeDraftState) => cc !== '' || bcc !== '';
 
 /** What stands in the place of the letter's text. */
 type Panel = 'options' | 'signatures' | undefined;
@@ -57,8 +60,11 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const [isScheduling, setScheduling] = useState(false);
   const [sendingTime, setSendingTime] = useState('');
   const [hasConsent, setConsent] = useState(false);
-  const hasCopies = () => session.get().draft.cc !== '' || session.get().draft.bcc !== '';
-  const [showsCopies, setShowsCopies] = useState(hasCopies);
+  const [showsCopies, setShowsCopies] = useState(() => hasCopies(session.get().draft));
+  const showFilledCopies = useCallback(() => {
+    if (hasCopies(session.get().draft)) setShowsCopies(true);
+  }, [session]);
+  useEffect(() => void session.catchUp().then(showFilledCopies), [session, showFilledCopies]);
   const [isAddressed] = useState(() => session.get().draft.to.trim() !== '');
   const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);
@@ -179,9 +185,7 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
           showsSignature={!isPicking && panel === undefined}
           showsFiles={!isPicking}
           onSignatureSettings={() => setPanel('signatures')}
-          onReloaded={() => {
-            if (hasCopies()) setShowsCopies(true);
-          }}
+          onReloaded={showFilledCopies}
         >
           {isScheduling && offersSchedule && !sharedState && !isPicking && (
             <SchedulePanel

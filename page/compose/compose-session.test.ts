@@ -295,6 +295,21 @@ test('a draft changed on another device locks the composer until it is reloaded 
   expect(saves).toMatchObject([{ shared: true, revision: 7, subject: 'Общая' }]);
 });
 
+test.each([
+  { typed: '', text: 'Дописано там' },
+  { typed: 'Дописано здесь', text: 'Дописано здесь' },
+])(
+  'an opened draft has what another device saved meanwhile, unless one types at once: $text',
+  async (each) => {
+    const { session } = compose({ draft: { ...stored, shared: true, revision: 4 } });
+    bridge.getSharedDraft = async () => ({ ...stored, text: 'Дописано там', shared: true, revision: 5 });
+    const caughtUp = session.catchUp();
+    if (each.typed) session.edit({ text: each.typed });
+    await caughtUp;
+    expect(session.get()).toMatchObject({ draft: { text: each.text }, revision: each.typed ? 4 : 5 });
+  },
+);
+
 test('a draft whose move to the service took two tries is written on there, unless it says something else', async () => {
   bridge.saveDraft = async (input) => {
     saves.push(input);

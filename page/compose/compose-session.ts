@@ -154,6 +154,19 @@ export class ComposeSession {
     });
   }
 
+  /** Takes what another device has saved since the drafts were listed. Who has typed already decides at the next save. */
+  async catchUp(): Promise<void> {
+    const { shared, revision } = this.get();
+    if (!shared) return;
+    const stored = await this.#deps
+      .bridge()
+      .getSharedDraft(this.id)
+      .catch(() => undefined);
+    const { draft, baseline, running } = this.get();
+    if (!stored || (stored.revision ?? 0) <= revision || draft !== baseline || running) return;
+    if (this.get().revision === revision) this.replace(createComposeDraft([], undefined, stored), stored);
+  }
+
   showError(error: string): void {
     this.#set({ error });
   }

@@ -8,6 +8,7 @@ import type {
   SendMessageInput,
 } from '../../../shared/compose/draft.ts';
 import { inputText } from '../../kit/input-text.ts';
+import { recipients } from '../../mail/smtp/recipients.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
@@ -188,6 +189,8 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       if (isManagedImap(sender) && !session.managedImapScheduling) {
         throw new SharedDraftError('draft_scheduling_disabled', 503);
       }
+      // The service looks at them only when the letter is due.
+      for (const field of ['to', 'cc', 'bcc'] as const) recipients(draft.content?.[field], field);
       const scheduled = await withTrueCause(sender.id, session.client.schedule(draft, input.sendAt));
       noteChange(session, scheduled.draft, scheduled.schedule);
       accountsChanged();
