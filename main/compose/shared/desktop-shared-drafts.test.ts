@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { needsLook } from '../../../shared/compose/scheduled-mail.ts';
 import { held, lost, refused, unreachable } from '../../../tests/stand-ins/plays.ts';
 import { mailConnections } from '../../../tests/sync-service/connections.ts';
 import { createSyncService, type SyncService } from '../../../tests/sync-service/sync-service.ts';
@@ -409,6 +410,22 @@ test('a shared letter can be scheduled, moved and taken back', async () => {
   await expect(here.cancelScheduledMail(change)).rejects.toMatchObject({ code: 'draft_conflict' });
   await here.cancelScheduledMail({ ...change, scheduleRevision: scheduleRevision + 1 });
   expect((await here.state()).drafts).toMatchObject([{ id, revision: 1 }]);
+});
+
+test('a letter that was refused at its time needs no look any more once it is sent by hand', async () => {
+  const here = startComputer();
+  const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+  await here.scheduleDraft({ id, sendAt: new Date(Date.now() + HOUR).toISOString(), revision: 1 });
+  const { deliver } = service.draftSettings;
+  service.draftSettings.deliver = async () => ({ state: 'rejected' });
+  service.advance(HOUR);
+  await service.sendDueDrafts(service.user(EMAIL));
+  service.draftSettings.deliver = deliver;
+  const needLook = async () => (await here.listScheduledMail()).filter(needsLook).length;
+  later(31_000);
+  expect(await needLook()).toBe(1);
+  await here.sendMessage({ ...letter, draftId: id, revision: 1 });
+  expect(await needLook()).toBe(0);
 });
 
 test('after a refusal the schedule is the one that the other computer has made', async () => {

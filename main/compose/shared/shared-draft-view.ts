@@ -51,7 +51,7 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
       const account = profile.accounts.find(
         (entry) => ownedConnection(entry, session.userId) === connectionId,
       );
-      const content = session.drafts.find(({ id }) => id === draftId)?.content;
+      const draft = session.drafts.find(({ id }) => id === draftId);
       return {
         draftId,
         operationId,
@@ -59,10 +59,11 @@ export function sharedSchedules(profile: ProfileDocument, session: DraftSession)
         sendAt,
         ...(scheduleRevision !== undefined && { scheduleRevision }),
         accountId: account?.id ?? connectionId,
-        subject: content?.subject ?? 'Общий черновик',
+        subject: draft?.content?.subject ?? 'Общий черновик',
         status: state === 'uncertain' ? ('attention' as const) : state,
         note: scheduleNote(job),
-        hasDraft: content !== undefined,
+        // What could not be sent at its time may have been sent since.
+        hasDraft: draft?.content !== undefined && draft.state !== 'sent',
         shared: true as const,
       };
     })
