@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import type { MessageSummary } from '../../shared/mail/message.ts';
-import { focusHome, useKeptFocus } from '../kit/kept-focus.ts';
+import { focusHome, successorOf, useKeptFocus } from '../kit/kept-focus.ts';
 import { focusMessage, focusNear } from '../messages/row-focus.ts';
 import { letterKey, messageKey } from '../model/message-keys.ts';
 import { focusReader } from '../workspace/landmarks.ts';
@@ -17,11 +17,13 @@ export function FocusKeeper() {
   useKeptFocus(busy || feed.loadingMore);
 
   const focused = useRef<Element>(null);
+  const successor = useRef(successorOf(null));
   const place = useRef<{ key: string; messages: readonly MessageSummary[] }>(undefined);
   useEffect(() => {
     function remember({ target }: FocusEvent) {
       if (!(target instanceof Element)) return;
       focused.current = target;
+      successor.current = successorOf(target);
       const key = target.closest<HTMLElement>('[data-message]')?.dataset.message;
       if (key) place.current = { key, messages: workspace.view().messages };
     }
@@ -32,6 +34,8 @@ export function FocusKeeper() {
   useLayoutEffect(() => {
     const gone = focused.current?.isConnected === false ? focused.current : undefined;
     if (!gone || document.activeElement !== document.body || document.querySelector('[role=dialog]')) return;
+    const next = successor.current();
+    if (next) return next.focus({ preventScroll: true });
     // A dialog that was closed goes on to give the focus back to what it was opened with.
     const scrolls = !gone.closest('[role=dialog]');
     if (place.current) focusNear(place.current.key, place.current.messages, { scrolls });

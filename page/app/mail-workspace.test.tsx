@@ -93,6 +93,28 @@ test('the focus has a place when what had it is gone or was disabled for a while
   await expect.poll(() => document.activeElement).not.toBe(document.body);
 });
 
+test('after a folder is renamed the keyboard is at the folder', async () => {
+  await page.viewport(1440, 900);
+  const folder = (path: string) => ({
+    ...{ path, name: path, delimiter: '/', specialUse: null, selectable: true },
+    ...{ protected: path === 'INBOX', canCreateChild: true, total: 0, unread: 0 },
+  });
+  let name = 'Счета';
+  await open({
+    listFolders: async () => ['INBOX', name, 'Проекты'].map(folder),
+    renameMailFolder: async (input) => {
+      name = input.name;
+      return { path: name };
+    },
+  });
+  await button('anna@example.test').click();
+  await button('Счета').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Переименовать папку' }).click();
+  await expect.element(page.getByLabelText('Название папки')).toHaveFocus();
+  await userEvent.keyboard('Акты{Enter}');
+  await expect.element(button('Акты')).toHaveFocus();
+});
+
 test('a mailbox is worked through with keys: a range is selected, and goes to the trash', async () => {
   await page.viewport(1440, 900);
   const moved: number[] = [];

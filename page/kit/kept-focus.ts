@@ -6,6 +6,20 @@ export function focusHome(): void {
   places.find((place) => place.checkVisibility())?.focus({ preventScroll: true });
 }
 
+/**
+ * Answers how to find what has taken the place of an entry among the mailboxes and folders. A folder that got another name
+ * is a new entry there.
+ */
+export function successorOf(entry: Element | null): () => HTMLElement | undefined {
+  const pane = entry?.closest('[data-pane=rail], [data-pane=folders]');
+  const entries = () => [...(pane?.querySelectorAll<HTMLElement>('button') ?? [])];
+  const index = entry instanceof HTMLElement ? entries().indexOf(entry) : -1;
+  return () => {
+    const next = index < 0 ? undefined : (entries()[index] ?? entries().at(-1));
+    return next?.checkVisibility() ? next : undefined;
+  };
+}
+
 /** The `ref` of a control at which the keyboard is to go on as soon as it is there. */
 export function focusField(field: HTMLElement | null): void {
   field?.focus();

@@ -2,7 +2,7 @@ import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
 import { IconButton } from './icon-button.tsx';
-import { FIELDS, firstControl, focusAgain, focusHome, keepFocusNear } from './kept-focus.ts';
+import { FIELDS, firstControl, focusAgain, focusHome, keepFocusNear, successorOf } from './kept-focus.ts';
 import './modal.css';
 import './second-click.ts';
 
@@ -37,6 +37,7 @@ export function Modal(props: Props) {
     const element = dialog.current;
     if (!element) return;
     const opener = document.activeElement;
+    const successor = successorOf(opener);
     // Who opened the dialog by a click gets no ring around the button afterwards.
     const focusVisible = opener?.matches(':focus-visible') ?? false;
     openDialogs.push(element);
@@ -56,7 +57,8 @@ export function Modal(props: Props) {
       stopKeeping();
       openDialogs.splice(openDialogs.indexOf(element), 1);
       // A list that was scrolled away from it stays where the user has read on.
-      if (opener instanceof HTMLElement) opener.focus({ focusVisible, preventScroll: true });
+      const place = opener?.isConnected ? opener : successor();
+      if (place instanceof HTMLElement) place.focus({ focusVisible, preventScroll: true });
       if (document.activeElement !== document.body) return;
       // What opened the dialog is gone, such as the folder that it deleted, or hidden, such as the folders themselves.
       const below = openDialogs.at(-1);
