@@ -101,7 +101,7 @@ test('after a folder is renamed the keyboard is at the folder', async () => {
   });
   let name = 'Счета';
   await open({
-    listFolders: async () => ['INBOX', name, 'Проекты'].map(folder),
+    listFolders: async () => ['INBOX', ...[name, 'Проекты'].toSorted()].map(folder),
     renameMailFolder: async (input) => {
       name = input.name;
       return { path: name };
