@@ -1,4 +1,5 @@
 import { type FormEvent, useCallback, useEffect, useRef, useState, useSyncExternalStore } from 'react';
+import { flushSync } from 'react-dom';
 import { AddressBookRecipientPicker } from '../contacts/recipient-picker.tsx';
 import type { RecipientTarget } from '../contacts/recipients.ts';
 import { Modal } from '../kit/modal.tsx';
@@ -64,7 +65,17 @@ export default function ComposeDialog({ workspace, request, onClose }: DialogPro
   const showFilledCopies = useCallback(() => {
     if (hasCopies(session.get().draft)) setShowsCopies(true);
   }, [session]);
-  useEffect(() => void session.catchUp().then(showFilledCopies), [session, showFilledCopies]);
+  useEffect(() => {
+    async function catchUp() {
+      if (!(await session.catchUp())) return;
+      showFilledCopies();
+      // The browser puts the caret behind a text that takes the place of another.
+      flushSync(() => {});
+      const field = document.activeElement;
+      if (field instanceof HTMLTextAreaElement) field.setSelectionRange(0, 0);
+    }
+    void catchUp();
+  }, [session, showFilledCopies]);
   const [isAddressed] = useState(() => session.get().draft.to.trim() !== '');
   const { draft, running, sharedState } = state;
   const preferences = useComposePreferences(draft.accountId);

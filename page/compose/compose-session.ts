@@ -154,17 +154,22 @@ export class ComposeSession {
     });
   }
 
-  /** Takes what another device has saved since the drafts were listed. Who has typed already decides at the next save. */
-  async catchUp(): Promise<void> {
+  /**
+   * Takes what another device has saved since the drafts were listed, and answers whether there was something. Who has typed
+   * already decides at the next save.
+   */
+  async catchUp(): Promise<boolean> {
     const { shared, revision } = this.get();
-    if (!shared) return;
+    if (!shared) return false;
     const stored = await this.#deps
       .bridge()
       .getSharedDraft(this.id)
       .catch(() => undefined);
     const { draft, baseline, running } = this.get();
-    if (!stored || (stored.revision ?? 0) <= revision || draft !== baseline || running) return;
-    if (this.get().revision === revision) this.replace(createComposeDraft([], undefined, stored), stored);
+    const isNewer = (stored?.revision ?? 0) > revision && this.get().revision === revision;
+    if (!stored || !isNewer || draft !== baseline || running) return false;
+    this.replace(createComposeDraft([], undefined, stored), stored);
+    return true;
   }
 
   showError(error: string): void {
