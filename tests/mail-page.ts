@@ -34,7 +34,7 @@ export function openMailPage(
       },
       folders: async () => [],
       summary: async () => null,
-      sync: { invalidateFolderCatalog() {} },
+      sync: { invalidateFolderCatalog() {}, hasFreshFolderCatalog: () => true },
     },
     offlineMail: { save: async () => {} },
     calendar: { importBuffer: async () => Promise.reject(new Error('There is no calendar.')) },

@@ -48,7 +48,15 @@ export class SimulatedMailbox {
       const cut = path.lastIndexOf('/');
       const parentPath = path.slice(0, Math.max(cut, 0));
       const unread = messages.filter(({ read }) => !read).length;
-      return { path, name: path.slice(cut + 1), specialUse, delimiter: '/', parentPath, unread };
+      return {
+        path,
+        name: path.slice(cut + 1),
+        specialUse,
+        delimiter: '/',
+        parentPath,
+        total: messages.length,
+        unread,
+      };
     });
   }
 

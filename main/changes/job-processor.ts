@@ -3,9 +3,9 @@ import { errorCode } from '../../shared/user-error.ts';
 import type { ProfileDocument, ProfileStore } from '../profile/profile-document.ts';
 import type { FolderCatalogs } from './folder-catalogs.ts';
 import { applyFolderChanges } from './folder-changes.ts';
+import { pendingInboxDelta } from './folder-deltas.ts';
 import { applyFolderToSettings } from './folder-settings.ts';
 import { confirmFolderChange, revertFolderChange } from './folder-settlement.ts';
-import { pendingInboxDelta } from './inbox-delta.ts';
 import type {
   ExecuteMutation,
   FolderJob,

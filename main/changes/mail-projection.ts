@@ -9,8 +9,8 @@ import {
 } from '../../shared/mail/listing.ts';
 import { folderPathFor } from '../mail/mail-folder-roles.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
+import { pendingInboxDelta } from './folder-deltas.ts';
 import { confirmedFolder } from './folder-paths.ts';
-import { pendingInboxDelta } from './inbox-delta.ts';
 import { flagsMatch, messageMatches } from './listing-match.ts';
 import type { MailMutationJob, MailMutationQueue } from './mail-mutation.ts';
 import { type ProjectedMessage, playJobs } from './projected-messages.ts';

@@ -1,11 +1,11 @@
 import { setTimeout as wait } from 'node:timers/promises';
-import type { MailAccount } from '../../shared/accounts/account.ts';
+import { isManagedGmail, type MailAccount } from '../../shared/accounts/account.ts';
 import type { OperationTable } from '../../shared/bridge/operations.ts';
-import { isInbox, type MailFolder } from '../../shared/mail/folder.ts';
+import type { MailFolder } from '../../shared/mail/folder.ts';
 import { mailRules } from '../../shared/rules/mail-rule.ts';
 import { UserError } from '../../shared/user-error.ts';
 import { findAccount } from '../accounts/stored-account.ts';
-import { pendingInboxDelta } from '../changes/inbox-delta.ts';
+import { folderDeltas } from '../changes/folder-deltas.ts';
 import type {
   FolderChangePlan,
   FolderInputs,
@@ -21,15 +21,19 @@ type Dependencies = Pick<ProfileStore, 'load'> & {
   queue: MailMutationQueue;
   /** The folders of the account's mailbox as the local archive knows them; empty when it knows none. */
   archivedFolders: (account: MailAccount) => Promise<MailFolder[]>;
+  /** Whether the local archive has counted the folders since they were changed last. */
+  hasFreshCounts: (accountId: string) => boolean;
   /** The folders that the sync service files new letters of an account into. */
   sharedRuleDestinations: (accountId: string) => Promise<string[]>;
 };
 
 const RULES_PATIENCE_MS = 3_000;
+/** How long the local archive may take to count the folders anew after a change. */
+const RECOUNT_MS = 2_500;
 
 /** The folders of a mailbox, with every queued change of them and of their unread mail. */
 export function createFolderOperations(dependencies: Dependencies) {
-  const { load, mail, queue, archivedFolders, sharedRuleDestinations } = dependencies;
+  const { load, mail, queue, archivedFolders, hasFreshCounts, sharedRuleDestinations } = dependencies;
 
   /** Lets changes be planned before the server has been asked for its folders. */
   async function seedFolderCatalog(account: MailAccount): Promise<void> {
@@ -57,10 +61,21 @@ export function createFolderOperations(dependencies: Dependencies) {
 
   async function shownFolders(account: MailAccount): Promise<MailFolder[]> {
     const profile = await load();
-    const delta = pendingInboxDelta(queue.jobsFor(profile, account));
+    const isRecounted = isManagedGmail(account) || hasFreshCounts(account.id);
+    const deltaOf = folderDeltas(
+      queue.jobsFor(profile, account),
+      ({ appliedAt }) => appliedAt !== undefined && (isRecounted || Date.now() > appliedAt + RECOUNT_MS),
+    );
     return queue.foldersFor(profile, account).map((folder) => {
-      if (delta === 0 || folder.unread === undefined || !isInbox(folder.path)) return folder;
-      return { ...folder, unread: Math.max(0, folder.unread + delta) };
+      const { path, total, unread, specialUse } = folder;
+      // There every message is already, whichever folder it is moved from.
+      if (specialUse === '\\All') return folder;
+      const delta = deltaOf(path);
+      return {
+        ...folder,
+        ...(total !== undefined && { total: Math.max(0, total + delta.total) }),
+        ...(unread !== undefined && { unread: Math.max(0, unread + delta.unread) }),
+      };
     });
   }
 

@@ -27,7 +27,7 @@ type Dependencies = MailboxRoutes & {
   store: QueuedProfileStore;
   /** Answers in place of the servers where it can. */
   localArchive: Pick<LocalArchive, 'mail' | 'folders' | 'summary'> & {
-    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog'>;
+    sync: Pick<LocalArchive['sync'], 'invalidateFolderCatalog' | 'hasFreshFolderCatalog'>;
   };
   offlineMail: { save(message: FormattedMessage): Promise<void> };
   /** Takes in the invitations of letters. */
@@ -79,6 +79,7 @@ export function createMailbox(dependencies: Dependencies) {
     mail,
     queue,
     archivedFolders: localArchive.folders,
+    hasFreshCounts: localArchive.sync.hasFreshFolderCatalog,
     sharedRuleDestinations: dependencies.sharedRuleDestinations,
   });
   const changes = createChangeSubmission({

@@ -106,6 +106,33 @@ test('a moved message is read, starred and taken back at the place where it is s
   expect(mailbox.folders.get('INBOX')?.messages).toMatchObject([{ name: 'счёт', read: true, starred: true }]);
 });
 
+test('the counts of every folder agree with its list while changes wait, and afterwards', async () => {
+  const { mailbox, page, list, goOnline } = openMailbox();
+  mailbox.add('INBOX', ['один', 'два', 'три']);
+  mailbox.add('Дела');
+  const counts = async () =>
+    (await page.listFolders('a')).map(({ path, total, unread }) => [path, total, unread]);
+  expect(await counts()).toEqual([
+    ['INBOX', 3, 3],
+    ['Дела', 0, 0],
+  ]);
+  const [three, two] = await list('INBOX');
+  if (!three || !two) throw new Error('The inbox is empty.');
+  await page.moveMessage({ ...three, destination: 'Дела', summary: three });
+  await page.moveMessage({ ...two, destination: 'Дела', summary: two });
+  await page.renameMailFolder({ accountId: 'a', path: 'Дела', name: 'Сад' });
+  const [moved] = await list('Сад');
+  if (!moved) throw new Error('The message is not shown in its new folder.');
+  await page.updateMessage({ ...refOf(moved), read: true });
+  const shown = [
+    ['INBOX', 1, 1],
+    ['Сад', 2, 1],
+  ];
+  expect(await counts()).toEqual(shown);
+  await goOnline();
+  expect(await counts()).toEqual(shown);
+});
+
 test('a bulk action over a thousand messages is one write', async () => {
   const { mailbox, store, page, list } = openMailbox();
   mailbox.add(
