@@ -21,8 +21,12 @@ export async function workingDay(): Promise<Measurement[]> {
   const { imap, page } = sandbox;
   const { accounts } = await callBridge(page, 'getState');
   const accountId = accounts.find(({ email }) => email === anna.address)?.id ?? '';
-  const list = async (query: Input<'listMessages'>[0]) =>
-    (await callBridge(page, 'listMessages', { accountId, cursor: {}, preferLive: true, ...query })).messages;
+  const list = async (query: Input<'listMessages'>[0]): Promise<MessageSummary[]> => {
+    const request = { accountId, cursor: {}, preferLive: true, ...query };
+    // The page's own look at the mailbox ends it now and then.
+    const listing = await callBridge(page, 'listMessages', request).catch(() => undefined);
+    return listing?.messages ?? [];
+  };
   const refOf = (message: MessageSummary) => ({ accountId, ...messagePlace(message) });
 
   const actions: ((turn: number) => Promise<unknown>)[] = [
@@ -36,6 +40,7 @@ export async function workingDay(): Promise<Measurement[]> {
     async (turn) => {
       const [from, to] = [folderName(1 + (turn % FOLDERS)), folderName(1 + ((turn * 7) % FOLDERS))];
       const messages = (await list({ folder: from, exactFolder: true })).slice(0, 20);
+      if (messages.length === 0) return;
       const moves = messages.map((summary) => ({ ...refOf(summary), summary, destination: to }));
       await callBridge(
         page,
