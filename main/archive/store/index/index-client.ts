@@ -1,3 +1,4 @@
+import { archiveClosed } from '../archive-error.ts';
 import { type AskThread, startThread } from '../threads/thread-client.ts';
 import type { ArchiveIndex, ArchiveIndexOptions } from './archive-index.ts';
 import type { IndexThread } from './index-thread.ts';
@@ -39,13 +40,17 @@ export function startIndex(options: ArchiveIndexOptions, onLost: () => void): In
   // Two of them may be given the same function.
   const lose = () => onLost();
   users.add(lose);
+  let isClosed = false;
   const ask = ((name: keyof ArchiveIndex, ...args: unknown[]) =>
-    thread.ask('call', id, options, name, ...args)) as AskIndex;
+    // The thread would open it anew for a late question.
+    isClosed ? Promise.reject(archiveClosed()) : thread.ask('call', id, options, name, ...args)) as AskIndex;
   return {
     ask,
     async close() {
+      const closing = ask('close');
+      isClosed = true;
       try {
-        await ask('close');
+        await closing;
       } finally {
         users.delete(lose);
         if (users.size === 0) {

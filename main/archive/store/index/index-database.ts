@@ -1,4 +1,4 @@
-import type { DatabaseSync, SQLTagStore } from 'node:sqlite';
+import type { DatabaseSync } from 'node:sqlite';
 import { openLoggedDatabase } from '../../../kit/logged-database.ts';
 import type { ArchiveKeys } from '../archive-keys.ts';
 import { WORDS_VERSION } from '../letters/word-filter.ts';
@@ -12,6 +12,7 @@ import {
   WORDS_SCHEMA,
 } from './schema.ts';
 import { SchemaAddition } from './schema-addition.ts';
+import { createStatements, type Statements } from './statements.ts';
 
 /** New messages change pages all over the database: the longer the log may grow, the fewer of them are written twice. */
 const LOG_PAGES = 8_000;
@@ -20,8 +21,7 @@ const MAX_IDLE_LOG_BYTES = 16 * 1024 * 1024;
 
 /** The database of one archive with the keys that open its records. Every call is synchronous. */
 export class IndexDatabase {
-  /** Runs one statement, with its values bound. */
-  readonly sql: SQLTagStore;
+  readonly sql: Statements;
   readonly isDateOrdered: boolean;
   /** Links messages to their conversations. */
   readonly threads: SchemaAddition;
@@ -44,7 +44,7 @@ export class IndexDatabase {
       this.#database.exec(BASE_SCHEMA);
       this.#database.exec(COUNT_SCHEMA);
       if (isDateOrdered) this.#database.exec(CHRONOLOGY_SCHEMA);
-      this.sql = this.#database.createTagStore();
+      this.sql = createStatements(this.#database);
       const addition = (isMade: boolean, make: () => void) =>
         new SchemaAddition(isMade, () => this.transaction(make));
       this.threads = addition(this.#hasTable('thread_links'), () => {

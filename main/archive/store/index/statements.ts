@@ -1,0 +1,23 @@
+import type { DatabaseSync, SQLInputValue, StatementSync } from 'node:sqlite';
+
+/** Runs one statement, with its values bound. */
+export type Statements = ReturnType<typeof createStatements>;
+
+/**
+ * Each statement is prepared once. Those that Node's own store of them prepares keep the file open after the database is
+ * closed: Windows could neither move nor delete it.
+ */
+export function createStatements(database: DatabaseSync) {
+  const known = new Map<TemplateStringsArray, StatementSync>();
+  function prepared(parts: TemplateStringsArray): StatementSync {
+    const statement = known.get(parts) ?? database.prepare(parts.join('?'));
+    known.set(parts, statement);
+    return statement;
+  }
+  return {
+    get: (parts: TemplateStringsArray, ...values: SQLInputValue[]) => prepared(parts).get(...values),
+    all: (parts: TemplateStringsArray, ...values: SQLInputValue[]) => prepared(parts).all(...values),
+    run: (parts: TemplateStringsArray, ...values: SQLInputValue[]) => prepared(parts).run(...values),
+    iterate: (parts: TemplateStringsArray, ...values: SQLInputValue[]) => prepared(parts).iterate(...values),
+  };
+}
