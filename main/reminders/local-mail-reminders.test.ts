@@ -22,12 +22,13 @@ let isQuiet: boolean;
 let asked: number;
 /** The account whose server doesn't answer. */
 let hanging: string;
+let isGone: boolean;
 let reminders: ReturnType<typeof createLocalMailReminders>;
 
 beforeEach(() => {
   store = createProfileInMemory({ accounts: [account] });
   time = Date.parse('2026-12-25T12:00:00.000Z');
-  [failure, marked, notices, isQuiet, asked, hanging] = [undefined, [], [], false, 0, ''];
+  [failure, marked, notices, isQuiet, asked, hanging, isGone] = [undefined, [], [], false, 0, '', false];
   reminders = createLocalMailReminders({
     load: store.load,
     mutate: store.mutate,
@@ -38,11 +39,14 @@ beforeEach(() => {
       asked += 1;
       if (accountId === hanging) throw Object.assign(new Error('no answer'), { code: 'ETIMEDOUT' });
       if (failure) throw failure;
+      if (isGone) throw Object.assign(new Error('gone'), { code: 'NOT_FOUND' });
       marked.push(uid);
       return { ok: true };
     },
     async findPresentPlace(_, { folder, uid }) {
+      asked += 1;
       if (failure) throw failure;
+      if (isGone) return undefined;
       return { folder, uid: uid + 50, uidValidity: '9223372036854775809' };
     },
     now: () => time,
@@ -207,7 +211,8 @@ test('a reminder still comes when the sync service signs in to its mailbox by th
   await expect(add(2, 1)).rejects.toThrow(code('stale'));
 });
 
-test('a reminder finds its letter under the number that Gmail gives it once the sync service signs in', async () => {
+/** At Gmail, to which the sync service signs in since. */
+async function addAtGmail() {
   const typed = { email: 'anna@gmail.com', username: 'Anna@Gmail.com', password: 'x' };
   const own = validateAccount({ id: 'a', provider: 'gmail', ...typed });
   await store.mutate(({ accounts }) => void accounts.splice(0, 1, own));
@@ -217,6 +222,10 @@ test('a reminder finds its letter under the number that Gmail gives it once the 
     const connection = { ...kind, id: id(7), clientId: 'c' };
     expect(applyConnection(profile, connection, 'anna', { preferred: own })?.cloudConnection).toBeDefined();
   });
+}
+
+test('a reminder finds its letter under the number that Gmail gives it once the sync service signs in', async () => {
+  await addAtGmail();
   time += 2 * HOUR;
   failure = new Error('no connection');
   await poll();
@@ -225,6 +234,20 @@ test('a reminder finds its letter under the number that Gmail gives it once the 
   time += 60_000;
   await poll();
   expect(marked).toEqual([51]);
+});
+
+test('Gmail is asked once a minute for a letter that it no longer has, whose reminder ends at its time', async () => {
+  await addAtGmail();
+  isGone = true;
+  for (let look = 0; look < 8; look += 1) {
+    await poll();
+    time += 15_000;
+  }
+  expect(asked).toBe(2);
+  time += 2 * HOUR;
+  await poll();
+  expect(await states()).toEqual(['due 1']);
+  expect(notices).toEqual([]);
 });
 
 test('a reminder stays with its letter when that is moved and its folder renamed', async () => {

@@ -92,7 +92,7 @@ export function createLocalMailReminders({
       const message = placeOf(profile, entry);
       const outcome = await bringBack(profile, entry, message);
       if (outcome === 'later' || outcome === 'unreachable') {
-        retries.set(id, { revision, at: now() + RETRY_MS });
+        pause(entry);
         if (outcome === 'unreachable') unreachable.add(locator.connectionId);
         return;
       }
@@ -155,25 +155,36 @@ export function createLocalMailReminders({
   async function followToNewNumbers({ isCurrent }: ReminderPoll, unreachable: Set<string>): Promise<void> {
     const profile = await load();
     for (const entry of remindersOf(profile)) {
-      const { id, locator, revision } = entry;
+      const { id, locator } = entry;
       const account = findValidAccount(profile, entry);
       if (!isCurrent() || !account || isKnownTo(account, locator) || isPaused(entry)) continue;
       if (unreachable.has(account.id)) continue;
       try {
         const signal = AbortSignal.timeout(SERVER_MS);
         const place = await findPresentPlace(account, placeOf(profile, entry), signal);
-        if (!place?.uidValidity) continue;
+        if (!place?.uidValidity) {
+          // A letter that is gone ends its reminder, but only at its time.
+          if (!isDue(entry)) pause(entry);
+          continue;
+        }
         const { folder, uid, uidValidity } = place;
         await mutate((changed) => {
           const stored = entryOf(changed, id);
-          if (sameMessage(stored.locator, locator))
+          if (sameMessage(stored.locator, locator)) {
             Object.assign(stored.locator, { folder, uid, uidValidity });
+          }
         });
       } catch (error) {
-        retries.set(id, { revision, at: now() + RETRY_MS });
+        pause(entry);
         if (!isFinal(error)) unreachable.add(account.id);
       }
     }
+  }
+
+  const isDue = ({ status, dueAt }: StoredReminder) => status === 'pending' && Date.parse(dueAt) <= now();
+
+  function pause({ id, revision }: StoredReminder): void {
+    retries.set(id, { revision, at: now() + RETRY_MS });
   }
 
   function isPaused({ id, revision }: StoredReminder): boolean {
@@ -210,11 +221,8 @@ export function createLocalMailReminders({
       // A server that doesn't answer takes its time for each letter, in which those of other mailboxes would wait.
       const unreachable = new Set<string>();
       await followToNewNumbers(options, unreachable);
-      const time = now();
       const due = remindersOf(await load())
-        .filter((entry) => {
-          return entry.status === 'pending' && Date.parse(entry.dueAt) <= time && !isPaused(entry);
-        })
+        .filter((entry) => isDue(entry) && !isPaused(entry))
         .sort((one, other) => Date.parse(one.dueAt) - Date.parse(other.dueAt));
       for (let index = 0; index < due.length && options.isCurrent(); index += AT_ONCE) {
         await Promise.allSettled(
