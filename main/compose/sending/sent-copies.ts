@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as delay } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
-import { isHeld } from '../../kit/held-files.ts';
+import { errorCode } from '../../../shared/user-error.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -137,9 +137,11 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
   };
 }
 
-/** Another program only holds the file for a moment. */
-const mayBeReadLater = (error: unknown): boolean =>
-  isHeld(error) || (error instanceof Error && mayBeReadLater(error.cause));
+/** The system refuses to read a file that is there: another program holds it, or too many are open. */
+function mayBeReadLater(error: unknown): boolean {
+  if (!(error instanceof Error)) return false;
+  return 'syscall' in error ? errorCode(error) !== 'ENOENT' : mayBeReadLater(error.cause);
+}
 
 function inPieces(source: Buffer): LetterAttachment[] {
   const count = Math.ceil(source.length / MAX_ATTACHMENT_BYTES);
