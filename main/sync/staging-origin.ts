@@ -6,7 +6,7 @@ import { isHttpsOrigin, SYNC_ORIGIN } from './sync-origin.ts';
 const STAGING_PRODUCT_NAME = 'Velmora Mail Staging';
 export const STAGING_APP_ID = `${INSTALLED_APP_ID}.staging`;
 
-export function validateStagingOrigin(value: unknown): string {
+function validateStagingOrigin(value: unknown): string {
   const isTestService =
     typeof value === 'string' &&
     isHttpsOrigin(value) &&

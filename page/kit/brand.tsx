@@ -40,7 +40,10 @@ export function BrandMark(props: Props) {
   );
 }
 
-/** The mark with the product's name, drawn for light and for dark themes; the style sheet shows the one that fits, and only that is loaded. */
+/**
+ * The mark with the product's name, drawn for light and for dark themes. The style sheet shows the one that fits, and only
+ * that is loaded.
+ */
 export function BrandLockup({ className = '' }: { className?: string }) {
   return (
     <span className={`brand-lockup ${className}`.trimEnd()}>

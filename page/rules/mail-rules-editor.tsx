@@ -26,7 +26,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
       (initialDestination && newMailRule(accounts, initialDestination)),
   );
   /** The rule at which the keyboard goes on after the form; empty after a new one that came to nothing. */
-  const [last, setLast] = useState(edited?.id);
+  const [lastEdited, setLastEdited] = useState(edited?.id);
   useEffect(() => void list.load(), [list]);
   useKeptFocus(isBusy);
   const isFull = (rules?.length ?? 0) >= MAIL_RULE_LIMIT;
@@ -34,7 +34,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
   function edit(rule: EditedRule | undefined) {
     list.clearError();
     setEdited(rule);
-    setLast(rule?.id ?? rules?.find(({ id }) => id === last)?.id ?? '');
+    setLastEdited(rule?.id ?? rules?.find(({ id }) => id === lastEdited)?.id ?? '');
   }
 
   async function saveEdited(rule: MailRule) {
@@ -49,7 +49,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
       <div className="start">
         <button
           type="button"
-          ref={last === '' ? focusField : undefined}
+          ref={lastEdited === '' ? focusField : undefined}
           className="button"
           disabled={isBusy || !rules || accounts.length === 0 || isFull}
           onClick={() => edit(newMailRule(accounts, initialDestination))}
@@ -114,7 +114,7 @@ export default function MailRulesEditor({ request, onClose }: DialogProps<'rules
                   index={index}
                   accounts={accounts}
                   busy={isBusy}
-                  isLast={rule.id === last}
+                  wasEdited={rule.id === lastEdited}
                   onSave={list.save}
                   onEdit={edit}
                 />

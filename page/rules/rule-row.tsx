@@ -13,14 +13,14 @@ type Props = {
   index: number;
   accounts: readonly PublicMailAccount[];
   busy: boolean;
-  /** Whether it was in the form last. */
-  isLast: boolean;
+  /** The form that has just closed was about it. */
+  wasEdited: boolean;
   onSave: (rules: MailRule[]) => void;
   onEdit: (rule: MailRule) => void;
 };
 
 /** One rule of the list. A contact's folder is set in the address book; here it can only be taken away. */
-export function RuleRow({ rules, index, accounts, busy, isLast, onSave, onEdit }: Props) {
+export function RuleRow({ rules, index, accounts, busy, wasEdited, onSave, onEdit }: Props) {
   const rule = rules[index];
   if (!rule) return null;
   const { accountId, enabled, action, destination, fromMatch, outcome } = rule;
@@ -74,7 +74,7 @@ export function RuleRow({ rules, index, accounts, busy, isLast, onSave, onEdit }
               </IconButton>
               <IconButton
                 label={`Изменить правило ${number}`}
-                ref={isLast ? focusField : undefined}
+                ref={wasEdited ? focusField : undefined}
                 disabled={busy}
                 onClick={() => onEdit(rule)}
               >

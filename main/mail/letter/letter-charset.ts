@@ -66,6 +66,7 @@ function declaredDecoder(charset: string | false | undefined): TextDecoder | und
 /** A character may be cut off or damaged. */
 export function isMostlyUtf8(sample: Buffer): boolean {
   const text = new TextDecoder().decode(sample, { stream: true });
+  // Nearly every text is whole, and counting its characters takes long.
   if (!text.includes('\ufffd')) return /[^\0-\x7f]/.test(text);
   const damaged = text.match(/\ufffd/g)?.length ?? 0;
   const whole = text.match(/[^\0-\x7f\ufffd]/g)?.length ?? 0;
