@@ -62,6 +62,11 @@ async function openProfile(workspace: Workspace, signal: AbortSignal): Promise<v
   set({ starting: true });
   try {
     await load(workspace, signal);
+    if (signal.aborted) return;
+    const syncing = requireDesktopBridge().startAutomaticSync();
+    // The first list doesn't wait for the answer.
+    set({ starting: false });
+    await syncing;
   } catch (failure) {
     const text = errorMessage(failure);
     if (isProfileKnown(get())) showError(text);
@@ -76,8 +81,6 @@ async function load(workspace: Workspace, signal: AbortSignal): Promise<void> {
   await workspace.initializeMainAppearance();
   if (signal.aborted) return;
   await handOverFavorites(workspace);
-  if (signal.aborted) return;
-  await requireDesktopBridge().startAutomaticSync();
 }
 
 /** Earlier versions kept the favourites in the page. */

@@ -1,6 +1,12 @@
 import { expect, test } from 'vitest';
-import { scriptedBridge } from '../testing/scripted-bridge.ts';
+import type { MailListQuery } from '../../shared/mail/listing.ts';
+import { openWorkspace, scriptedBridge } from '../testing/scripted-bridge.ts';
 import { initialStateSnapshot } from '../workspace/workspace-state.ts';
+
+/** Read anew, as by each start. */
+function readFirstNeeds(start: string): Promise<typeof import('./first-needs.ts')> {
+  return import(/* @vite-ignore */ `/page/kit/first-needs.ts?${start}`);
+}
 
 test.each([
   { happened: 'nothing', given: initialStateSnapshot },
@@ -14,10 +20,28 @@ test.each([
       return () => {};
     },
   });
-  // Read anew for each test, as by each start.
-  const file = new URL(`./first-needs.ts?${happened}`, import.meta.url).href;
-  const { takeFirstState } = await import(/* @vite-ignore */ file);
+  const { takeFirstState } = await readFirstNeeds(happened);
   if (happened === 'a change') tellChange();
   expect(await takeFirstState()).toEqual(given);
   expect(takeFirstState()).toBeUndefined();
+});
+
+test('the letters that a start asks for early are those that its list begins with, given once', async () => {
+  const asked: MailListQuery[] = [];
+  const bridge = scriptedBridge([]);
+  const { listMessages } = bridge;
+  window.velmora = scriptedBridge([], {
+    async listMessages(query) {
+      if (query.cacheOnly) asked.push(query);
+      return listMessages(query);
+    },
+  });
+  const { takeFirstList } = await readFirstNeeds('letters');
+  const { end } = await openWorkspace(window.velmora);
+  end();
+  const [early, first] = asked;
+  if (!early || !first) throw new Error('A question is missing.');
+  expect(takeFirstList({ ...first, cacheOnly: false })).toBeUndefined();
+  expect(await takeFirstList(first)).toEqual(await listMessages(early));
+  expect(takeFirstList(first)).toBeUndefined();
 });

@@ -3,6 +3,8 @@ import { onUse } from '../kit/on-use.ts';
 import { messageKey } from './message-keys.ts';
 
 const collator = onUse(() => new Intl.Collator('ru'));
+/** Such texts, as ids are, have the same order in every language. */
+const LIKE_ID = /^[\da-z-]+$/;
 
 /** Newest first. Sorts the list it is given, which every list the page shows has passed through. */
 export function sortMessageSummaries<Message extends MessageSummary>(messages: Message[]): Message[] {
@@ -22,7 +24,9 @@ export function sortMessageSummaries<Message extends MessageSummary>(messages: M
 }
 
 function compareTexts(a: string, b: string): number {
-  return a === b ? 0 : collator().compare(a, b);
+  if (a === b) return 0;
+  if (LIKE_ID.test(a) && LIKE_ID.test(b)) return a < b ? -1 : 1;
+  return collator().compare(a, b);
 }
 
 /** Both lists in one, the newer copy of a message winning. */

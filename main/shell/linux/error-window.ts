@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto';
 import { rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
@@ -8,7 +7,7 @@ import { launchBrowser } from './browser-launch.ts';
 /** Says why the program can't start: in the terminal, and in a small window of its own until that is closed. */
 export async function showErrorWindow(error: { title: string; text: string; env: NodeJS.ProcessEnv }) {
   console.error(`${error.title}: ${error.text}`);
-  const directory = join(tmpdir(), `velmora-error-${randomUUID()}`);
+  const directory = join(tmpdir(), `velmora-error-${crypto.randomUUID()}`);
   try {
     const { ended } = await launchBrowser({
       address: `data:text/html;charset=utf-8,${encodeURIComponent(errorPage(error))}`,

@@ -1,5 +1,6 @@
 import type { MailListQuery } from '../../../shared/mail/listing.ts';
 import { requireDesktopBridge } from '../../kit/bridge.ts';
+import { takeFirstList } from '../../kit/first-needs.ts';
 import { untilAborted } from '../../kit/until-aborted.ts';
 import type { FeedReply } from './feed-merge.ts';
 
@@ -21,11 +22,10 @@ export async function requestMessageList(request: MailListQuery, signal: AbortSi
     );
   }
   pending[kind] += 1;
-  const answer = requireDesktopBridge()
-    .listMessages(request)
-    .finally(() => {
-      pending[kind] -= 1;
-    });
+  const asked = takeFirstList(request) ?? requireDesktopBridge().listMessages(request);
+  const answer = asked.finally(() => {
+    pending[kind] -= 1;
+  });
   const listing = await withinTime(answer, timeLimit(request), signal);
   return { ...NOTHING_TOLD, ...listing };
 }

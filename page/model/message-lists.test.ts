@@ -1,0 +1,16 @@
+import { expect, test } from 'vitest';
+import { listedMessage } from '../testing/simulated-mailbox.ts';
+import { sortMessageSummaries } from './message-lists.ts';
+
+test('letters of one moment stand in the Russian order of their accounts and folders, the newest number first', () => {
+  const inOrder = ['7', '7-e', '70', 'b07d-9a', 'b07d9', 'Ёлка', 'work', 'Work'].flatMap((accountId) =>
+    ['Архив', 'ёлка', 'Работа', 'archive', 'INBOX', 'notes', 'notes/2'].flatMap((folder) =>
+      [2, 1].map((uid) => ({ ...listedMessage(uid), date: '2026-03-05T09:41:00Z', accountId, folder })),
+    ),
+  );
+  const { compare } = new Intl.Collator('ru');
+  const expected = inOrder.toSorted(
+    (a, b) => compare(a.accountId, b.accountId) || compare(a.folder, b.folder) || b.uid - a.uid,
+  );
+  expect(sortMessageSummaries(inOrder.toReversed())).toEqual(expected);
+});
