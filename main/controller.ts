@@ -53,7 +53,7 @@ import { createStateSnapshot } from './state-snapshot.ts';
 import { createAccountSync } from './sync/account-sync.ts';
 import { createSyncConnectivity } from './sync/connectivity.ts';
 import { changeUnasked } from './sync/own-changes.ts';
-import { noticingReturn } from './sync/service-return.ts';
+import { watchServiceReturn } from './sync/service-return.ts';
 import { createDesktopWorkspace } from './sync/shared-settings/shared-settings.ts';
 import { SYNC_ORIGIN } from './sync/sync-origin.ts';
 import { restoreSyncProfile } from './sync/sync-profiles.ts';
@@ -143,11 +143,11 @@ export function createController(options: ControllerOptions): Controller {
 
   const mailOAuth = createMailOAuth({ load, mutate, fetchImpl, openExternal: openAddress, env: oauthEnv });
   const microsoftOAuth = createMicrosoftOAuth({ load, mutate, fetchImpl, openExternal: openAddress });
-  const serviceFetch = noticingReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
+  const service = watchServiceReturn(fetchImpl, () => void accountSync.serviceReturned().catch(() => {}));
   const cloudMail = createCloudMail({
     load,
     mutate,
-    fetchImpl: serviceFetch,
+    fetchImpl: service.fetch,
     syncOrigin,
     accountsChanged,
     openExternal: openAddress,
@@ -233,7 +233,7 @@ export function createController(options: ControllerOptions): Controller {
     mutate,
     dialogs,
     syncOrigin,
-    fetchImpl,
+    fetchImpl: service.syncFetch,
     openExternal: openAddress,
     settingsChanged(sections) {
       const hasNotices = sections.includes('notificationPreferences');
@@ -352,7 +352,7 @@ export function createController(options: ControllerOptions): Controller {
       ...googleCalendar.operations,
       ...automation.operations,
       ...accountSync.operations,
-      ...createSyncConnectivity({ fetch: serviceFetch, syncOrigin }),
+      ...createSyncConnectivity({ fetch: service.fetch, syncOrigin }),
       ...createConnectedOperations({
         load,
         cloudMail,

@@ -8,7 +8,7 @@ import { createSyncService, type SyncService } from '../../tests/sync-service/sy
 import { validateAccount } from '../accounts/mail-account.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 import { createAccountSync } from './account-sync.ts';
-import { noticingReturn } from './service-return.ts';
+import { watchServiceReturn } from './service-return.ts';
 import { AUTO_INTERVAL_MS } from './sync-attempt.ts';
 
 const EMAIL = 'anna@example.org';
@@ -184,7 +184,7 @@ test('what the service did not answer is tried again as soon as it answers anyth
   onTestFinished(() => void vi.useRealTimers());
   const { first } = await twoComputers();
   const returns: Promise<void>[] = [];
-  const ask = noticingReturn(service.fetch, () => returns.push(first.serviceReturned()));
+  const { fetch: ask } = watchServiceReturn(service.fetch, () => returns.push(first.serviceReturned()));
   async function comeBackAfter(trouble: Play) {
     service.next('GET /health', trouble);
     await ask(`${service.origin}/health`).catch(() => {});
@@ -207,6 +207,22 @@ test('what the service did not answer is tried again as soon as it answers anyth
     expect(await comeBackAfter(unreachable())).toBe('error');
   }
   expect(tries() - before).toBe(1);
+});
+
+test('a line that only the synchronisation has found broken is back with the next answer', async () => {
+  const onReturn = vi.fn();
+  const { fetch: ask, syncFetch } = watchServiceReturn(service.fetch, onReturn);
+  const address = `${service.origin}/health`;
+  await ask(address);
+  for (const { trouble, returns } of [
+    { trouble: unreachable(), returns: 2 },
+    { trouble: refused(503, {}), returns: 2 },
+  ]) {
+    service.next('GET /health', trouble);
+    await syncFetch(address).catch(() => {});
+    await ask(address);
+    expect(onReturn).toHaveBeenCalledTimes(returns);
+  }
 });
 
 test('a registration whose answer is lost still ends signed in', async () => {

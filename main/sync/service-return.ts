@@ -1,19 +1,28 @@
-/** The same `fetch`, which tells when the service answers again, or for the first time. */
-export function noticingReturn(fetchImpl: typeof fetch, onReturn: () => void): typeof fetch {
+/**
+ * Tells when the service answers again, or for the first time. `fetch` is for requests that show whether it is well, and
+ * `syncFetch` for the synchronisation, whose refusals are its own business: there only a lost line counts.
+ */
+export function watchServiceReturn(fetchImpl: typeof fetch, onReturn: () => void) {
   let answers = false;
   function note(isWell: boolean) {
     const hasReturned = isWell && !answers;
     answers = isWell;
     if (hasReturned) onReturn();
   }
-  return async (...request) => {
+  const syncFetch: typeof fetch = async (...request) => {
     try {
-      const response = await fetchImpl(...request);
-      note(response.status < 500);
-      return response;
+      return await fetchImpl(...request);
     } catch (error) {
       note(false);
       throw error;
     }
+  };
+  return {
+    syncFetch,
+    fetch: (async (...request) => {
+      const response = await syncFetch(...request);
+      note(response.status < 500);
+      return response;
+    }) satisfies typeof fetch,
   };
 }
