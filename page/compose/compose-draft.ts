@@ -82,12 +82,6 @@ export function composeDraftPayload(draft: ComposeDraftState) {
   } satisfies DraftInput;
 }
 
-/** Whether both letters say the same to the same people. */
-export function readsAlike(one: ComposeDraftState, other: ComposeDraftState): boolean {
-  const written = ['to', 'cc', 'bcc', 'subject', 'text'] as const;
-  return written.every((field) => one[field] === other[field]);
-}
-
 /** Whether there is anything worth keeping. */
 export function draftHasContent(draft: ComposeDraftState): boolean {
   const { to, cc, bcc, subject, text, bodyDocument, attachments } = draft;

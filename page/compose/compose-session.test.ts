@@ -310,26 +310,9 @@ test.each([
   },
 );
 
-test('a draft whose move to the service took two tries is written on there, unless it says something else', async () => {
-  bridge.saveDraft = async (input) => {
-    saves.push(input);
-    if (!input.shared) throw conflict();
-    return { ...stored, shared: true, revision: 3 };
-  };
-  for (const subject of [stored.subject, 'Чужая']) {
-    bridge.getSharedDraft = async () => ({ ...stored, subject, shared: true, revision: 2 });
-    const { session } = compose({ draft: stored, shares: true });
-    session.edit({ text: 'Дальше' });
-    await time.pass(700);
-    expect(session.get().sharedState).toBe(subject === stored.subject ? undefined : 'conflict');
-  }
-  expect(saves.map(({ revision }) => revision)).toEqual([undefined, 2, undefined]);
-});
-
 test('a draft that moves to the service while it is open is written on there, and deleted there', async () => {
   const save = bridge.saveDraft;
-  bridge.saveDraft = async (input) => (input.shared ? save(input) : Promise.reject(conflict()));
-  bridge.getSharedDraft = async () => ({ ...stored, shared: true, revision: 1 });
+  bridge.saveDraft = (input) => save({ revision: 1, ...input, shared: true });
   const { session } = compose({ draft: stored, shares: true });
   session.edit({ subject: 'Дальше' });
   await time.pass(700);

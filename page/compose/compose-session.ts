@@ -1,6 +1,6 @@
 import type { PublicMailAccount } from '../../shared/accounts/account.ts';
 import type { DesktopBridge } from '../../shared/bridge/desktop-bridge.ts';
-import { FIRST_REVISION, type PublicDraft } from '../../shared/compose/draft.ts';
+import type { PublicDraft } from '../../shared/compose/draft.ts';
 import type { MessageRef } from '../../shared/mail/message.ts';
 import { errorMessage } from '../kit/error-message.ts';
 import { createStore } from '../kit/store.ts';
@@ -10,7 +10,6 @@ import {
   composeDraftPayload,
   createComposeDraft,
   draftHasContent,
-  readsAlike,
   sharedDraftErrorStatus,
   sharedDraftStatus,
 } from './compose-draft.ts';
@@ -277,22 +276,6 @@ export class ComposeSession {
     if (this.#lastSave === saving) this.#set({ isAutosaving: false });
   }
 
-  /** Goes on with the draft where it is now, unless somebody else has changed or sent it there. */
-  async #followMove(): Promise<boolean> {
-    const moved = await this.#deps
-      .bridge()
-      .getSharedDraft(this.id)
-      .catch(() => undefined);
-    if (!moved || sharedDraftStatus(moved)) return false;
-    // A move that took several tries has more than one revision, and the last one is what was saved here.
-    const isOwn =
-      moved.revision === FIRST_REVISION ||
-      readsAlike(createComposeDraft([], undefined, moved), this.get().baseline);
-    if (!isOwn) return false;
-    this.#set({ shared: true, revision: moved.revision ?? FIRST_REVISION });
-    return true;
-  }
-
   async #write({ forced = false, forward }: SaveOptions): Promise<ComposeDraftState> {
     const { draft, baseline, sharedState, revision } = this.get();
     if (sharedState) throw new Error('Проверьте состояние общего черновика перед сохранением.');
@@ -306,13 +289,10 @@ export class ComposeSession {
         ...(forward && { forward }),
         ...(this.isShared() && { shared: true, revision }),
       })
-      .catch(async (failure: unknown) => {
-        const state = sharedDraftErrorStatus(failure);
-        if (state === 'conflict' && this.mayHaveMoved() && (await this.#followMove())) return undefined;
-        this.#set({ sharedState: state });
+      .catch((failure: unknown) => {
+        this.#set({ sharedState: sharedDraftErrorStatus(failure) });
         throw failure;
       });
-    if (!answer) return this.#write({ forced: true, forward });
     const saved = forward ? { ...draft, attachments: answer.attachments } : draft;
     const current = this.get().draft;
     this.#set({

@@ -29,9 +29,6 @@ export type DraftAttachmentRef = {
   isLost?: true;
 };
 
-/** Of a draft that nobody has changed since it came to the sync service. */
-export const FIRST_REVISION = 1;
-
 /** A draft as the page sees it. */
 export type PublicDraft = DraftContent & {
   id: string;

@@ -10,6 +10,7 @@ export function begunDraft(
   profile: ProfileDocument,
   session: DraftSession,
   { id, revision = 0, accountId, attachmentIds, copyFrom }: DraftInput & { id: string },
+  writings: readonly string[],
 ): BegunDraft {
   const continues = {
     id: sharedId(profile, session, copyFrom?.id ?? id),
@@ -17,7 +18,7 @@ export function begunDraft(
   };
   const known = session.drafts.find((draft) => draft.id === continues.id);
   const connectionId = known?.connectionId ?? draftsConnection(profile, accountId, session);
-  const writing = session.client.unansweredWriting(continues.id);
+  const copies = [session.client.unansweredWriting(continues.id) ?? [], writings].flat();
   return {
     // The list may be older or newer than what the user sees.
     attachments:
@@ -26,6 +27,6 @@ export function begunDraft(
       [],
     continues,
     ...(connectionId !== undefined && { connectionId }),
-    ...(writing && !copyFrom && { copies: [writing] }),
+    ...(copies.length > 0 && !copyFrom && { copies }),
   };
 }

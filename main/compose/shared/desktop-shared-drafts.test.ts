@@ -255,6 +255,47 @@ test.each([
   },
 );
 
+test.each([
+  { hanging: 'GET /v1/shared-drafts', end: 'goes on' },
+  { hanging: 'PUT /v1/shared-drafts/{id}', end: 'goes on' },
+  { hanging: 'PUT /v1/shared-drafts/{id}', end: 'is killed' },
+  { hanging: 'PUT /v1/shared-drafts/{id}', end: 'sends the letter' },
+])(
+  'what is typed while $hanging hangs is stored here at once, and the program $end',
+  async ({ hanging, end }) => {
+    const here = startComputer();
+    const { id } = await here.saveDraft({ ...letter, shared: true, revision: 0 });
+    const edit = { ...letter, id, attachmentIds: [] };
+    const request = service.hold(hanging);
+    await here.saveDraft({ ...edit, text: 'Дописано', shared: true, revision: 1 });
+    await here.saveDraft({ ...edit, text: 'Дописано, дальше' });
+    const stored = await here.profile.load();
+    expect(stored.drafts).toMatchObject([{ id, text: 'Дописано, дальше' }]);
+
+    if (end === 'sends the letter') {
+      const sending = here.sendMessage({ ...edit, draftId: id });
+      request.release();
+      await sending;
+      expect(service.sentMail).toMatchObject([{ message: { text: 'Дописано, дальше' } }]);
+      expect((await startComputer().state()).drafts).toEqual([]);
+      return;
+    }
+    request.release();
+    const program = end === 'is killed' ? startComputer(structuredClone(stored)) : here;
+    await vi.waitFor(async () => {
+      later(31_000);
+      await program.state();
+      expect((await program.profile.load()).drafts).toEqual([]);
+    });
+    expect((await startComputer().state()).drafts).toMatchObject([{ id, text: 'Дописано, дальше' }]);
+    if (end === 'is killed') return;
+
+    // The composer is still open. What another device has written meanwhile is not written over.
+    const saved = await here.saveDraft({ ...edit, text: 'Готово' });
+    expect(saved).toMatchObject({ id, text: 'Готово', shared: true });
+  },
+);
+
 test.each(['asked before it is sent as well', 'not sent when it is deleted'])(
   'a letter whose schedule was stored without an answer is %s',
   async (end) => {
@@ -480,7 +521,7 @@ test('local drafts move to the service whole, and stay here for recovery', async
 
   // The composer may have been open all the time.
   const typed = { ...letter, id, text: 'Ещё', attachmentIds: [file] };
-  await expect(here.saveDraft(typed)).rejects.toMatchObject({ code: 'draft_conflict' });
+  expect(await here.saveDraft(typed)).toMatchObject({ text: 'Ещё', shared: true });
   await expect(here.deleteDraft(id)).rejects.toMatchObject({ code: 'draft_conflict' });
   const copyFrom = { id, revision: 0 };
   const copy = await here.saveDraft({

@@ -1,23 +1,16 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type {
-  DraftAttachmentRef,
-  DraftInput,
-  PublicDraft,
-  SendMessageInput,
-} from '../../../shared/compose/draft.ts';
-import { UserError } from '../../../shared/user-error.ts';
+import type { DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
+import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
-import { changeIf } from '../../profile/change-if.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
 import type { SharedDraftState } from '../../state-snapshot.ts';
 import { rememberRecipients } from '../drafts/compose-preferences.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { hasMoved, MOVED, type StoredDraft } from '../drafts/stored-draft.ts';
 import type { ScheduledMail } from '../schedule/scheduled-mail.ts';
-import { begunDraft } from './begun-draft.ts';
 import { isLeaving } from './detached-drafts.ts';
 import { draftsToKeep, keepDraftCopies } from './draft-copies.ts';
 import { createDraftMigration } from './draft-migration.ts';
@@ -31,12 +24,11 @@ import { isOutOfReach } from './shared-draft-error.ts';
 import { createSharedDraftOperations, type SharedDraftDependencies } from './shared-draft-operations.ts';
 import { sharedDraftState, sharedSchedules } from './shared-draft-view.ts';
 import { draftsConnection } from './shared-mailboxes.ts';
+import { createSharedSaving } from './shared-saving.ts';
 
 /** The page doesn't wait longer for the service: it is told when a slower list has come. */
 const SNAPSHOT_WAIT_MS = 250;
 const MOVE_AGAIN_MS = 30_000;
-/** Bytes. What is larger travels to the service in the background. */
-const LARGE_FILES = 1_000_000;
 /** Nobody who signs out waits longer for the files of the drafts. */
 const FILES_WAIT_MS = 30_000;
 
@@ -95,6 +87,17 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     leftCopies.start(profile, session);
   }, MOVE_AGAIN_MS);
 
+  const saveShared = createSharedSaving({
+    load,
+    mutate,
+    sessions,
+    shared,
+    composer,
+    turns,
+    onKept: laterMoves.start,
+    onAnswered: laterMoves.wake,
+  });
+
   async function awaitListing(session: DraftSession): Promise<void> {
     const listing = sessions.refresh(session);
     if (!listing) return;
@@ -109,57 +112,12 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     });
   }
 
-  /** The composer may still be open on a draft that has moved: its text can be kept as a copy, like after a conflict. */
+  /** Whoever is still shown a draft that has moved is told like after a conflict. */
   async function refuseMoved(id: string, message = MOVED): Promise<void> {
     if (hasMoved(await load(), id)) throw new UserError(message, { code: 'draft_conflict' });
   }
 
   const storedDraft = async (draftId: string) => (await load()).drafts?.find(({ id }) => id === draftId);
-
-  /** Keeps a draft of the service here; it goes on its way there with the other drafts of this computer. */
-  async function keepHere(input: DraftInput): Promise<PublicDraft | undefined> {
-    const profile = await load();
-    const session = sessions.selectForWriter(profile);
-    const { id = randomUUID(), copyFrom } = input;
-    // A copy that may have been stored must not be there twice.
-    const mayBeThere = copyFrom && session?.client.unansweredWriting(id);
-    if (!(session || copyFrom) || mayBeThere) return undefined;
-    const begun = session ? begunDraft(profile, session, { ...input, id }) : { attachments: [] };
-    const isHere = (file: string) =>
-      begun.attachments.some((one) => one.id === file) || composer.isPicked(file);
-    const attachmentIds = copyFrom ? input.attachmentIds?.filter(isHere) : input.attachmentIds;
-    turns.reuse(id);
-    const kept = await turns.write(id, () =>
-      composer.continueDraft({ ...input, id, ...(attachmentIds && { attachmentIds }) }, begun),
-    );
-    laterMoves.start();
-    return kept;
-  }
-
-  async function saveShared(input: DraftInput): Promise<PublicDraft> {
-    // Until the service has them, nothing that is typed would be stored anywhere. What is forwarded may be large.
-    const isLarge = Boolean(input.forward) || composer.pickedBytes(input.attachmentIds) > LARGE_FILES;
-    try {
-      if (isLarge && !input.copyFrom) {
-        const kept = await keepHere({ ...input, revision: await shared.revisionToWriteOn(input) });
-        if (kept) return kept;
-      }
-      const saved = await shared.saveDraft(input);
-      await changeIf(mutate, (profile) => {
-        const isOther = ({ id, continues, keepLocal }: StoredDraft) =>
-          id !== input.id || !continues || keepLocal;
-        const others = profile.drafts?.filter(isOther) ?? [];
-        if (others.length === (profile.drafts?.length ?? 0)) return false;
-        profile.drafts = others;
-        return true;
-      });
-      return saved;
-    } catch (error) {
-      const keptAfterAll = isOutOfReach(error) && (await keepHere(input));
-      if (!keptAfterAll) throw error;
-      return keptAfterAll;
-    }
-  }
 
   /** The draft as the service has it now, when it was begun there. Its files may be nowhere else. */
   async function returnToService(draftId: string | undefined): Promise<SharedDraftRecord | undefined> {
@@ -248,8 +206,15 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
     operations: {
       async saveDraft(input) {
-        if (input.shared || input.copyFrom) return saveShared(input);
-        return turns.write(input.id ?? randomUUID(), (id) => composer.operations.saveDraft({ ...input, id }));
+        const draft = { ...input, id: input.id ?? randomUUID() };
+        if (input.shared || input.copyFrom) return saveShared(draft);
+        const saving = turns.write(draft.id, (id) => composer.operations.saveDraft({ ...input, id }));
+        return saving.catch(async (error: unknown) => {
+          const session = sessions.selectForWriter(await load());
+          const revision = session && (await migration.arrivedAs(draft.id, session));
+          if (errorCode(error) !== 'draft_conflict' || revision === undefined) throw error;
+          return saveShared({ ...draft, shared: true, revision });
+        });
       },
 
       async sendMessage(input) {

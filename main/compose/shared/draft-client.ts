@@ -26,7 +26,7 @@ type Dependencies = {
   methodEpoch(connectionId: string): Promise<number | undefined>;
 };
 
-type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
+export type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
   /** The revision that the content was written on; 0 for a new draft. */
   baseRevision: number;
   content: SharedDraftManifest;
@@ -35,7 +35,7 @@ type SaveInput = Pick<SharedDraftRecord, 'id' | 'connectionId'> & {
   /** The draft is being moved here from the drafts of this computer. */
   isMigration?: boolean;
   /** Called before anything can be stored: whoever is interrupted later finds his own writing again. */
-  onSealed?: (writing: string) => Promise<void>;
+  onSealed?: ((writing: string) => Promise<void>) | undefined;
 };
 type ScheduleChange = { baseRevision: number; operationId: string; scheduleRevision?: number | undefined };
 export type ScheduledDraft = { draft: SharedDraftRecord; schedule: SharedDraftSchedule };

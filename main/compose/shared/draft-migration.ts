@@ -17,6 +17,7 @@ import { isOwnCopy } from './left-copies.ts';
 import { findMove, isStranded, type Move, stopTransfer } from './migration-candidate.ts';
 import type { SharedDraftRecord } from './shared-draft.ts';
 import { isMissing, SharedDraftError } from './shared-draft-error.ts';
+import { sharedId } from './shared-draft-operations.ts';
 import { draftsConnection, idOnService } from './shared-mailboxes.ts';
 
 const PASS_SPACING_MS = 30_000;
@@ -37,6 +38,8 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 export function createDraftMigration(dependencies: Dependencies) {
   const { load, mutate, composer, turns, accountsChanged } = dependencies;
   const detached = createDetachedDrafts({ mutate, composer, turns });
+  /** The revisions that the drafts of this computer have arrived as, by their ids there. */
+  const arrivals = new Map<string, number>();
   let pass: Promise<void> | undefined;
 
   function leavingDraft(profile: ProfileDocument, draftId: string): StoredDraft | undefined {
@@ -99,7 +102,7 @@ export function createDraftMigration(dependencies: Dependencies) {
         own === found ? stored : undefined,
         transfer,
       );
-      if (!(await commit(session, own, transfer))) return false;
+      if (!(await commit(session, own, transfer, draft))) return false;
       noteChange(session, draft, schedule);
       return true;
     } catch (error) {
@@ -251,7 +254,12 @@ export function createDraftMigration(dependencies: Dependencies) {
     });
   }
 
-  function commit(session: DraftSession, found: Move, transfer: Transfer | undefined): Promise<boolean> {
+  function commit(
+    session: DraftSession,
+    found: Move,
+    transfer: Transfer | undefined,
+    moved: SharedDraftRecord,
+  ): Promise<boolean> {
     const { id } = found.draft;
     return changeIf(mutate, (profile) => {
       const item = profile.scheduledMail?.find(({ draftId }) => draftId === id);
@@ -262,7 +270,9 @@ export function createDraftMigration(dependencies: Dependencies) {
       if (isOther) throw new UserError('Конфликт при переносе черновика.');
       const others = profile.draftRecovery?.filter((draft) => draft !== kept) ?? [];
       profile.draftRecovery = [...others, found.draft];
-      profile.drafts = profile.drafts?.filter((draft) => draft.id !== id) ?? [];
+      const own = profile.drafts?.find((draft) => draft.id === id);
+      profile.drafts = profile.drafts?.filter((draft) => draft !== own) ?? [];
+      if (own && isOwnCopy(own, moved)) arrivals.set(moved.id, moved.revision);
       if (item) profile.scheduledMail = profile.scheduledMail?.filter((other) => other !== item) ?? [];
       return true;
     });
@@ -309,6 +319,11 @@ export function createDraftMigration(dependencies: Dependencies) {
       const isHere = (await load()).drafts?.some(({ id }) => id === turns.idOf(draftId));
       const id = idOnService(session.userId, found.connectionId, found.draft);
       return isHere ? undefined : session.drafts.find((draft) => draft.id === id);
+    },
+
+    /** What a composer writes on that is still open on a moved draft. Undefined when another device has written on it. */
+    async arrivedAs(draftId: string, session: DraftSession): Promise<number | undefined> {
+      return arrivals.get(sharedId(await load(), session, draftId));
     },
 
     /** Gives the scheduled letters back that have got stuck on their way to the service. */

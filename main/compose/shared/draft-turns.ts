@@ -45,11 +45,12 @@ export function createDraftTurns() {
 
     async move<Result>(id: string, work: () => Promise<Result>, allowsWriting = false): Promise<Result> {
       const { promise: end, resolve } = Promise.withResolvers<void>();
-      moving.set(id, { end, allowsWriting });
+      const turn = { end, allowsWriting };
+      moving.set(id, turn);
       try {
         return await work();
       } finally {
-        moving.delete(id);
+        if (moving.get(id) === turn) moving.delete(id);
         resolve();
       }
     },

@@ -13,6 +13,7 @@ import type { ProfileDocument, ProfileStore } from '../../profile/profile-docume
 import { readAttachmentIds } from '../drafts/attachment-rules.ts';
 import type { Composer } from '../drafts/composer.ts';
 import { draftContent } from '../drafts/stored-draft.ts';
+import type { SaveInput } from './draft-client.ts';
 import type { DraftFile } from './draft-files.ts';
 import {
   type DraftSession,
@@ -33,6 +34,8 @@ export type SharedDraftDependencies = Pick<ProfileStore, 'load'> & {
   /** Why the service can't send from a mailbox, when that lies in its connection. */
   connectionTrouble: (accountId: string) => Promise<Error | undefined>;
 };
+
+export type SharedDraftOperations = ReturnType<typeof createSharedDraftOperations>;
 
 const conflict = () => new SharedDraftError('draft_conflict', 409);
 
@@ -125,7 +128,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
       return latest;
     },
 
-    async saveDraft(input: DraftInput): Promise<PublicDraft> {
+    async saveDraft(input: DraftInput, onSealed?: SaveInput['onSealed']): Promise<PublicDraft> {
       const { session, profile } = await open();
       const { client } = session;
       const connectionId = draftsConnection(profile, input.accountId, session);
@@ -151,7 +154,7 @@ export function createSharedDraftOperations(dependencies: SharedDraftDependencie
           attachments,
           ...(migrationId !== undefined && { migrationId }),
         };
-        const saved = await client.save({ id, connectionId, baseRevision, content, files });
+        const saved = await client.save({ id, connectionId, baseRevision, content, files, onSealed });
         noteChange(session, saved);
         await composer.operations.releaseAttachments(files.map((file) => file.id));
         const shown = publicSharedDraft(saved, profile, session);
