@@ -1,4 +1,3 @@
-import { createHash } from 'node:crypto';
 import type { Readable } from 'node:stream';
 import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
@@ -7,7 +6,6 @@ import { isPauseOver } from '../../kit/pause-over.ts';
 import type {
   ArchiveMailboxWindow,
   ArchiveSummary,
-  FlagRecord,
   ListedVersion,
   MailProvider,
 } from '../../mail/mail-provider.ts';
@@ -19,13 +17,13 @@ import { matchesMailboxIdentity } from '../store/mailbox-identity.ts';
 import { FailedMessages } from './failed-messages.ts';
 import { FolderCopy, type ListedRange, type Scan } from './folder-copy.ts';
 import { intactRecord } from './intact-record.ts';
-import { scanWindow, type UidRange } from './window-scan.ts';
+import { NewestMessages } from './newest-messages.ts';
+import { UID_WINDOW, type UidRange } from './window-scan.ts';
 
 const FLAGS_EVERY_MS = 60_000;
 const AUDIT_MS = 3_600_000;
 /** A server may count its changes wrongly. */
 const LONGEST_TRUST_MS = 24 * AUDIT_MS;
-const UID_WINDOW = 512;
 /** The sync service answers each question with a request of its own to the mail server. */
 const WINDOWS = {
   direct: { metadata: 512, download: 24 },
@@ -148,6 +146,7 @@ class FolderScan {
   readonly #step: FolderStep;
   readonly #window: ArchiveMailboxWindow;
   readonly #copy: FolderCopy;
+  readonly #newest: NewestMessages;
   readonly #limits: { metadata: number; download: number };
   /** When the server was asked for the folder. */
   readonly #askedAt: number;
@@ -163,6 +162,7 @@ class FolderScan {
     this.#window = window;
     this.#askedAt = askedAt;
     this.#copy = new FolderCopy(step, window, state);
+    this.#newest = new NewestMessages(step, window, this.#copy);
     this.#limits = step.account.cloudConnection ? WINDOWS.connected : WINDOWS.direct;
     this.#wasBackfilling = state.backfillTo > 0;
     this.#planned = { headUid: state.headUid, backfillTo: state.backfillTo };
@@ -197,79 +197,8 @@ class FolderScan {
       ? retriesFailures || wasTouched || isPauseOver(flagsCheckedAt + FLAGS_EVERY_MS, FLAGS_EVERY_MS)
       : !isPauseOver(auditAfter, AUDIT_MS);
     if (!isDue) return;
-    if (!(await this.#followChanges()) && !(await this.#areAsCompared())) await this.#compareNewest();
+    await this.#newest.refresh();
     state.flagsCheckedAt = Date.now();
-  }
-
-  /** True when anything was different here. */
-  async #compareNewest(): Promise<boolean> {
-    const { floorUid, headUid } = this.#copy.state;
-    const { listFlags: read, nearestUid } = this.#window;
-    const newest = { first: floorUid, last: headUid, downwards: true, limit: UID_WINDOW };
-    const seen = await scanWindow<FlagRecord>({ ...newest, read, nearestUid });
-    const hasChanged = await this.#copy.reconcile(seen, seen.rows);
-    const { marks } = this.#window;
-    if (marks) {
-      const uidsOf = (isMarked: (row: FlagRecord) => boolean) =>
-        seen.rows.flatMap((row) => (isMarked(row) ? [row.uid] : []));
-      const marked = digestOf({
-        unread: uidsOf(({ read }) => !read),
-        starred: uidsOf(({ starred }) => starred),
-      });
-      this.#copy.state.compared = { first: seen.first, headUid, exists: marks.exists, marks: marked };
-    }
-    if (hasChanged) this.#step.onChange();
-    return hasChanged;
-  }
-
-  /** A list of marked messages is a small part of what the marks of all cost. */
-  async #areAsCompared(): Promise<boolean> {
-    const { headUid, compared } = this.#copy.state;
-    const { marks } = this.#window;
-    if (!marks || this.#step.wasTouched) return false;
-    if (compared?.exists !== marks.exists || compared.headUid !== headUid) return false;
-    // Some servers refuse to search.
-    const marked = await marks.of(compared.first, headUid).catch(() => undefined);
-    return marked !== undefined && digestOf(marked) === compared.marks;
-  }
-
-  /** Takes over what was changed since the last time. False when the server doesn't tell, or messages are gone, too. */
-  async #followChanges(): Promise<boolean> {
-    const { state } = this.#copy;
-    const { changes, headUid } = this.#window;
-    const { followed } = state;
-    if (!changes) return false;
-    const { modseq, exists } = changes;
-    const isCounting = followed && BigInt(modseq) >= BigInt(followed.modseq);
-    const isSame = followed?.modseq === modseq && followed.exists === exists;
-    if (isSame && !this.#step.wasTouched) return true;
-    // Some servers count and then don't understand the question. A lost connection fails the next one, too.
-    const since = isCounting ? this.#knownUntil(followed.modseq) : undefined;
-    const changed = since ? await changes.since(since).catch(() => undefined) : [];
-    if (!changed) return false;
-    if (await this.#copy.change(changed)) this.#step.onChange();
-    state.followed = { modseq, exists, headUid };
-    if (!isCounting) return false;
-    const arrived = changed.filter(({ uid }) => uid > followed.headUid);
-    const isWhole = exists === followed.exists + arrived.length;
-    return isWhole && this.#compareArrived({ first: followed.headUid + 1, last: state.headUid });
-  }
-
-  /** What was stored since the last time may be gone again, and the number of messages doesn't tell that. */
-  async #compareArrived(range: UidRange): Promise<boolean> {
-    const { first, last } = range;
-    if (first > last) return true;
-    if (last - first >= UID_WINDOW) return false;
-    const seen = await this.#window.listFlags(first, last);
-    if (await this.#copy.reconcile(range, seen)) this.#step.onChange();
-    return true;
-  }
-
-  /** The count of changes up to which the copy knows them all. */
-  #knownUntil(followed: string): string {
-    const { audited } = this.#copy.state;
-    const isEarlier = audited && BigInt(audited.modseq) < BigInt(followed);
-    return this.#step.wasTouched && isEarlier ? audited.modseq : followed;
   }
 
   /** Fetches the next window while the last ones are being stored. What is stored is noted window by window. */
@@ -339,7 +268,7 @@ class FolderScan {
     if (isBeginning) {
       const isSame = isAsAudited(state, this.#window) && !this.#step.wasTouched;
       // Some servers tell the same count of changes for ever.
-      if (isSame && !(await this.#compareNewest())) {
+      if (isSame && !(await this.#newest.compare())) {
         state.auditAfter = Date.now() + AUDIT_MS;
         return;
       }
@@ -404,11 +333,6 @@ class FolderScan {
   #below({ first }: UidRange): number {
     return first > this.#copy.state.floorUid ? first - 1 : 0;
   }
-}
-
-function digestOf({ unread, starred }: { unread: number[]; starred: number[] }): string {
-  const ascending = [unread, starred].map((uids) => uids.toSorted((a, b) => a - b));
-  return createHash('sha256').update(JSON.stringify(ascending)).digest('base64');
 }
 
 /** Fails like the first that fails, but only when nothing of the others goes on any more. */

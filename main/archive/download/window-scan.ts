@@ -1,5 +1,8 @@
 import type { ArchiveMailboxWindow } from '../../mail/mail-provider.ts';
 
+/** How many UIDs one question about marks covers. */
+export const UID_WINDOW = 512;
+
 export type UidRange = { first: number; last: number };
 /** What the server has in a range. A UID of it without a row is gone. */
 export type ScannedRange<Row> = UidRange & { rows: Row[] };

@@ -1,12 +1,10 @@
 import type { Socket } from 'node:net';
 import type { Writable } from 'node:stream';
-import { connect, type TLSSocket } from 'node:tls';
 import {
   type ImapAttribute,
   ImapFlow,
   type ImapFlowOptions,
   type ImapResponse,
-  type ImapTransport,
   type NamespaceObject,
 } from 'imapflow';
 import { enhanceCommandError, hasCapability, packMessageRange } from 'imapflow/lib/tools.js';
@@ -18,6 +16,7 @@ import type { Namespace, OpenMailbox } from './imap-client.ts';
 import { connectionLost, imapFailure } from './imap-failure.ts';
 import type { FetchedMessage } from './imap-fetch.ts';
 import { withoutForbiddenMarks } from './message-marks.ts';
+import { tlsTransport } from './tls-transport.ts';
 import { readUsualRow } from './usual-row.ts';
 
 type Token = {
@@ -361,30 +360,6 @@ export class ImapSession extends Connection {
     }
   }
 }
-
-/** The last TLS session of each server. It spares the next connection the exchange of certificates. */
-const tlsSessions = new Map<string, Buffer>();
-
-const tlsTransport: ImapTransport = {
-  connect({ host, port, servername, tls }, onConnect) {
-    const server = `${host}:${port}`;
-    const session = tlsSessions.get(server);
-    const socket: TLSSocket = connect({
-      ...tls,
-      host,
-      port,
-      ...(servername && { servername }),
-      ...(session && { session }),
-    });
-    // Otherwise what is asked along with another question waits until the server has taken that one.
-    socket.setNoDelay(true);
-    socket.once('secureConnect', onConnect);
-    socket.on('session', (offered) => {
-      if (socket.authorized) tlsSessions.set(server, offered);
-    });
-    return socket;
-  },
-};
 
 /** A server may answer in any order what it is asked about one folder. */
 function canFollow(before: Command, { command, options }: Command): boolean {
