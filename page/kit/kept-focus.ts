@@ -142,15 +142,7 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
       return place.focus();
     }
     // While all of them are disabled, it waits for the next change.
-    const isNear = (other: HTMLElement) => place.contains(other);
-    const index = controls.indexOf(control);
-    const following = controls.slice(index + 1).filter(isNear);
-    // After the last row of a list comes the one before it, from its beginning.
-    const before = controls.slice(0, index).findLast(isNear);
-    const rows = place.matches('ul, ol, [role="list"]') ? [...place.children] : [];
-    const row = rows.find((child) => before && child.contains(before));
-    const firsts = [row, place].flatMap((part) => (part && firstControl(part)) ?? []);
-    [...following, ...firsts, ...controlsIn(place)].find(isUsable)?.focus();
+    controlsNear(control, place, controls).find(isUsable)?.focus();
   }
 
   const observer = new MutationObserver(restore);
@@ -160,4 +152,20 @@ export function keepFocusNear(dialog: HTMLElement): () => void {
   // that the first has disabled.
   dialog.addEventListener('mouseup', ({ detail }) => detail < 2 && remember(document.activeElement));
   return () => observer.disconnect();
+}
+
+/**
+ * The controls of a place from which one was taken away, the one where the keyboard should go on first. `before` are those of
+ * the dialog when it was still there.
+ */
+function controlsNear(gone: HTMLElement, place: HTMLElement, before: readonly HTMLElement[]): HTMLElement[] {
+  const isNear = (other: HTMLElement) => place.contains(other);
+  const index = before.indexOf(gone);
+  const following = before.slice(index + 1).filter(isNear);
+  // After the last row of a list comes the one before it, from its beginning.
+  const previous = before.slice(0, index).findLast(isNear);
+  const rows = place.matches('ul, ol, [role="list"]') ? [...place.children] : [];
+  const row = rows.find((child) => previous && child.contains(previous));
+  const firsts = [row, place].flatMap((part) => (part && firstControl(part)) ?? []);
+  return [...following, ...firsts, ...controlsIn(place)];
 }
