@@ -296,6 +296,31 @@ test.each([
   },
 );
 
+test.each(['sent', 'scheduled', 'deleted'] as const)(
+  'a letter that is %s in the moment in which it moves to the service is so there, once',
+  async (end) => {
+    const here = startComputer();
+    const { id } = await here.saveDraft(letter);
+    const move = service.hold('PUT /v1/shared-drafts/{id}');
+    await here.state();
+    await move.done;
+    const sendAt = new Date(Date.now() + HOUR).toISOString();
+    const asked = {
+      sent: () => here.sendMessage({ ...letter, draftId: id }),
+      scheduled: () => here.scheduleDraft({ id, sendAt }),
+      deleted: () => here.deleteDraft(id),
+    }[end]();
+    move.release();
+    await asked;
+    expect((await here.profile.load()).drafts).toEqual([]);
+    expect(service.sentMail).toHaveLength(end === 'sent' ? 1 : 0);
+    expect(here.sendMessageHere).not.toHaveBeenCalled();
+    expect(await here.listScheduledMail()).toHaveLength(end === 'scheduled' ? 1 : 0);
+    const { drafts } = await startComputer().state();
+    expect(drafts.filter(({ sharedScheduled }) => !sharedScheduled)).toEqual([]);
+  },
+);
+
 test.each(['asked before it is sent as well', 'not sent when it is deleted'])(
   'a letter whose schedule was stored without an answer is %s',
   async (end) => {

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as wait } from 'node:timers/promises';
 import type { OperationTable } from '../../../shared/bridge/operations.ts';
-import type { DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
+import type { DeliveryResult, DraftAttachmentRef, SendMessageInput } from '../../../shared/compose/draft.ts';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
 import { createPeriodicLoop } from '../../kit/periodic-loop.ts';
 import { UnreachedServer } from '../../kit/unreached-server.ts';
@@ -137,6 +137,26 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
     });
   }
 
+  /** Does on the service what a composer asks of a draft that has just moved there, and nobody has changed since. */
+  async function orWhereItArrived<Result>(
+    draftId: string,
+    here: Promise<Result>,
+    there: (revision: number) => Promise<Result>,
+  ): Promise<Result> {
+    return here.catch(async (error: unknown) => {
+      const session = sessions.selectForWriter(await load());
+      const revision = session && (await migration.arrivedAs(draftId, session));
+      if (errorCode(error) !== 'draft_conflict' || revision === undefined) throw error;
+      return there(revision);
+    });
+  }
+
+  async function sendShared(letter: SendMessageInput & { revision: number }): Promise<DeliveryResult> {
+    const result = await shared.sendMessage(letter);
+    await remember(letter.accountId, result.accepted);
+    return result;
+  }
+
   /** The letter has left. That nobody will be suggested next time is no failure of it. */
   async function remember(accountId: string, accepted: readonly string[]): Promise<void> {
     if (accepted.length === 0) return;
@@ -209,40 +229,37 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         const draft = { ...input, id: input.id ?? randomUUID() };
         if (input.shared || input.copyFrom) return saveShared(draft);
         const saving = turns.write(draft.id, (id) => composer.operations.saveDraft({ ...input, id }));
-        return saving.catch(async (error: unknown) => {
-          const session = sessions.selectForWriter(await load());
-          const revision = session && (await migration.arrivedAs(draft.id, session));
-          if (errorCode(error) !== 'draft_conflict' || revision === undefined) throw error;
-          return saveShared({ ...draft, shared: true, revision });
-        });
+        return orWhereItArrived(draft.id, saving, (revision) =>
+          saveShared({ ...draft, shared: true, revision }),
+        );
       },
 
       async sendMessage(input) {
         const revision = input.revision || (await returnToService(input.draftId))?.revision;
-        if (revision) {
-          const result = await shared.sendMessage({ ...input, revision });
-          await remember(input.accountId, result.accepted);
-          return result;
-        }
+        if (revision) return sendShared({ ...input, revision });
         const send = async (letter: SendMessageInput) => {
           const result = await composer.operations.sendMessage(letter);
           removeLeftCopies();
           return result;
         };
         if (input.draftId === undefined) return send(input);
-        return turns.local(input.draftId, async (draftId) => {
+        const sending = turns.local(input.draftId, async (draftId) => {
           await refuseMoved(draftId, 'Откройте общий черновик перед отправкой.');
           return send({ ...input, draftId });
         });
+        return orWhereItArrived(input.draftId, sending, (arrived) =>
+          sendShared({ ...input, revision: arrived }),
+        );
       },
 
       async deleteDraft(input) {
         if (typeof input !== 'string') return shared.deleteDraft(input);
-        return turns.local(input, async (id) => {
+        const deleting = turns.local(input, async (id) => {
           await refuseMoved(id);
           await composer.operations.deleteDraft(id);
           removeLeftCopies();
         });
+        return orWhereItArrived(input, deleting, (revision) => shared.deleteDraft({ id: input, revision }));
       },
 
       getSharedDraft: shared.getSharedDraft,
@@ -250,7 +267,14 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
 
       async scheduleDraft(input) {
         if (input.revision === undefined) {
-          return turns.local(input.id, (id) => schedule.operations.scheduleDraft({ ...input, id }));
+          const scheduling = turns.local(input.id, async (id) => {
+            await refuseMoved(id);
+            return schedule.operations.scheduleDraft({ ...input, id });
+          });
+          return orWhereItArrived(input.id, scheduling, async (revision) => {
+            await shared.scheduleDraft({ ...input, revision });
+            return undefined;
+          });
         }
         await shared.scheduleDraft(input);
         return undefined;
@@ -279,7 +303,7 @@ export function createDesktopSharedDrafts(dependencies: Dependencies) {
         if (typeof input !== 'string') return shared.changeSchedule(input);
         await schedule.operations.cancelScheduledMail(input);
         // Whoever takes back a letter that has just moved must not think that it stays: the service would send it.
-        await refuseMoved(input, 'Запланированное письмо изменилось. Обновите список.');
+        await refuseMoved(turns.idOf(input), 'Запланированное письмо изменилось. Обновите список.');
       },
     } satisfies Partial<OperationTable>,
   };
