@@ -23,7 +23,7 @@ let lastId = 0;
 
 function startShared(): SharedThread {
   const users = new Set<() => void>();
-  const thread = startThread<IndexThread>(new URL('./index-thread.ts', import.meta.url), undefined, () => {
+  const thread = startThread<IndexThread>(new URL('./index-thread.ts', import.meta.url), () => {
     if (shared === started) shared = undefined;
     for (const onLost of users) onLost();
   });

@@ -9,10 +9,10 @@ import type { LetterOptions } from './letters.ts';
 export type StoredLetter = { blob: string; messageId: string };
 
 /** Reads the texts of stored letters, in a thread that nobody waits for: reading at once takes a third of the time. */
-export function createLetterReading({ directory, keys }: LetterOptions) {
+export function createLetterReading() {
   const sealed = Buffer.alloc(FRAME_BYTES + TAG_BYTES);
 
-  return async ({ blob, messageId }: StoredLetter): Promise<string> => {
+  return async ({ directory, keys }: LetterOptions, { blob, messageId }: StoredLetter): Promise<string> => {
     const file = openSync(messageFilePath(directory, blob, '.enc'), 'r');
     try {
       const key = fileKey(keys, blob);

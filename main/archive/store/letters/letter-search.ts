@@ -1,6 +1,6 @@
 import { matchSnippet, normalizeText, searchMatcher } from '../../../mail/search-snippet.ts';
 import type { createLetterReading, StoredLetter } from './letter-reading.ts';
-import { TEXTS_KEPT_MS } from './letters.ts';
+import { type LetterOptions, TEXTS_KEPT_MS } from './letters.ts';
 
 /** `query`: what it was searched for last. */
 type KeptText = { text: string; query: string };
@@ -38,12 +38,16 @@ export function createLetterSearch(read: ReturnType<typeof createLetterReading>)
     }
   }
 
-  return async (letters: readonly StoredLetter[], query: string): Promise<(string | null)[]> => {
+  return async (
+    options: LetterOptions,
+    letters: readonly StoredLetter[],
+    query: string,
+  ): Promise<(string | null)[]> => {
     const matcher = searchMatcher(query);
     if (!matcher) return letters.map(() => '');
     forgetLater();
     const find = async (letter: StoredLetter) => {
-      const text = kept.get(letter.blob)?.text ?? normalizeText(await read(letter));
+      const text = kept.get(letter.blob)?.text ?? normalizeText(await read(options, letter));
       keep(letter.blob, text, query);
       return matcher.test(text) ? matchSnippet(text, matcher) : '';
     };

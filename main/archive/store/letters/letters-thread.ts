@@ -1,20 +1,19 @@
-import { workerData } from 'node:worker_threads';
 import { serveThread } from '../threads/serve-thread.ts';
 import { createLetterReading, type StoredLetter } from './letter-reading.ts';
 import { createLetterSearch } from './letter-search.ts';
 import type { LetterOptions } from './letters.ts';
 import { ANY_WORD, type WordFilter, wordFilter } from './word-filter.ts';
-import { type NewLetter, writeLetters } from './write-letters.ts';
+import { writeLetters } from './write-letters.ts';
 
-const options = workerData as LetterOptions;
 serveThread(() => {
-  const read = createLetterReading(options);
+  const read = createLetterReading();
   return {
-    write: (letters: readonly NewLetter[], contents: Uint8Array) => writeLetters(options, letters, contents),
+    write: writeLetters,
     search: createLetterSearch(read),
-    async readWords(letters: readonly StoredLetter[]): Promise<WordFilter[]> {
+    async readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]> {
       const filters: WordFilter[] = [];
-      for (const letter of letters) filters.push(await read(letter).then(wordFilter, () => ANY_WORD));
+      for (const letter of letters)
+        filters.push(await read(options, letter).then(wordFilter, () => ANY_WORD));
       return filters;
     },
   };

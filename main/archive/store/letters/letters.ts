@@ -12,13 +12,17 @@ export type LetterOptions = {
 
 type LetterOperations = {
   /** Stores letters of one frame each under their staged names and gives what is kept of their texts, by blob. */
-  write(letters: readonly NewLetter[], contents: Uint8Array): Promise<Map<string, WrittenText>>;
+  write(
+    options: LetterOptions,
+    letters: readonly NewLetter[],
+    contents: Uint8Array,
+  ): Promise<Map<string, WrittenText>>;
   /**
    * The surroundings of the first match in the text of each letter, or the empty text; null for one that can't be read.
    */
-  search(letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
+  search(options: LetterOptions, letters: readonly StoredLetter[], query: string): Promise<(string | null)[]>;
   /** The words in the text of each letter. */
-  readWords(letters: readonly StoredLetter[]): Promise<WordFilter[]>;
+  readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]>;
 };
 
 export type Letters = ReturnType<typeof createLetters>;
@@ -27,22 +31,26 @@ export type Letters = ReturnType<typeof createLetters>;
 export const TEXTS_KEPT_MS = 60_000;
 const KEPT_AFTER_WRITING_MS = 10_000;
 
+/** All archives share it, because it takes up to 40 MB of memory. */
+const thread = createBriefThread<LetterOperations>(new URL('./letters-thread.ts', import.meta.url));
+const users = new Set<LetterOptions>();
+
 /** Writes and searches many message files at once, in a thread of their own. */
 export function createLetters(options: LetterOptions) {
-  const thread = createBriefThread<LetterOperations>(
-    new URL('./letters-thread.ts', import.meta.url),
-    options,
-  );
+  users.add(options);
   return {
     write: (letters: readonly NewLetter[], contents: Uint8Array) =>
-      thread.use(KEPT_AFTER_WRITING_MS, (ask) => ask('write', letters, contents)),
+      thread.use(KEPT_AFTER_WRITING_MS, (ask) => ask('write', options, letters, contents)),
 
     readWords: (letters: readonly StoredLetter[]) =>
-      thread.use(KEPT_AFTER_WRITING_MS, (ask) => ask('readWords', letters)),
+      thread.use(KEPT_AFTER_WRITING_MS, (ask) => ask('readWords', options, letters)),
 
     search: (letters: readonly StoredLetter[], query: string) =>
-      thread.use(TEXTS_KEPT_MS, (ask) => ask('search', letters, query)),
+      thread.use(TEXTS_KEPT_MS, (ask) => ask('search', options, letters, query)),
 
-    close: thread.end,
+    /** The thread ends with the last archive. */
+    async close(): Promise<void> {
+      if (users.delete(options) && users.size === 0) await thread.end();
+    },
   };
 }

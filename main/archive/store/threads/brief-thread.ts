@@ -3,14 +3,14 @@ import { type AskThread, type Operations, startThread } from './thread-client.ts
 export type BriefThread<Served extends Operations> = ReturnType<typeof createBriefThread<Served>>;
 
 /** A thread that is there only while it is needed, because each takes 50 MB of memory. */
-export function createBriefThread<Served extends Operations>(file: URL, workerData: unknown) {
+export function createBriefThread<Served extends Operations>(file: URL) {
   let thread: ReturnType<typeof startThread<Served>> | undefined;
   let calls = 0;
   let neededUntil = 0;
   let ending: NodeJS.Timeout | undefined;
 
   function start() {
-    const started = startThread<Served>(file, workerData, () => {
+    const started = startThread<Served>(file, () => {
       if (thread === started) thread = undefined;
     });
     return started;

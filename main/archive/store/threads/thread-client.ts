@@ -15,12 +15,11 @@ export type AskThread<Served extends Operations> = <Name extends keyof Served>(
  * Starts a thread that serves operations. It begins its calls in the order in which they were made. Many objects go as
  * JSON, which takes a tenth of the time.
  */
-export function startThread<Served extends Operations>(file: URL, workerData: unknown, onEnded = () => {}) {
+export function startThread<Served extends Operations>(file: URL, onEnded = () => {}) {
   // Compiled, it lies in the program's archive, where only this thread is sure to find files.
   const isCompiled = file.pathname.endsWith('.cjs');
   const thread = new Worker(isCompiled ? readFileSync(file, 'utf8') : file, {
     eval: isCompiled,
-    workerData,
     // By itself it lets its short-lived objects grow to 60 MB before it clears them away, and is no faster for it.
     resourceLimits: { maxYoungGenerationSizeMb: 4 },
   });
