@@ -155,6 +155,10 @@ test('a preview holds checked data and a bare type', async () => {
     'application/octet-stream',
   );
   expect(() => attachmentPreview({ contentBase64: 'b2\ns=' })).toThrow('некорректное вложение');
+  const long = Buffer.alloc(1_000_000, 'ок').toString('base64');
+  expect(attachmentPreview({ contentBase64: long }).data).toBe(long);
+  const endsEarly = `${'A'.repeat(256 * 1024 - 1)}=b2s=`;
+  expect(() => attachmentPreview({ contentBase64: endsEarly })).toThrow('некорректное вложение');
   const large = Buffer.alloc(20 * 1024 * 1024 + 1).toString('base64');
   expect(() => attachmentPreview({ contentBase64: large })).toThrow('20 МиБ');
 });

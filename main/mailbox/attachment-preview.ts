@@ -4,6 +4,8 @@ import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
 
 const MAX_BASE64_LENGTH = Math.ceil(MAX_ATTACHMENT_BYTES / 3) * 4;
+/** Must be a multiple of four: so many characters are whole bytes. */
+const PIECE_LENGTH = 256 * 1024;
 const MEDIA_TYPE = /^[a-z0-9!#$&^_.+-]{1,63}\/[a-z0-9!#$&^_.+-]{1,63}$/;
 
 /** What the page may show of an attachment as a server answered it. */
@@ -11,11 +13,22 @@ export function attachmentPreview(attachment: unknown): AttachmentPreview {
   const { contentBase64, contentType }: Record<string, unknown> = isRecord(attachment) ? attachment : {};
   if (typeof contentBase64 !== 'string') return unusable();
   if (contentBase64.length > MAX_BASE64_LENGTH) tooLarge();
-  const bytes = Buffer.from(contentBase64, 'base64');
-  if (bytes.length > MAX_ATTACHMENT_BYTES) tooLarge();
-  // The decoder skips what it does not know: only the way back shows that nothing was lost.
-  if (bytes.toString('base64') !== contentBase64) unusable();
+  if (Buffer.byteLength(contentBase64, 'base64') > MAX_ATTACHMENT_BYTES) tooLarge();
+  if (!isBase64(contentBase64)) unusable();
   return { data: contentBase64, contentType: mediaType(contentType) };
+}
+
+/**
+ * The decoder skips what it does not know: only the way back shows that nothing was lost. Piece by piece, that takes no
+ * memory for two more copies.
+ */
+function isBase64(text: string): boolean {
+  for (let start = 0; start < text.length; start += PIECE_LENGTH) {
+    const piece = text.slice(start, start + PIECE_LENGTH);
+    const isEarlyEnd = piece.endsWith('=') && start + PIECE_LENGTH < text.length;
+    if (isEarlyEnd || Buffer.from(piece, 'base64').toString('base64') !== piece) return false;
+  }
+  return true;
 }
 
 /** The bare type in lower case, without parameters such as a name. */
