@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util';
 import type { MailAccount } from '../../shared/accounts/account.ts';
 import { isRecord } from '../../shared/records.ts';
 import { UserError } from '../../shared/user-error.ts';
@@ -43,6 +44,26 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
     accounts,
     settings: settings === undefined ? undefined : normalizeSyncSettings(settings, accounts),
     lineage: readLineage(lineage),
+  };
+}
+
+/**
+ * Opens the copy of each run. It is mostly that of the run before, and to stretch its key again would take 32 MB of
+ * memory every two minutes.
+ */
+export function createCopyOpening() {
+  let last: { payload: unknown; vaultKey: string; copy: OpenedCopy } | undefined;
+  return {
+    async open(payload: unknown, vaultKey: string): Promise<OpenedCopy> {
+      const isSame = last?.vaultKey === vaultKey && isDeepStrictEqual(last.payload, payload);
+      const copy = last && isSame ? last.copy : await decryptRemoteVault(payload, vaultKey);
+      last = { payload, vaultKey, copy };
+      // Whoever gets it may change it.
+      return structuredClone(copy);
+    },
+    forget(): void {
+      last = undefined;
+    },
   };
 }
 

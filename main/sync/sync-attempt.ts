@@ -18,7 +18,7 @@ import {
 } from './planner/account-auto-sync.ts';
 import {
   checkRemote,
-  decryptRemoteVault,
+  createCopyOpening,
   encryptedRemoteVault,
   lineageOf,
   noteSeenCopy,
@@ -63,6 +63,7 @@ type Dependencies = {
 export function createSyncAttempt({ context, hasPendingPreview, settingsChanged }: Dependencies) {
   const { load, mutate, request, current, clearSession, counters } = context;
   const { refreshConnectedMail, carryMailbox } = context;
+  const copies = createCopyOpening();
 
   function requireUnchanged({ sync }: ProfileDocument, { session, auto, generation }: Attempt): void {
     const isSame =
@@ -84,6 +85,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     for (let count = 1; ; count += 1) {
       const session = await current();
       const auto = session.auto;
+      if (!session.token) copies.forget();
       if (!session.token || !session.vaultKey || session.legacyCopy || !auto || hasPendingPreview()) return;
       const isPaused = !isPauseOver(Number(auto.retryAt ?? 0), LONGEST_PAUSE_MS);
       if (!forced && (auto.status === 'conflict' || isPaused)) return;
@@ -110,7 +112,7 @@ export function createSyncAttempt({ context, hasPendingPreview, settingsChanged 
     const remote: OpenedCopy =
       read.payload === null
         ? { accounts: [], settings: undefined, lineage: [] }
-        : await decryptRemoteVault(read.payload, session.vaultKey ?? '');
+        : await copies.open(read.payload, session.vaultKey ?? '');
     if (!auto.base && session.managedDataKey && remote.settings && !(await refreshConnectedMail())) {
       // An old copy may hold settings that were deleted since. For connected mailboxes the shared document knows better.
       if ((auto.failures ?? 0) < PATIENCE) throw new UserError('Список подключённых ящиков недоступен.');
