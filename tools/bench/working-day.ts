@@ -3,6 +3,7 @@ import type { MessageSummary } from '../../shared/mail/message.ts';
 import { messagePlace } from '../../shared/mail/message.ts';
 import { notices } from '../../tests/sample-mail/notices.ts';
 import { anna, studio } from '../../tests/sample-mail/people.ts';
+import { syncAccount } from '../sandbox/sync-account.ts';
 import { callBridge, type Input } from '../sandbox/window-access.ts';
 import { FOLDERS, folderName, startWithLargeMailbox } from './large-mailbox.ts';
 import type { Measurement } from './measurements.ts';
@@ -15,10 +16,13 @@ const LOOK_MS = 2_000;
 const BETWEEN_ACTIONS_MS = 1_000;
 const QUERIES = ['стеллаж', 'билетов', 'аннигиляция', 'Поступление', 'ъъ'];
 
-/** What a thousand actions in a large mailbox leave in the memory of the main process. */
+/** What a thousand actions leave in the memory of the main process, in a large mailbox beside those of all devices. */
 export async function workingDay(): Promise<Measurement[]> {
   const sandbox = await startWithLargeMailbox();
   const { imap, page } = sandbox;
+  await callBridge(page, 'syncAuth', { mode: 'login', ...syncAccount });
+  await callBridge(page, 'syncRunAuto');
+  await callBridge(page, 'setMailArchivePaused', false);
   const { accounts } = await callBridge(page, 'getState');
   const accountId = accounts.find(({ email }) => email === anna.address)?.id ?? '';
   const list = async (query: Input<'listMessages'>[0]): Promise<MessageSummary[]> => {
@@ -27,7 +31,10 @@ export async function workingDay(): Promise<Measurement[]> {
     const listing = await callBridge(page, 'listMessages', request).catch(() => undefined);
     return listing?.messages ?? [];
   };
-  const refOf = (message: MessageSummary) => ({ accountId, ...messagePlace(message) });
+  const refOf = (message: MessageSummary) => ({
+    accountId: message.accountId,
+    ...messagePlace(message),
+  });
 
   const actions: ((turn: number) => Promise<unknown>)[] = [
     (turn) => imap.addMessages(anna.address, 'INBOX', notices(1 + (turn % 4), new Date())),
@@ -36,6 +43,11 @@ export async function workingDay(): Promise<Measurement[]> {
         await callBridge(page, 'readMessage', refOf(message));
         await callBridge(page, 'listThread', refOf(message));
       }
+    },
+    async (turn) => {
+      const { id = '' } = accounts[turn % accounts.length] ?? {};
+      const [message] = await list({ accountId: id, folder: 'INBOX' });
+      if (message) await callBridge(page, 'readMessage', refOf(message));
     },
     async (turn) => {
       const [from, to] = [folderName(1 + (turn % FOLDERS)), folderName(1 + ((turn * 7) % FOLDERS))];
