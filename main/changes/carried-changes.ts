@@ -5,6 +5,7 @@ import type { MailMutationJob } from './mail-mutation.ts';
 import { BINDING_FIELDS, mailboxBinding, mailboxKey } from './mailbox-binding.ts';
 import { formerValidity } from './message-places.ts';
 import { isPending, jobsOf } from './queued-jobs.ts';
+import { tellFailure } from './told-failure.ts';
 
 /**
  * Keeps the queued changes of a mailbox that is signed in to in another way from now on. Otherwise they would be dropped
@@ -36,11 +37,7 @@ export function carryToOtherServer(document: ProfileDocument, before: MailAccoun
 
   const asked = lost.filter((job) => isPending(job) && !job.unasked);
   if (asked.length === 0) return;
-  document.mailMutationFailure = {
-    accountId: after.id,
-    count: (document.mailMutationFailure?.count ?? 0) + asked.length,
-    error: 'Настройки аккаунта изменились. Обновите список писем.',
-  };
+  tellFailure(document, after.id, 'Настройки аккаунта изменились. Обновите список писем.', asked.length);
 }
 
 /** Whether the login is that of the address. With another one the letters may be somebody else's. */

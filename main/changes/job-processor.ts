@@ -22,6 +22,7 @@ import { endedWithFolder } from './refused-folder.ts';
 import { findMovedMessages, followMovedMessages, type NewPlace } from './reminder-places.ts';
 import { isFinal, postpone } from './retry.ts';
 import { isFolderChangeDone, type ServerCheck } from './server-check.ts';
+import { tellFailure } from './told-failure.ts';
 
 export type JobDependencies = ProfileStore & {
   execute: ExecuteMutation;
@@ -178,14 +179,8 @@ export function createJobProcessor(
     noteFailure(document, stored, error);
   }
 
-  function noteFailure(
-    document: ProfileDocument,
-    { accountId, unasked }: MailMutationJob,
-    error: unknown,
-  ): void {
-    if (unasked) return;
-    const count = (document.mailMutationFailure?.count ?? 0) + 1;
-    document.mailMutationFailure = { accountId, count, error: describeError(error) };
+  function noteFailure(document: ProfileDocument, job: MailMutationJob, error: unknown): void {
+    if (!job.unasked) tellFailure(document, job.accountId, describeError(error));
   }
 
   return {

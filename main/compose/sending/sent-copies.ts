@@ -3,6 +3,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import { type DraftAttachmentRef, MAX_ATTACHMENT_BYTES } from '../../../shared/compose/draft.ts';
 import { errorCode } from '../../../shared/user-error.ts';
+import { tellFailure } from '../../changes/told-failure.ts';
 import { isServerRefusal } from '../../mail/imap/imap-failure.ts';
 import type { MailProvider, SentCopy } from '../../mail/mail-provider.ts';
 import type { ProfileDocument, ProfileStore } from '../../profile/profile-document.ts';
@@ -56,8 +57,7 @@ export function createSentCopies({ load, mutate, mail, attachments, changed }: D
   async function giveUp({ accountId, messageId }: UnfiledCopy): Promise<void> {
     await mutate((profile) => {
       profile.unfiledCopies = profile.unfiledCopies?.filter((copy) => copy.messageId !== messageId) ?? [];
-      const { count: others = 0 } = profile.mailMutationFailure ?? {};
-      profile.mailMutationFailure = { accountId, count: others + 1, error: NO_SENT_COPY };
+      tellFailure(profile, accountId, NO_SENT_COPY);
     });
     changed(accountId);
   }
