@@ -7,7 +7,7 @@ import { RESOURCES } from './program-root.ts';
 /** What whoever publishes a build says about it, in one file. Packing checks it. */
 export const BUILD_SETTINGS_FILE = join(RESOURCES, 'build.json');
 
-export type BuildSettings = {
+type BuildSettings = {
   /** The origin of the sync service. */
   syncService?: unknown;
   /** The folder with a page for each version. */

@@ -14,7 +14,7 @@ const IDENTITY = {
 const TEXT = { bodyParts: [{ key: 'TEXT', maxLength: 4_000 }] } as const;
 
 /** The newest messages of a folder, by what stays the same when a server copies a message. */
-export type LatestMessages = { uidValidity: string; byIdentity: Map<string, number[]> };
+type LatestMessages = { uidValidity: string; byIdentity: Map<string, number[]> };
 
 /** What a lost copy of `count` messages would have left in the folder; undefined when there is no such folder. */
 export async function latestMessages(

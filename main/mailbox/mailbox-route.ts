@@ -42,7 +42,7 @@ export type CloudMail = {
 };
 
 /** What is asked for, and what is known of the letters besides their numbers. */
-export type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & {
+type GmailJob = Pick<MailMutationJob, 'operation' | 'input'> & {
   messages?: QueuedMessage[] | undefined;
 };
 

@@ -3,8 +3,6 @@ import type { DiskSpace } from './disk-space.ts';
 import { MIN_FREE_BYTES } from './mail-archive.ts';
 import type { OpenArchive } from './open-archive.ts';
 
-export type WordUpkeep = ReturnType<typeof createWordUpkeep>;
-
 /** By then the program has started, and a download has come further. */
 const BEGIN_AFTER_MS = 30_000;
 /** So much longer than a step takes the processor is left to others. */

@@ -53,7 +53,7 @@ export type LetterAttachment = {
 
 type TakeAttachment = (attachment: LetterAttachment) => Promise<void>;
 /** A raw letter, on its way or held in memory. */
-export type LetterSource = Readable | Uint8Array;
+type LetterSource = Readable | Uint8Array;
 
 /** Reads a raw letter piece by piece and hands over its attachments one after another. */
 export async function parseMail(

@@ -23,7 +23,7 @@ const PLATFORMS: Partial<Record<NodeJS.Platform, DesktopShell['platform']>> = {
   darwin: 'macos',
 };
 
-export type ElectronShell = DesktopShell & {
+type ElectronShell = DesktopShell & {
   /** Settles when the profile directory is chosen. Until then the system must not be ready. */
   profileChosen: Promise<void>;
 };

@@ -1,7 +1,7 @@
 import { app, type BrowserWindow, powerMonitor } from 'electron';
 import type { DesktopShell, ShellEvents } from '../desktop-shell.ts';
 
-export type SystemEvents = {
+type SystemEvents = {
   on: DesktopShell['on'];
   /** Only a window hears that Windows ends the session. */
   followSession(window: BrowserWindow): void;

@@ -1,7 +1,5 @@
 import { type AskThread, type Operations, startThread } from './thread-client.ts';
 
-export type BriefThread<Served extends Operations> = ReturnType<typeof createBriefThread<Served>>;
-
 /** A thread that is there only while it is needed, because each takes 50 MB of memory. */
 export function createBriefThread<Served extends Operations>(file: URL) {
   let thread: ReturnType<typeof startThread<Served>> | undefined;
