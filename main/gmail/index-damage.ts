@@ -1,5 +1,6 @@
 import type { UserError } from '../../shared/user-error.ts';
-import { isDamagedDatabase, sqliteCode } from '../archive/store/archive-error.ts';
+import { isDamagedDatabase } from '../archive/store/archive-error.ts';
+import { sqliteCode } from '../kit/storage-failure.ts';
 import { gmailError } from './gmail-errors.ts';
 
 /** A number that is free by the count is taken. */

@@ -1,4 +1,5 @@
 import { DatabaseSync } from 'node:sqlite';
+import { sqliteCode } from './storage-failure.ts';
 
 const SQLITE_IOERR = 10;
 const PATIENCE_MS = 5_000;
@@ -11,8 +12,7 @@ export function openLoggedDatabase(path: string): DatabaseSync {
   try {
     return open(path, 'NORMAL');
   } catch (error) {
-    const code = Number((error as { errcode?: unknown }).errcode) & 0xff;
-    if (code !== SQLITE_IOERR) throw error;
+    if (sqliteCode(error) !== SQLITE_IOERR) throw error;
     return open(path, 'EXCLUSIVE');
   }
 }

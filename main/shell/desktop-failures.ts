@@ -1,10 +1,9 @@
-import { errorCode, UserError } from '../../shared/user-error.ts';
-
-export const isDiskFull = (error: unknown) => ['ENOSPC', 'EDQUOT'].includes(errorCode(error) ?? '');
+import { UserError } from '../../shared/user-error.ts';
+import { isOutOfSpace } from '../kit/storage-failure.ts';
 
 /** What the user reads when the desktop can't do its part, on every platform. */
 export function profileUnusable(directory: string, cause: unknown): UserError {
-  const text = isDiskFull(cause)
+  const text = isOutOfSpace(cause)
     ? `На диске закончилось место: ${directory}. Освободите его и запустите программу снова.`
     : `Папка профиля недоступна для записи: ${directory}. Проверьте её и запустите программу снова.`;
   return new UserError(text, { cause });

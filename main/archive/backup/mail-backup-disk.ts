@@ -1,5 +1,6 @@
 import { statfs } from 'node:fs/promises';
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { isOutOfSpace } from '../../kit/storage-failure.ts';
 
 const NO_ANSWER = ['ENOSYS', 'ENOTSUP', 'EOPNOTSUPP'];
 const NO_ACCESS = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM', 'EBUSY', 'EROFS', 'ENAMETOOLONG'];
@@ -15,9 +16,9 @@ export async function requireSpace(folder: string, bytes: number): Promise<void>
 
 /** What the user is told of a failure. One of the file system is in English and names the path. */
 export function backupFailure(error: unknown): unknown {
-  const code = error instanceof Error && 'syscall' in error ? (errorCode(error) ?? '') : '';
-  if (['ENOSPC', 'EDQUOT'].includes(code)) return noSpace(error);
-  if (!NO_ACCESS.includes(code)) return error;
+  if (!(error instanceof Error && 'syscall' in error)) return error;
+  if (isOutOfSpace(error)) return noSpace(error);
+  if (!NO_ACCESS.includes(errorCode(error) ?? '')) return error;
   return new UserError('Нет доступа к выбранному файлу или папке. Выберите другое место.', { cause: error });
 }
 

@@ -1,4 +1,5 @@
 import { errorCode, UserError } from '../../../shared/user-error.ts';
+import { sqliteCode } from '../../kit/storage-failure.ts';
 
 export const DAMAGED_RECORD = 'Не удалось проверить данные локального архива.';
 export const DAMAGED_MESSAGE_RECORD = 'Некорректные данные письма в архиве.';
@@ -45,12 +46,6 @@ export function diskLowOr(error: unknown): unknown {
 export function isDiskFull(error: unknown): boolean {
   const code = errorCode(error);
   return code === 'ENOSPC' || code === 'SQLITE_FULL' || sqliteCode(error) === SQLITE_FULL;
-}
-
-/** The primary result code of a database failure. */
-export function sqliteCode(error: unknown): number | undefined {
-  const isDatabaseError = error instanceof Error && 'errcode' in error && typeof error.errcode === 'number';
-  return isDatabaseError ? (error.errcode as number) & 0xff : undefined;
 }
 
 /** Not just a record or a file of it. */

@@ -3,7 +3,8 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
-import { isDiskFull, profileUnusable } from '../desktop-failures.ts';
+import { isOutOfSpace } from '../../kit/storage-failure.ts';
+import { profileUnusable } from '../desktop-failures.ts';
 import { type DevToolsPipe, type DevToolsSession, startBrowser } from './devtools-pipe.ts';
 import { findChromium } from './find-chromium.ts';
 
@@ -170,7 +171,7 @@ async function hasRoom(directory: string): Promise<boolean> {
     const { bavail, bsize } = await statfs(directory);
     return bavail * bsize >= BROWSER_BYTES;
   } catch (error) {
-    return !isDiskFull(error);
+    return !isOutOfSpace(error);
   }
 }
 

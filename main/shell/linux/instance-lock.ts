@@ -6,6 +6,7 @@ import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as delay } from 'node:timers/promises';
 import { UserError } from '../../../shared/user-error.ts';
+import { sqliteCode } from '../../kit/storage-failure.ts';
 import { profileUnusable } from '../desktop-failures.ts';
 
 const LOCK = 'instance.lock';
@@ -14,7 +15,7 @@ const ANSWER_TIMEOUT = 2_000;
 const ATTEMPTS = 20;
 const SQLITE_BUSY = 5;
 
-export type InstanceLock = { close(): void };
+type InstanceLock = { close(): void };
 
 /**
  * One running program per directory. The lock is one of the file system, so it holds between containers and no other
@@ -49,7 +50,7 @@ function takeLock(path: string): DatabaseSync | undefined {
     return file;
   } catch (error) {
     file.close();
-    if ((error as { errcode?: number }).errcode === SQLITE_BUSY) return undefined;
+    if (sqliteCode(error) === SQLITE_BUSY) return undefined;
     throw error;
   }
 }

@@ -1,5 +1,6 @@
 import { errorCode, UserError } from '../../../../shared/user-error.ts';
-import { archiveCorrupt, DAMAGED_RECORD, isDamagedDatabase, sqliteCode } from '../archive-error.ts';
+import { sqliteCode } from '../../../kit/storage-failure.ts';
+import { archiveCorrupt, DAMAGED_RECORD, isDamagedDatabase } from '../archive-error.ts';
 
 export type ThreadCall = { id: number; name: string; args: unknown[] };
 export type ThreadReply = { id: number; value?: unknown; failure?: ThreadFailure };
