@@ -1,8 +1,10 @@
 import { X } from 'lucide-react';
 import { type ReactNode, useEffect, useEffectEvent, useId, useRef } from 'react';
 import { createPortal } from 'react-dom';
+import { focusAgain, keepFocusNear } from './dialog-focus.ts';
+import { successorOf } from './entry-successor.ts';
 import { IconButton } from './icon-button.tsx';
-import { FIELDS, firstControl, focusAgain, focusHome, keepFocusNear, successorOf } from './kept-focus.ts';
+import { FIELDS, firstControl, focusHome } from './kept-focus.ts';
 import './modal.css';
 import './second-click.ts';
 
