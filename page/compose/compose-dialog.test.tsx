@@ -19,7 +19,7 @@ const preferencesOf = (accountId: string): ComposePreferences => ({
   accountId,
   signature: '',
   templates: [{ id: '1', name: `Шаблон ${accountId}`, subject: '', text: 'Добрый день!' }],
-  recipients: ['boris@example.org'],
+  recipients: ['boris@example.org', 'vera@example.org'],
 });
 
 /** A new letter in a program with two accounts. */
@@ -51,6 +51,9 @@ test('Enter in the header sends the letter, and no known address is taken unaske
   await field('Кому').click();
   await userEvent.keyboard('{ArrowDown}{Enter}');
   await expect.element(field('Кому')).toHaveValue('boris@example.org');
+  await userEvent.keyboard('; ');
+  await expect.element(page.getByRole('option', { name: 'vera@example.org' })).toBeVisible();
+  await userEvent.keyboard('{Backspace}{Backspace}');
   expect(sendMessage).not.toHaveBeenCalled();
   await field('Тема').click();
   await userEvent.keyboard('План{Enter}');
