@@ -235,19 +235,20 @@ test('a wrong password and a port without a server are named, and the password i
 
 test('an encryption failure says that the letter may have arrived only once it was on its way', () => {
   const failure = { code: 'ESOCKET', originalCode: 'ERR_SSL_BAD_RECORD', command: 'CONN' };
-  expect(smtpSendError(account, failure, false).message).toContain(
+  expect(smtpSendError(account, failure, 'nothing').message).toContain(
     'этап «шифрование». Не удалось установить TLS.',
   );
-  expect(smtpSendError(account, failure, true).message).toContain('этап «подтверждение отправки».');
+  expect(smtpSendError(account, failure, 'all').message).toContain('этап «подтверждение отправки».');
 });
 
 test.each([
-  ['before the letter left', false, 'этап «SMTP-сеанс»'],
-  ['after it', true, 'Письмо могло быть принято.'],
-])('a connection lost %s says so', (_, isHandedOver, text) => {
-  const error = smtpSendError(account, { code: 'ECONNECTION', command: 'CONN' }, isHandedOver);
+  ['nothing', 'этап «SMTP-сеанс»'],
+  ['a part', 'этап «SMTP-сеанс»'],
+  ['all', 'Письмо могло быть принято.'],
+] as const)('a connection lost when %s of the letter had left says so', (handedOver, text) => {
+  const error = smtpSendError(account, { code: 'ECONNECTION', command: 'CONN' }, handedOver);
   expect(error.message).toContain(text);
-  expect(error instanceof UnconfirmedDelivery).toBe(isHandedOver);
+  expect(error instanceof UnconfirmedDelivery).toBe(handedOver === 'all');
 });
 
 test('one refused recipient does not keep the letter from the others', async () => {

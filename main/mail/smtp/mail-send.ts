@@ -13,7 +13,7 @@ import type { MailServiceContext } from '../mail-service-context.ts';
 import { buildLetter, type OutgoingLetter } from './outgoing-letter.ts';
 import { bytesAsStream } from './slices.ts';
 import { smtpTransport } from './smtp-connection.ts';
-import { smtpSendError } from './smtp-send-error.ts';
+import { type HandedOver, smtpSendError } from './smtp-send-error.ts';
 
 /** Delivers a letter. Its copy is filed afterwards, when nothing that fails can have it sent again. */
 export async function sendMessage(
@@ -41,13 +41,10 @@ async function deliver(
   { raw, messageId, recipients }: OutgoingLetter,
   signal?: AbortSignal,
 ): Promise<Pick<Delivery, 'accepted' | 'rejected'>> {
-  /** The letter flows to the server. */
-  let hasBegun = false;
-  /** The server may have all of it. A part is no letter. */
-  let isHandedOver = false;
+  let handedOver = 'nothing' as HandedOver;
   const connecting = new AbortController();
   // What the server may have is waited for.
-  const giveUp = () => isHandedOver || connecting.abort();
+  const giveUp = () => handedOver === 'all' || connecting.abort();
   signal?.addEventListener('abort', giveUp);
   if (signal?.aborted) giveUp();
   let token: string | undefined;
@@ -61,11 +58,11 @@ async function deliver(
       message.createReadStream = () =>
         open()
           .once('resume', () => {
-            hasBegun = true;
+            handedOver = 'a part';
           })
           // The mark that ends a letter is sent only after this.
           .once('end', () => {
-            isHandedOver = true;
+            handedOver = 'all';
           });
       done();
     });
@@ -81,13 +78,11 @@ async function deliver(
       transport.close();
     }
   } catch (error) {
-    if (connecting.signal.aborted && !isHandedOver) {
+    if (connecting.signal.aborted && handedOver !== 'all') {
       throw new UnreachedServer('Почтовый сервер не успел ответить.', { cause: error });
     }
     if (error instanceof UnreachedServer || errorCode(error)?.startsWith('MAIL_CLOUD_')) throw error;
-    if (!noteAccessFailure(context, account, token, error)) {
-      throw smtpSendError(account, error, isHandedOver, hasBegun);
-    }
+    if (!noteAccessFailure(context, account, token, error)) throw smtpSendError(account, error, handedOver);
     const message = 'SMTP отклонил вход. Velmora обновляет доступ. Повторите отправку после обновления.';
     throw new UserError(message, { code: 'MAIL_CLOUD_AUTH_REJECTED', cause: error });
   } finally {

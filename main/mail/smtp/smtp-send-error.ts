@@ -6,28 +6,25 @@ import { serverAddress, tlsMode } from '../connection-test.ts';
 import type { DirectAccount } from '../mail-connection.ts';
 
 type Stage = { stage: string; reason: string };
+/** What the server may have had of the letter. */
+export type HandedOver = 'nothing' | 'a part' | 'all';
 
 /** The letter may have arrived: the server has had all of it, and never answered. */
 export class UnconfirmedDelivery extends UserError {}
 
 /**
  * Says in one sentence which step of the sending failed. The server's own words are left out: they may repeat the
- * password. `isHandedOver` is true once the whole letter was on its way to the server, and absent when nobody knows.
- * `hasBegun`: a server that breaks off in the middle may do so each time, and nobody sends it a large letter for ever.
+ * password. `handedOver` is absent when nobody knows.
  */
-export function smtpSendError(
-  account: DirectAccount,
-  error: unknown,
-  isHandedOver?: boolean,
-  hasBegun = isHandedOver,
-): UserError {
+export function smtpSendError(account: DirectAccount, error: unknown, handedOver?: HandedOver): UserError {
   const { smtp } = account;
   const failure = readFailure(error);
-  const failed = failedStage(account, failure, isHandedOver);
+  const failed = failedStage(account, failure, handedOver);
   const { stage, reason } = failed;
   const reply = failure.isRefusal ? ` Код SMTP ${failure.replyCode}.` : '';
   const message = `SMTP ${serverAddress(smtp)} (${tlsMode(smtp)}), этап «${stage}». ${reason}${reply}`;
-  const isUnreached = hasBegun === false && isLostLine(failure);
+  // A server that breaks off in the middle may do so each time, and nobody sends it a large letter for ever.
+  const isUnreached = handedOver === 'nothing' && isLostLine(failure);
   const Failure =
     failed === UNKNOWN_OUTCOME ? UnconfirmedDelivery : isUnreached ? UnreachedServer : UserError;
   return new Failure(message, { code: 'MAIL_SMTP_SEND', cause: error });
@@ -66,9 +63,9 @@ const UNKNOWN_OUTCOME: Stage = {
 };
 
 /** The first rule that fits decides. */
-function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedOver?: boolean): Stage {
+function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, handedOver?: HandedOver): Stage {
   const { code, command, timeoutType, replyCode, isRefusal, text, hasCode } = failure;
-  if (isHandedOver && !isRefusal) return UNKNOWN_OUTCOME;
+  if (handedOver === 'all' && !isRefusal) return UNKNOWN_OUTCOME;
   if (hasCode(/^(?:ENOTFOUND|EAI_AGAIN|ENODATA|EDNS)$/)) {
     const reason = 'Не удалось найти SMTP-сервер по имени. Проверьте адрес, рабочую сеть или VPN.';
     return { stage: 'поиск сервера', reason };
@@ -138,7 +135,7 @@ function failedStage({ smtp, oauth }: DirectAccount, failure: Failure, isHandedO
     hasCode(/^(?:ETIMEDOUT|ESOCKET|EPIPE|ERR_STREAM_PREMATURE_CLOSE|ECONN\w+)$/)
   ) {
     // A connection that broke before the letter left has sent nothing, and the user need not look for it.
-    return isHandedOver === false ? UNFINISHED : UNKNOWN_OUTCOME;
+    return handedOver ? UNFINISHED : UNKNOWN_OUTCOME;
   }
   const reason = 'Не удалось завершить отправку. Сверьте настройки SMTP с администратором.';
   return { stage: 'отправка', reason };
