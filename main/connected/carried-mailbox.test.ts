@@ -12,6 +12,7 @@ import { createLocalArchive } from '../archive/local-archive.ts';
 import type { ImapFolderState } from '../archive/store/archive-folder-state.ts';
 import { copyMark } from '../archive/store/copy-mark.ts';
 import { mailboxIdentity } from '../archive/store/mailbox-identity.ts';
+import type { ExecuteMutation } from '../changes/mail-mutation.ts';
 import { createMailMutationQueue } from '../changes/mail-mutation-queue.ts';
 import { jobsOf } from '../changes/queued-jobs.ts';
 import type { GmailArchiveSource } from '../gmail/archive-source.ts';
@@ -260,6 +261,23 @@ test('a copy that was half deleted when the mailbox went back to the Gmail inter
   expect(await gmail.archive.getSyncCheckpoint('a')).toBeNull();
 });
 
+/** Brings the changes of a profile to a server that has these letters in its inbox. */
+const queueOf = (profile: ProfileInMemory, inbox: MessageSummary[] = [], execute?: ExecuteMutation) =>
+  createMailMutationQueue({
+    ...profile,
+    execute: execute ?? (async () => ({ ok: true })),
+    ...{ describeError: String, changed() {}, folderSettled() {} },
+    server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
+  });
+
+/** Notes changes that no server gets. */
+async function offlineQueue(account: MailAccount) {
+  const profile = createProfileInMemory({ accounts: [account] });
+  const queue = queueOf(profile);
+  await queue.stop();
+  return { profile, queue };
+}
+
 test.each([
   { before: managed({ methodEpoch: 2 }), after: direct(), uid: 1 },
   // Another server may give the same numbers to other letters.
@@ -274,20 +292,7 @@ test.each([
   const uidValidity = (account: MailAccount) => (isManagedGmail(account) ? epoch : '7');
   const present = { folder: 'INBOX', uidValidity: uidValidity(after) };
   const inbox = [{ ...testMessage(1, present), uid: 77 }];
-  const queueOf = (profile: ProfileInMemory) =>
-    createMailMutationQueue({
-      ...profile,
-      async execute(account, { operation, input }) {
-        requireCurrentMethodRef(account, input as { methodEpoch?: number });
-        done.push([operation, input]);
-        return { ok: true };
-      },
-      ...{ describeError: String, changed() {}, folderSettled() {} },
-      server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
-    });
-  const earlier = createProfileInMemory({ accounts: [before] });
-  const queue = queueOf(earlier);
-  await queue.stop();
+  const { profile: earlier, queue } = await offlineQueue(before);
   const { methodEpoch } = before.cloudConnection ?? {};
   const place = { folder: 'INBOX', uidValidity: uidValidity(before), ...(methodEpoch && { methodEpoch }) };
   const summaries = new Map([[1, testMessage(1)]]);
@@ -298,7 +303,11 @@ test.each([
 
   const { mailMutations = [] } = await earlier.load();
   const profile = await profileAfter([before, after], { mailMutations });
-  const carried = queueOf(profile);
+  const carried = queueOf(profile, inbox, async (account, { operation, input }) => {
+    requireCurrentMethodRef(account, input as { methodEpoch?: number });
+    done.push([operation, input]);
+    return { ok: true };
+  });
   carried.wake();
   await vi.waitUntil(() => done.length === 2);
   await carried.stop();
@@ -318,25 +327,16 @@ test.each([
 ])('a waiting change is told as lost when $reason', async ({ username = 'anna', inbox, done }) => {
   const [before, after] = [managed(), direct({ imap: server('new'), username })];
   const moved: number[] = [];
-  const queueOf = (profile: ProfileInMemory) =>
-    createMailMutationQueue({
-      ...profile,
-      async execute(_, { input }) {
-        if ('uids' in input) moved.push(...input.uids);
-        return { ok: true };
-      },
-      ...{ describeError: String, changed() {}, folderSettled() {} },
-      server: { listFolders: async () => [], listMessages: async () => ({ messages: inbox, next: null }) },
-    });
-  const earlier = createProfileInMemory({ accounts: [before] });
-  const queue = queueOf(earlier);
-  await queue.stop();
+  const { profile: earlier, queue } = await offlineQueue(before);
   const trash = { folder: 'INBOX', uidValidity: '7', uids: [1, 2], action: 'trash' as const };
   const summaries = new Map([1, 2].map((uid) => [uid, testMessage(uid)]));
   await queue.queueMessages(before, 'batchMessages', trash, { summaries, target: 'Корзина' });
   const { mailMutations = [] } = await earlier.load();
   const profile = await profileAfter([before, after], { mailMutations });
-  const carried = queueOf(profile);
+  const carried = queueOf(profile, inbox, async (_, { input }) => {
+    if ('uids' in input) moved.push(...input.uids);
+    return { ok: true };
+  });
   carried.wake();
   const status = async () => carried.status(await profile.load());
   await vi.waitFor(async () =>
@@ -348,16 +348,8 @@ test.each([
 
 test('a folder that was to be deleted stays on a new server, where it may have other letters', async () => {
   const [before, after] = [managed(), direct({ imap: server('new') })];
-  const folder = { path: 'Work', name: 'Work', specialUse: null };
-  const earlier = createProfileInMemory({ accounts: [before] });
-  const queue = createMailMutationQueue({
-    ...earlier,
-    execute: async () => ({ ok: true }),
-    ...{ describeError: String, changed() {}, folderSettled() {} },
-    server: { listFolders: async () => [folder], listMessages: async () => ({ messages: [], next: null }) },
-  });
-  await queue.stop();
-  queue.rememberFolders(before, [folder]);
+  const { profile: earlier, queue } = await offlineQueue(before);
+  queue.rememberFolders(before, [{ path: 'Work', name: 'Work', specialUse: null }]);
   await queue.queueFolder(before, 'createMailFolder', { name: 'New' });
   await queue.queueFolder(before, 'deleteMailFolder', { path: 'Work' });
   const { mailMutations = [] } = await earlier.load();

@@ -6,6 +6,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, test, vi } from 'vite
 import type { MailAccount } from '../../../shared/accounts/account.ts';
 import type { MailFolder } from '../../../shared/mail/folder.ts';
 import { UserError } from '../../../shared/user-error.ts';
+import { statusWith, wholeCopy } from '../../../tests/archive-status.ts';
 import { type Dovecot, startDovecot } from '../../../tests/mail-servers/dovecot.ts';
 import { testAccount } from '../../../tests/test-account.ts';
 import { openTestArchive, type TestArchive } from '../../../tests/test-archive.ts';
@@ -13,7 +14,7 @@ import { testMessage } from '../../../tests/test-message.ts';
 import type { ArchiveMailboxWindow, ArchiveSummary, MailProvider } from '../../mail/mail-provider.ts';
 import { createMailService } from '../../mail/mail-service.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import { createMailArchiveSync, type MailArchiveSync } from './mail-archive-sync.ts';
+import { createMailArchiveSync } from './mail-archive-sync.ts';
 
 const GIB = 1024 ** 3;
 const running: AsyncDisposable[] = [];
@@ -50,20 +51,6 @@ async function waitsFor(disk: PromiseWithResolvers<void>, { sync, archive }: Dow
   isDone = true;
   disk.resolve();
   return waited;
-}
-
-async function wholeCopy(sync: MailArchiveSync): Promise<void> {
-  await statusWith(sync, ({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
-}
-
-async function statusWith(
-  sync: MailArchiveSync,
-  isWanted: (account: Awaited<ReturnType<MailArchiveSync['status']>>['accounts'][number]) => boolean,
-) {
-  return vi.waitUntil(async () => {
-    const status = await sync.status();
-    return status.accounts.every(isWanted) && status;
-  });
 }
 
 describe('from a real server', () => {

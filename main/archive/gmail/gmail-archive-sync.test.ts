@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { afterEach, expect, test, vi } from 'vitest';
 import type { MailAccount } from '../../../shared/accounts/account.ts';
+import { statusWith, wholeCopy } from '../../../tests/archive-status.ts';
 import { openGmail } from '../../../tests/gmail-computer.ts';
 import { fillWithHomeMail, plainLetter } from '../../../tests/google-services/gmail-sample-mail.ts';
 import { createProfileInMemory } from '../../../tests/profile-in-memory.ts';
@@ -13,7 +14,6 @@ import { withCarriedCopies } from '../carried-copies.ts';
 import { createFormerImapCopy } from '../former-imap-copy.ts';
 import { copyMark } from '../store/copy-mark.ts';
 import type { MailArchive } from '../store/mail-archive.ts';
-import type { MailArchiveWorker } from '../store/mail-archive-worker.ts';
 import { overImap } from '../store/mailbox-identity.ts';
 import { createGmailArchiveSync } from './gmail-archive-sync.ts';
 
@@ -54,19 +54,6 @@ async function openComputer() {
     },
   };
 }
-
-async function statusWith(
-  sync: MailArchiveWorker,
-  isWanted: (account: Awaited<ReturnType<MailArchiveWorker['status']>>['accounts'][number]) => boolean,
-) {
-  return vi.waitUntil(async () => {
-    const status = await sync.status();
-    return status.accounts.every(isWanted) && status;
-  });
-}
-
-const whole = (sync: MailArchiveWorker) =>
-  statusWith(sync, ({ folders, completedFolders }) => folders > 0 && folders === completedFolders);
 
 /** The ids in each stored folder, in the order of the alphabet, without the empty folders. */
 async function storedIds(archive: MailArchive, { id }: MailAccount): Promise<Record<string, string[]>> {
@@ -144,7 +131,7 @@ test('a first download goes on after a kill, downloads every letter once and bri
   await stored.reopen();
 
   const second = computer.start();
-  await whole(second);
+  await wholeCopy(second);
   // All that were there, and the new one.
   expect(downloads(computer)).toBe(total + 1);
   await expectSame(computer);
@@ -170,7 +157,7 @@ test('a download in whose middle all letters get new numbers begins anew by itse
   await vi.waitUntil(async () => (await stored.archive.count(account.id)) > 5, { interval: 5 });
   // The index lies in memory, and the next to ask finds an empty one.
   await computer.close();
-  await whole(sync);
+  await wholeCopy(sync);
   await expectSame(computer);
 });
 
@@ -181,7 +168,7 @@ test('changes come through the history; a lost history and renamed labels lead t
   mailbox.fill(letters(14).map((letter) => ({ source: plainLetter(letter), labelIds: ['INBOX'] })));
   mailbox.fill(letters(14).map((letter) => ({ source: plainLetter(letter), labelIds: [label.id] })));
   const sync = computer.start();
-  await whole(sync);
+  await wholeCopy(sync);
   await expectSame(computer);
 
   const [one, other] = mailbox.newestFirst();
@@ -201,7 +188,7 @@ test('changes come through the history; a lost history and renamed labels lead t
   mailbox.labels.rename(label.id, 'Дела');
   sync.invalidateFolderCatalog(account.id);
   await expectSame(computer);
-  await whole(sync);
+  await wholeCopy(sync);
   expect(downloads(computer)).toBe(28);
 });
 
@@ -210,7 +197,7 @@ test('a letter that arrives while the history is read is not lost, though no pag
   const { google, mailbox, account } = computer;
   const letter = mailbox.receive({ source: plainLetter() });
   const sync = computer.start();
-  await whole(sync);
+  await wholeCopy(sync);
   for (let count = 0; count < 15; count += 1) {
     mailbox.changeLabels(letter, ['STARRED']);
     mailbox.changeLabels(letter, [], ['STARRED']);
@@ -271,7 +258,7 @@ test('a mailbox that is disconnected keeps its copy and goes on with it once it 
   if (!connection) throw new Error('The mailbox is connected');
   mailbox.fill(letters(8).map((letter) => ({ source: plainLetter(letter) })));
   const sync = computer.start();
-  await whole(sync);
+  await wholeCopy(sync);
   const before = downloads(computer);
 
   accounts[0] = { ...account, cloudConnection: { ...connection, status: 'disconnected' } };
@@ -308,7 +295,7 @@ test('a full disk, a pause and a limit of Gmail stop the download until they are
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(google.requests.length).toBe(asked);
   sync.wake();
-  await whole(sync);
+  await wholeCopy(sync);
   const [{ error } = {}] = (await sync.status()).accounts;
   expect(error).toBeUndefined();
 });
@@ -354,7 +341,7 @@ test('a mailbox that this computer has read over IMAP takes its letters from tha
     gmail: computer.archiveSource,
   });
   const sync = computer.start(undefined, copy);
-  await whole(sync);
+  await wholeCopy(sync);
   expect(downloads(computer)).toBe(3);
   // The reminder has yet to learn where its letter is now.
   const place = await copy.findPresentPlace(account, first);
