@@ -17,7 +17,7 @@ type Dependencies = ProfileStore & {
   clipboard: { writeText(text: string): Promise<void> };
   mailOAuth: { forget(accountId: string): void };
   carryMailbox: CarryMailbox;
-  /** The mailbox has just let this computer in, whatever was told of it before. */
+  /** Called after a successful sign-in: an earlier failure of the mailbox no longer counts. */
   letIn: (accountId: string) => void;
   /** Publishes the change to the user's other computers. Waits a moment for it, never fails. */
   syncMailboxChanges: () => Promise<void>;

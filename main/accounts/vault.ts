@@ -18,7 +18,7 @@ export type Vault = {
    */
   write(document: VaultData): Promise<{ ok: true }>;
   clear(): Promise<void>;
-  /** Removes the damaged file that was put aside, where there is one: whoever opens it finds all that was in it. */
+  /** Removes the damaged file that was put aside, if there is one. It may still hold the passwords of removed accounts. */
   removeDamaged(): Promise<void>;
 };
 

@@ -29,7 +29,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
   }
 
   return {
-    /** Gives the function that answers a letter, as Gmail lists it, if it is stored. */
+    /** Returns a function that finds the stored letter for one that Gmail lists. */
     lettersOf(account: MailAccount): (listed: MessageSummary) => Promise<StoredLetter | null> {
       let states: ReturnType<typeof statesOf> | undefined;
       return async ({ messageId, emailId }) => {
@@ -57,12 +57,12 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
       return places.find(({ folder }) => folder === former.folder) ?? places[0];
     },
 
-    /** The new copy may be whole. */
+    /** Deletes this copy once the new one is whole and no reminder needs it any more. */
     async endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void> {
       const { id } = account;
       const states = await statesOf(account);
       if (states.length === 0 || !(await isWhole()) || hasReminders(await load(), account)) return;
-      // Should the program end before the rest is deleted, nobody takes that for the whole mailbox.
+      // If the program ends halfway, what is left must not pass for the whole mailbox.
       for (const { path, state } of states) {
         await imapArchive.setFolder(id, path, { ...state, uidValidity: '0', ready: false });
       }
@@ -71,7 +71,7 @@ export function createFormerImapCopy({ load, imapArchive, gmail }: Dependencies)
   };
 }
 
-/** Whether reminders have yet to learn from the copy where their letters are now. */
+/** Whether pending reminders still point into this copy. */
 function hasReminders(profile: ProfileDocument, account: MailAccount): boolean {
   const mailbox = reminderMailbox(account);
   return remindersOf(profile).some(

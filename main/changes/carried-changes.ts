@@ -22,8 +22,8 @@ export function carryQueuedChanges(document: ProfileDocument, before: MailAccoun
 }
 
 /**
- * The same when the mailbox may have a new home, with other numbers for its letters: the changes look for them there. What
- * could hit others is dropped, and told as lost.
+ * The same when the account leads to another server now, where its letters have other UIDs: each change looks for its own
+ * there. One that could hit other letters is dropped, and the user is told.
  */
 export function carryToOtherServer(document: ProfileDocument, before: MailAccount, after: MailAccount): void {
   const isSameLogin = after.username !== undefined && after.username === before.username;

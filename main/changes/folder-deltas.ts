@@ -4,7 +4,7 @@ import type { MailMutationJob } from './mail-mutation.ts';
 import { placeKey } from './message-places.ts';
 import { isPending } from './queued-jobs.ts';
 
-/** How many messages more a folder has; below 0 when they are fewer. */
+/** What is to be added to the counts that the server tells of a folder. */
 type FolderDelta = { total: number; unread: number };
 
 /** What those jobs that the server has not counted yet change about a folder, by the path that it is shown under. */

@@ -125,7 +125,7 @@ export function createJobProcessor(
   }
 
   function record(document: ProfileDocument, account: MailAccount, id: string, outcome: Outcome): void {
-    // Of another server's letters this outcome says nothing: a change that was carried there meanwhile runs once more.
+    // The account may lead to another server by now. There the change has yet to run, whatever came of it here.
     const stored = jobsOf(document, account).find((job) => job.id === id);
     if (!stored) return;
     const now = Date.now();

@@ -20,7 +20,7 @@ export function isKnown({ uidValidity }: Pick<MessagePlace, 'uidValidity'>): boo
   return uidValidity !== PROVISIONAL;
 }
 
-/** Begins the numbers that only the queue knows, also the provisional one. Those of mail servers never begin so. */
+/** Every UIDVALIDITY that only the queue knows begins with it, also the provisional one, and none of a mail server. */
 const FORMER = '0';
 /** The longest that a mail server gives out. Those over the Gmail interface are longer. */
 const UID_VALIDITY_DIGITS = 10;
@@ -33,7 +33,7 @@ export function isKnownTo(account: MailAccount, place: MessagePlace): boolean {
   return hasStableUids(account) === uidValidity.length > UID_VALIDITY_DIGITS;
 }
 
-/** Names the same message for the queue, but none of any mail server: there it is looked for by its Message-ID. */
+/** For a place that is out of date: the queue still knows its message, and the server is asked for the Message-ID. */
 export function formerValidity(uidValidity = ''): string {
   return uidValidity.startsWith(FORMER) ? uidValidity : FORMER + (uidValidity || '0');
 }

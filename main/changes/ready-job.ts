@@ -10,8 +10,8 @@ import { findMessages, findSameMessages, type ServerCheck } from './server-check
 export type ReadyJob<Job = MailMutationJob> = {
   job: Job;
   /**
-   * Of each message of the job: its UID now, or why this run leaves it out. One that is `gone` has left its folder as it
-   * was to; of one that is `lost` nobody knows.
+   * Of each message of the job: its UID now, or why this run leaves it out. One that is `gone` has already left
+   * its folder; one that is `lost` can't be found.
    */
   uids: (number | 'elsewhere' | 'gone' | 'lost')[];
 };

@@ -63,7 +63,7 @@ export async function findSameMessages(
   return new Map([...places].flatMap(([messageId, place]) => (place ? [[messageId, place]] : [])));
 }
 
-/** Each mail server and service words the rest in its own way. */
+/** Compares only what every mail server and service tells alike. */
 function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): boolean {
   const [one, other] = [summary, queuedSummary(message)].map((shown) => [
     shown?.from?.address.toLowerCase(),
@@ -72,7 +72,7 @@ function looksSame(summary: Partial<QueuedSummary>, message: MessageSummary): bo
   return isDeepStrictEqual(one, other);
 }
 
-/** Those at the beginning of the folder are left out. The highest UIDs come first. */
+/** The newest messages of a folder, as many as are worth looking through, the highest UIDs first. */
 async function* newestMessages(server: ServerCheck, account: MailAccount, folder: string) {
   let position: ListPosition | null | undefined;
   for (let page = 0; page < MAX_PAGES && position !== null; page += 1) {

@@ -68,7 +68,7 @@ export function createFolderOperations(dependencies: Dependencies) {
     );
     return queue.foldersFor(profile, account).map((folder) => {
       const { path, total, unread, specialUse } = folder;
-      // There every message is already, whichever folder it is moved from.
+      // It holds every message, whichever folder that is moved between.
       if (specialUse === '\\All') return folder;
       const delta = deltaOf(path);
       return {

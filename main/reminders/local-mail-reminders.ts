@@ -42,7 +42,7 @@ type Dependencies = ProfileStore & {
   /** Fails when the message is no longer there. */
   resolve(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<unknown>;
   markUnread(account: MailAccount, ref: ReminderPlace, signal: AbortSignal): Promise<{ ok: boolean }>;
-  /** Where a letter is that the mailbox had under another number before it was read in another way. */
+  /** Finds a letter whose number has changed because its mailbox is read in another way now. */
   findPresentPlace(
     account: MailAccount,
     ref: ReminderPlace,
@@ -151,7 +151,7 @@ export function createLocalMailReminders({
     return message;
   }
 
-  /** The place is looked up as soon as possible: what knows the letter under its old number is deleted after a while. */
+  /** Done as soon as possible: the stored copy that alone knows the old numbers is deleted after a while. */
   async function followToNewNumbers({ isCurrent }: ReminderPoll, unreachable: Set<string>): Promise<void> {
     const profile = await load();
     for (const entry of remindersOf(profile)) {

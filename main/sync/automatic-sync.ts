@@ -93,7 +93,7 @@ export function createAutomaticSync(dependencies: Dependencies) {
       clearTimeout(timer);
     },
 
-    /** The service answers again: what it didn't answer need not wait for the end of its pause. */
+    /** The service answers again, so a failed run need not wait for the end of its pause. */
     async serviceReturned(): Promise<void> {
       await runs.settled();
       const hasFailed = await changeIf(mutate, ({ sync }) => {

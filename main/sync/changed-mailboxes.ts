@@ -3,7 +3,7 @@ import type { CarryMailbox } from '../accounts/released-mailbox.ts';
 import { sameJson } from '../kit/json-document.ts';
 import type { ProfileDocument } from '../profile/profile-document.ts';
 
-/** Keeps what is stored and waits in mailboxes that another computer has given a new login or server. */
+/** Keeps the stored letters and queued changes of mailboxes that another computer has given a new login or server. */
 export function carryChanged(
   profile: ProfileDocument,
   before: readonly MailAccount[],

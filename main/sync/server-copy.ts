@@ -48,8 +48,8 @@ export async function decryptRemoteVault(payload: unknown, vaultKey: string): Pr
 }
 
 /**
- * Opens the copy of each run. It is mostly that of the run before, and to stretch its key again would take 32 MB of
- * memory every two minutes.
+ * Opens the copy of each run and remembers the last one. Most runs meet the same again, and to derive its key takes 32 MB
+ * of memory.
  */
 export function createCopyOpening() {
   let last: { payload: unknown; vaultKey: string; copy: OpenedCopy } | undefined;
@@ -71,7 +71,7 @@ export function createCopyOpening() {
 export const sealOf = (payload: unknown): string | undefined =>
   isRecord(payload) && typeof payload.tag === 'string' ? payload.tag : undefined;
 
-/** With the seal of the copy itself. */
+/** The lineage of what is made from this copy: its own seal is the last of it. */
 export function lineageOf({ lineage }: OpenedCopy, { payload }: ServerCopy): string[] {
   const seal = sealOf(payload);
   return seal === undefined ? lineage : withNext(lineage, seal);

@@ -1,6 +1,6 @@
 /**
- * Tells when the service answers again, or for the first time. `fetch` is for requests that show whether it is well, and
- * `syncFetch` for the synchronisation, whose refusals are its own business: there only a lost line counts.
+ * Tells when the service answers again, or for the first time. An error status of a request through `fetch` says that it is
+ * not well. `syncFetch` is for the synchronisation, which may be refused for other reasons: there only a lost line counts.
  */
 export function watchServiceReturn(fetchImpl: typeof fetch, onReturn: () => void) {
   let answers = false;

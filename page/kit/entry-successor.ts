@@ -1,6 +1,6 @@
 /**
- * Answers how to find what has taken the place of an entry among the mailboxes and folders. A folder that got another name
- * is a new entry, and may stand elsewhere. After one that was deleted comes the next.
+ * To be called while an entry among the mailboxes or folders is still there. The function that it returns finds what has
+ * taken the place of the entry: the same folder under its new name, which may stand elsewhere, or else the next entry.
  */
 export function successorOf(entry: Element | null): () => HTMLElement | undefined {
   const pane = entry?.closest('[data-pane=rail], [data-pane=folders]');

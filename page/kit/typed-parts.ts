@@ -1,6 +1,6 @@
 /** The parts of a date and time in the order in which they are typed, by their places in the field's value. */
 const ORDER = [2, 1, 0, 3, 4, 5];
-/** By these places too: after a greater number the browser waits for no other digit. */
+/** The greatest number in each of these places after which the browser still waits for another digit. */
 const TAKE_MORE = [220, 1, 3, 2, 5, 5];
 /** So long the browser waits for the second digit. A later Tab is meant for what is to be seen by then. */
 const PAUSE_MS = 1_000;

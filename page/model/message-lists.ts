@@ -3,7 +3,7 @@ import { onUse } from '../kit/on-use.ts';
 import { messageKey } from './message-keys.ts';
 
 const collator = onUse(() => new Intl.Collator('ru'));
-/** Such texts, as ids are, have the same order in every language. */
+/** Texts of only these characters, such as ids, have the same order in every language. */
 const LIKE_ID = /^[\da-z-]+$/;
 
 /** Newest first. Sorts the list it is given, which every list the page shows has passed through. */

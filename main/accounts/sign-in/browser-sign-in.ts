@@ -17,7 +17,7 @@ type Dependencies = ProfileStore & {
   mailOAuth: MailOAuthService;
   microsoftOAuth: MicrosoftOAuth;
   carryMailbox: CarryMailbox;
-  /** The mailbox has just let this computer in, whatever was told of it before. */
+  /** Called after a successful sign-in: an earlier failure of the mailbox no longer counts. */
   letIn: (accountId: string) => void;
 };
 

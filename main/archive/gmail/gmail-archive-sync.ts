@@ -29,7 +29,7 @@ type Options = DownloadOptions & {
 /** A copy of the same mailbox that came here by another way. */
 type OtherCopy = {
   lettersOf(account: MailAccount): GmailStep['find'];
-  /** It is no longer needed once this one is whole. */
+  /** Deletes that copy once this one is whole. */
   endAfter(account: MailAccount, isWhole: () => Promise<boolean>): Promise<void>;
 };
 
@@ -62,7 +62,7 @@ export function createGmailArchiveSync(options: Options): MailArchiveWorker {
       job.isUnderWay = false;
       job.isUnderWay = await runGmailStep(stepOf(job, account, signal));
       job.failures = 0;
-      // It is tried again after the next step.
+      // What fails here is tried again after the next step.
       if (!job.isUnderWay) await otherCopy?.endAfter(account, () => isWhole(account)).catch(() => {});
       const restMs = quota.restUntil(account.id) - performance.now();
       return job.isUnderWay ? Math.max(CONTINUE_MS, restMs) : REFRESH_MS;

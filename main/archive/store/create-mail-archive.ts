@@ -66,7 +66,6 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
   }
 
   async function open(forget: () => void) {
-    const options = { directory, blobs, secrets, isDateOrdered: orderByDate, onLost: forget };
     try {
       await renewal?.();
       const renew = (prepare = async () => {}) => {
@@ -81,7 +80,11 @@ export function createMailArchive(dependencies: Dependencies): MailArchive {
         forget();
       };
       const archive = await openArchive({
-        ...options,
+        directory,
+        blobs,
+        secrets,
+        isDateOrdered: orderByDate,
+        onLost: forget,
         // Some damage shows only when a letter is looked for.
         onDamage: () =>
           renew(async () => {

@@ -127,7 +127,7 @@ export type MailArchive = {
   pruneEpochs(accountId: string, path: string, uidValidity: string | undefined): Promise<number>;
   removeFolder(accountId: string, path: string): Promise<number>;
   removeAccount(accountId: string): Promise<number>;
-  /** Deletes the archive that this one has taken the place of. Nobody can tell whose mail is in it. */
+  /** Deletes the unreadable archive that this one has replaced. Nobody can tell whose mail is in it. */
   removeUnreadable(): Promise<void>;
 
   /** A page of one folder, newest first. */

@@ -30,7 +30,7 @@ type Options = {
   onLost: () => void;
   /** The index can no longer be relied on, whatever is asked. */
   onDamage: () => void;
-  /** The index was opened when nobody could write to it, and now somebody can. */
+  /** The index was opened when it could only be read, and could now be written to. */
   onWritable: () => void;
 };
 const KEY_BYTES = 32;
@@ -76,7 +76,7 @@ async function openStored(options: Options): Promise<IndexClient & OpenArchive> 
   await mkdir(directory, { recursive: true, mode: 0o700 });
   let letters: Letters | undefined;
   const path = join(directory, 'archive.sqlite');
-  // The database makes these as protected as it is itself, and they would stay so when it no longer is.
+  // The database gives these files its own mode. They would stay protected when it no longer is.
   await Promise.allSettled(['-wal', '-shm'].map((ending) => chmod(path + ending, 0o600)));
   const index = startIndex({ path, isDateOrdered }, () => {
     // Left alone, its thread would keep the program from ending.

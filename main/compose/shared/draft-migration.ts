@@ -38,7 +38,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
 export function createDraftMigration(dependencies: Dependencies) {
   const { load, mutate, composer, turns, accountsChanged } = dependencies;
   const detached = createDetachedDrafts({ mutate, composer, turns });
-  /** The revisions that the drafts of this computer have arrived as, by their ids there. */
+  /** The revision that each draft had when it arrived on the service, by its id there. */
   const arrivals = new Map<string, number>();
   let pass: Promise<void> | undefined;
 
@@ -321,7 +321,7 @@ export function createDraftMigration(dependencies: Dependencies) {
       return isHere ? undefined : session.drafts.find((draft) => draft.id === id);
     },
 
-    /** What a composer writes on that is still open on a moved draft. Undefined when another device has written on it. */
+    /** The revision on which a composer goes on that is still open on a moved draft. */
     async arrivedAs(draftId: string, session: DraftSession): Promise<number | undefined> {
       return arrivals.get(sharedId(await load(), session, draftId));
     },

@@ -11,7 +11,7 @@ import type { DraftTurns } from './draft-turns.ts';
 import { isOutOfReach } from './shared-draft-error.ts';
 import type { SharedDraftOperations } from './shared-draft-operations.ts';
 
-/** Typed text waits no longer for the service: it is then stored here, and follows. */
+/** How long typed text waits for the service. After that it is stored here, and sent later. */
 const SAVE_WAIT_MS = 1_000;
 /** Bytes. What is larger travels to the service in the background. */
 const LARGE_FILES = 1_000_000;
@@ -24,7 +24,7 @@ type Dependencies = Pick<ProfileStore, 'load' | 'mutate'> & {
   turns: DraftTurns;
   /** A draft is here now that has to move to the service. */
   onKept: () => void;
-  /** It is known what became of a save that was no longer waited for. */
+  /** A save that had taken too long has ended. */
   onAnswered: () => void;
 };
 

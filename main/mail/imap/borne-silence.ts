@@ -1,12 +1,12 @@
-/** More signs of life than that cost more than the sign-ins they spare. */
+/** To keep a connection with signs of life more frequent than that costs more than to sign in anew. */
 const SHORTEST_PAUSE_MS = 3_000;
 
 /**
- * How long a server bears a connection that asks nothing. It should be half an hour. Some hang up after seconds, and would
- * have a sign-in for every look at the mailbox.
+ * Learns how long a server keeps a connection that asks nothing. It should be half an hour. Some hang up after seconds, and
+ * every look at the mailbox would need another sign-in.
  */
 export class BorneSilence {
-  /** A sign of life so often keeps the connection; undefined where none is needed. */
+  /** How often a sign of life is needed to keep a connection; undefined where none is. */
   pauseMs: number | undefined;
   #last: { hungUpAt: number; silenceMs: number } | undefined;
 

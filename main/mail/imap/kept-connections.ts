@@ -29,7 +29,7 @@ type Resting = {
   since: number;
   /** Whether it can serve another operation. */
   isReady: Promise<boolean>;
-  /** Nothing more happens to it here. */
+  /** Ends its timers and listeners. */
   stopWatching(): void;
 };
 type Lent = {
@@ -175,7 +175,7 @@ class MailboxConnections {
   }
 
   #rest(client: ImapClient, identity: string): void {
-    // Whoever used it has his answer first.
+    // Whoever used it last gets the answer first.
     const isReady = otherWork().then(() => client.leaveFolder());
     const began = Date.now();
     const end = setTimeout(() => this.#drop(kept), KEPT_MS).unref();

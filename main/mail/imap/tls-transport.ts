@@ -15,7 +15,7 @@ export const tlsTransport: ImapTransport = {
       ...(servername && { servername }),
       ...(session && { session }),
     });
-    // Otherwise what is asked along with another question waits until the server has taken that one.
+    // Otherwise the system holds a question back until the server has confirmed the one before it.
     socket.setNoDelay(true);
     socket.once('secureConnect', onConnect);
     socket.on('session', (offered) => {

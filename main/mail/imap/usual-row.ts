@@ -7,7 +7,7 @@ const START = /^\* (\d{1,9}) FETCH \(/;
 const NAME =
   /(UID|FLAGS|INTERNALDATE|RFC822\.SIZE|BODYSTRUCTURE|BODY\[([\d.]+|HEADER\.FIELDS \([^()"]*\))\](?:<0>)?) /y;
 const VALUE = /(?:"([^"\\]*)"|(\{\d+\}\r\n)|([\w$\\.+-]+))(?=[ )])/y;
-/** Of lists in lists. Deeper ones come from a letter that is made to do harm. */
+/** Lists that are nested deeper come from a letter that is made to do harm. */
 const MAX_DEPTH = 20;
 const LINE_END = Buffer.from('\r\n');
 
@@ -22,7 +22,7 @@ export function readUsualRow(payload: Buffer, literals: readonly Buffer[] = []):
   let at = start[0].length;
   let nextLiteral = 0;
 
-  /** Undefined when it isn't usual. */
+  /** Undefined when it is written in an unusual way. */
   function value(depth = 1): ImapAttribute | undefined {
     if (text[at] === '(') return depth > MAX_DEPTH ? undefined : list(depth);
     VALUE.lastIndex = at;

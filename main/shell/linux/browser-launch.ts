@@ -54,7 +54,7 @@ const BLOCK = 2;
 
 const FOLDER_PREFIX = 'browser-';
 const IN_MEMORY = '/dev/shm';
-/** Three times what it writes. */
+/** Three times what the browser writes. */
 const BROWSER_BYTES = 4 * 1024 * 1024;
 /** Also a slow disk has read the browser by then. */
 const START_TIMEOUT = 60_000;

@@ -8,16 +8,16 @@ export type AskIndex = AskThread<ArchiveIndex>;
 
 export type IndexClient = {
   ask: AskIndex;
-  /** Closes the database. The thread ends with the last of them. */
+  /** Closes the database. The last one to close ends the thread. */
   close(): Promise<void>;
 };
 
 type SharedThread = ReturnType<typeof startThread<IndexThread>> & {
-  /** What is to be done when the thread is lost, for each index that is open in it. */
+  /** Called when the thread is lost, one function for each index that is open in it. */
   users: Set<() => void>;
 };
 
-/** The indexes of all archives share it, because each thread takes 13 MB of memory. */
+/** One thread serves the indexes of all archives: each thread takes 13 MB of memory. */
 let shared: SharedThread | undefined;
 let lastId = 0;
 
@@ -37,12 +37,12 @@ export function startIndex(options: ArchiveIndexOptions, onLost: () => void): In
   const { users } = thread;
   lastId += 1;
   const id = lastId;
-  // Two of them may be given the same function.
+  // Two indexes may be given the same `onLost`, and a set would keep only one of them.
   const lose = () => onLost();
   users.add(lose);
   let isClosed = false;
   const ask = ((name: keyof ArchiveIndex, ...args: unknown[]) =>
-    // The thread would open it anew for a late question.
+    // A late question would make the thread open the database again.
     isClosed ? Promise.reject(archiveClosed()) : thread.ask('call', id, options, name, ...args)) as AskIndex;
   return {
     ask,

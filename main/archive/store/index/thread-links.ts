@@ -13,14 +13,14 @@ const FIRST_LINKS = 5;
  * many messages several share one.
  */
 const LINKED_TOGETHER = 10_000;
-/** Whoever lists mail meanwhile waits for one step. */
+/** A listing that is asked for meanwhile waits until one step of this size is done. */
 const READ_TOGETHER = 1_000;
 
 type Linked = { account: string; message: string; tokens: Uint8Array[]; isTruncated: boolean };
 
 export function threadLinkOperations(index: IndexDatabase) {
   const { sql } = index;
-  /** What was read, and is yet to be stored. */
+  /** Links that were read and are not stored yet. */
   let waiting: Linked[] = [];
 
   return {

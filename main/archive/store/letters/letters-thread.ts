@@ -12,8 +12,9 @@ serveThread(() => {
     search: createLetterSearch(read),
     async readWords(options: LetterOptions, letters: readonly StoredLetter[]): Promise<WordFilter[]> {
       const filters: WordFilter[] = [];
-      for (const letter of letters)
+      for (const letter of letters) {
         filters.push(await read(options, letter).then(wordFilter, () => ANY_WORD));
+      }
       return filters;
     },
   };

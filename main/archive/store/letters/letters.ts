@@ -31,7 +31,7 @@ export type Letters = ReturnType<typeof createLetters>;
 export const TEXTS_KEPT_MS = 60_000;
 const KEPT_AFTER_WRITING_MS = 10_000;
 
-/** All archives share it, because it takes up to 40 MB of memory. */
+/** One thread for all archives: it takes up to 40 MB of memory. */
 const thread = createBriefThread<LetterOperations>(new URL('./letters-thread.ts', import.meta.url));
 const users = new Set<LetterOptions>();
 
